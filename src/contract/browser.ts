@@ -1,0 +1,13 @@
+import { count, flag, push, request, text } from './channel.js';
+
+export const browserAgent = {
+  register: request('browser:register', text, count, text).as<
+    (tabId: string, contentsId: number, requestId?: string) => unknown
+  >(),
+  unregister: request('browser:unregister', text).as<(tabId: string) => unknown>(),
+  setStopped: request('browser:set-stopped', text, flag).as<(tabId: string, stopped: boolean) => unknown>(),
+  evalEnabled: request('browser:eval-enabled').as<() => unknown>(),
+  setEvalEnabled: request('browser:set-eval', flag).as<(enabled: boolean) => unknown>(),
+  onOpen: push('browser:open').of<unknown>(),
+  onActivity: push('browser:activity').of<unknown>(),
+};

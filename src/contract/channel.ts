@@ -1,0 +1,95 @@
+// How the lines of the channel table are written. Each area of channels has a file of its own; channels.ts joins them.
+// A line names a channel, says how its arguments are converted and, by a function type, what it takes and answers.
+
+/** What the page does to an argument before it sends it, by name: the page gets these as data. */
+export type PageConversion = 'text' | 'flag' | 'number' | 'count' | 'asGiven';
+
+/** The same argument in the main process, where nothing from a page is trusted to have its type. */
+export interface Argument<T> {
+  readonly page: PageConversion;
+  readonly main: (value: unknown) => T;
+}
+
+const toText = (value: unknown) => (value ? String(value) : '');
+
+/** Missing, null, false, zero and empty become the empty text. */
+export const text: Argument<string> = { page: 'text', main: toText };
+export const textOrNothing: Argument<string | undefined> = { page: 'text', main: v => toText(v) || undefined };
+export const flag: Argument<boolean> = { page: 'flag', main: Boolean };
+/** What is no number stays not-a-number and fails the owner's own test. */
+export const number: Argument<number> = { page: 'number', main: Number };
+/** As `number`, but the page turns what is no number into 0. */
+export const count: Argument<number> = { page: 'count', main: Number };
+export const countOrNothing: Argument<number | undefined> = { page: 'count', main: v => Number(v) || undefined };
+
+// The owner of these has to test what is inside: their type is what it hopes for, not what it knows.
+/* oxlint-disable typescript/no-explicit-any */
+export const record: Argument<any> = { page: 'asGiven', main: v => (typeof v === 'object' && v !== null ? v : {}) };
+export const asGiven: Argument<any> = { page: 'asGiven', main: v => v };
+export const textAsGiven: Argument<any> = { page: 'text', main: v => v };
+export const numberAsGiven: Argument<any> = { page: 'number', main: v => v };
+
+type Converted<A extends readonly Argument<any>[]> = { [I in keyof A]: A[I] extends Argument<infer T> ? T : never };
+
+/** The page asks and gets one answer, or an error with the handler's sentence. */
+export interface RequestLine<C extends string = string, F = (...args: any[]) => unknown> {
+  readonly kind: 'invoke';
+  readonly channel: C;
+  readonly args: readonly Argument<any>[];
+  readonly signature?: F;
+}
+/** The page tells something and gets nothing back. Arguments arrive as they were sent. */
+export interface MessageLine<C extends string = string, F = (...args: any[]) => void> {
+  readonly kind: 'send';
+  readonly channel: C;
+  readonly signature?: F;
+}
+/** The main process tells the page. */
+export interface PushLine<C extends string = string, P = any> {
+  readonly kind: 'subscribe';
+  readonly channel: C;
+  readonly payload?: P;
+}
+/* oxlint-enable typescript/no-explicit-any */
+
+export type Line = RequestLine | MessageLine | PushLine;
+export type Table = { readonly [member: string]: Line | Table };
+
+export const request = <C extends string, A extends readonly Argument<unknown>[]>(channel: C, ...args: A) => ({
+  as: <F extends (...args: Converted<A>) => unknown>(): RequestLine<C, F> => ({ kind: 'invoke', channel, args }),
+});
+export const message = <C extends string>(channel: C) => ({
+  as: <F extends (...args: never[]) => void>(): MessageLine<C, F> => ({ kind: 'send', channel }),
+});
+export const push = <C extends string>(channel: C) => ({
+  of: <P>(): PushLine<C, P> => ({ kind: 'subscribe', channel }),
+});
+
+export const isLine = (member: Line | Table): member is Line => typeof member.kind === 'string';
+
+export const linesOf = (table: Table): Line[] =>
+  Object.values(table).flatMap(member => (isLine(member) ? [member] : linesOf(member)));
+
+// ---- what the table says, as types ----
+
+type LineIn<T> = T extends Line ? T : { [M in keyof T]: LineIn<T[M]> }[keyof T];
+
+/** From channel to what it takes and answers: RequestsOf<typeof qv>['files:limits']. */
+export type RequestsOf<T> = {
+  [L in LineIn<T> as L extends RequestLine<infer C> ? C : never]: L extends RequestLine<string, infer F> ? F : never;
+};
+export type PushesOf<T> = {
+  [L in LineIn<T> as L extends PushLine<infer C> ? C : never]: L extends PushLine<string, infer P> ? P : never;
+};
+
+type Answered<F> = F extends (...args: infer A) => infer R ? (...args: A) => Promise<Awaited<R>> : never;
+
+/** The object that the page gets. */
+export type PageSide<T> =
+  T extends RequestLine<string, infer F>
+    ? Answered<F>
+    : T extends MessageLine<string, infer F>
+      ? F
+      : T extends PushLine<string, infer P>
+        ? (take: (payload: P) => void) => () => void
+        : { readonly [M in keyof T]: PageSide<T[M]> };

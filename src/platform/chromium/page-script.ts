@@ -1,0 +1,234 @@
+// Runs in each document of a window before its own scripts: makes the bridge object and <qv-view>.
+// The function is sent as text, so it may use nothing from outside itself.
+import type { PageConversion } from '../../contract/channel.js';
+import type { ViewEvents } from '../../contract/view.js';
+import type { Bridge, BridgeMember, BridgeMembers } from '../platform.js';
+
+/** `own` marks messages of this script itself, which no bridge can send. */
+export type ToNode = { n: number; channel: string; args: unknown[]; own?: boolean };
+export type ToPage =
+  | { answer: number; value?: unknown; error?: string }
+  | { push: string; payload: unknown }
+  | { view: string; event: keyof ViewEvents; detail: unknown }
+  | { popup: number; page: string; features: string };
+
+export function pageScript(config: { origin: string; bridge: Bridge | null }): void {
+  const scope = globalThis as unknown as { qvPost?: (m: string) => void };
+  const post = scope.qvPost!;
+  delete scope.qvPost;
+  if (window.top !== window || location.origin !== config.origin) return;
+
+  let last = 0;
+  const waiting = new Map<number, { resolve(v: unknown): void; reject(e: Error): void }>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const ask = (channel: string, args: unknown[], own = false) =>
+    new Promise<unknown>((resolve, reject) => {
+      waiting.set(++last, { resolve, reject });
+      post(JSON.stringify({ n: last, channel, args, own } satisfies ToNode));
+    });
+
+  const convert: Record<PageConversion, (v: unknown) => unknown> = {
+    text: v => (v ? String(v) : ''),
+    flag: Boolean,
+    number: Number,
+    count: v => Number(v) || 0,
+    asGiven: v => v,
+  };
+  const member = ({ kind, channel, args: conversions }: BridgeMember) => {
+    if (kind === 'invoke')
+      return (...args: unknown[]) =>
+        ask(
+          channel,
+          conversions!.map((c, i) => convert[c](args[i])),
+        );
+    if (kind === 'send') return (...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args } satisfies ToNode));
+    return (f: (payload: unknown) => void) => {
+      const own = (payload: unknown) => f(payload);
+      if (!listeners.has(channel)) listeners.set(channel, new Set());
+      listeners.get(channel)!.add(own);
+      return () => void listeners.get(channel)!.delete(own);
+    };
+  };
+  const build = (members: BridgeMembers): object =>
+    Object.freeze(
+      Object.fromEntries(
+        Object.entries(members).map(([name, m]) => [
+          name,
+          typeof m.kind === 'string' ? member(m as BridgeMember) : build(m as BridgeMembers),
+        ]),
+      ),
+    );
+  if (config.bridge) Object.defineProperty(window, config.bridge.name, { value: build(config.bridge.members) });
+
+  addEventListener('beforeunload', e => e.preventDefault()); // the main process decides whether to close
+  for (const type of ['move', 'resize'])
+    addEventListener(type, () => post(JSON.stringify({ n: 0, channel: 'moved', args: [], own: true } satisfies ToNode)));
+
+  // The UI opens no windows and never leads away; the main process is told of the address instead.
+  const openWindow = window.open.bind(window);
+  const leave = (url: string) => post(JSON.stringify({ n: 0, channel: 'link', args: [url], own: true } satisfies ToNode));
+  window.open = url => {
+    if (url) leave(new URL(url, location.href).href);
+    return null;
+  };
+  const follow = (e: MouseEvent) => {
+    const link = e.composedPath().find(el => el instanceof HTMLAnchorElement && el.href !== '') as HTMLAnchorElement | undefined;
+    if (!link || e.defaultPrevented || e.button === 2 || link.href.startsWith(location.href.split('#')[0] + '#')) return;
+    e.preventDefault();
+    leave(link.href);
+  };
+  addEventListener('click', follow);
+  addEventListener('auxclick', follow);
+
+  // ---- embedded views ----
+  type NewWindow = { attach(frame: Element): void; discard?(): void };
+  type NewWindowEvent = Event & { window: NewWindow; targetUrl: string; initialWidth: number; initialHeight: number };
+  type PermissionEvent = Event & { permission: string; request: { allow(): void } };
+  interface Frame extends HTMLElement {
+    partition: string;
+    src: string;
+    clearData?(o: object, types: object): Promise<void>;
+  }
+  const views = new Map<string, View>();
+  const popups = new Map<number, { window: NewWindow; partition: string }>();
+
+  const makeFrame = (page: Document, partition: string): Frame => {
+    const frame = page.createElement('controlledframe') as Frame;
+    frame.style.cssText = 'display:block;width:100%;height:100%;border:0;overflow:hidden';
+    frame.partition = partition;
+    frame.addEventListener('permissionrequest', e => {
+      if ((e as PermissionEvent).permission === 'download') (e as PermissionEvent).request.allow();
+    });
+    frame.addEventListener('newwindow', e => {
+      e.preventDefault();
+      const { window: opened, targetUrl, initialWidth, initialHeight } = e as NewWindowEvent;
+      const n = ++last;
+      popups.set(n, { window: opened, partition });
+      void ask('popup', [n, targetUrl, initialWidth, initialHeight], true).then(allowed => {
+        if (!allowed) {
+          popups.delete(n);
+          opened.discard?.();
+        }
+      });
+    });
+    return frame;
+  };
+
+  class View extends HTMLElement {
+    static observedAttributes = ['src'];
+    #root = this.attachShadow({ mode: 'closed' });
+    #key = '';
+    #state: { id: number; url: string; back: boolean; forward: boolean } | null = null;
+
+    connectedCallback(): void {
+      if (!this.style.display) this.style.display = 'block';
+      const key = (this.#key = crypto.randomUUID());
+      views.set(key, this);
+      void ask('attach', [key, this.getAttribute('partition') ?? '', this.getAttribute('src') ?? ''], true).then(async setup => {
+        if (!setup || this.#key !== key) return;
+        if (!('HTMLControlledFrameElement' in window)) throw new Error('This browser cannot embed pages.');
+        const { partition, clear } = setup as { partition: string; clear: boolean };
+        const frame = makeFrame(document, partition);
+        if (clear) {
+          frame.src = 'about:blank';
+          this.#root.replaceChildren(frame);
+          await new Promise(r => frame.addEventListener('loadstop', r, { once: true }));
+          await frame.clearData?.({ since: 0 }, { localStorage: true, indexedDB: true, cache: true, fileSystems: true });
+        }
+        frame.src = 'about:blank#' + key; // the main process finds the view by this address and loads the real one
+        if (!frame.isConnected) this.#root.replaceChildren(frame);
+      });
+    }
+
+    disconnectedCallback(): void {
+      views.delete(this.#key);
+      this.#key = '';
+      this.#state = null;
+      this.#root.replaceChildren();
+    }
+
+    attributeChangedCallback(_: string, old: string | null, url: string | null): void {
+      if (this.#state && old !== url && url) void this.load(url).catch(() => {});
+    }
+
+    take(event: string, detail: unknown): void {
+      if (event === 'attached') this.#state = { ...(detail as { id: number }), url: '', back: false, forward: false };
+      if (event === 'state' && this.#state) Object.assign(this.#state, detail);
+      this.dispatchEvent(new CustomEvent(event, { detail }));
+    }
+
+    #now() {
+      if (!this.#state) throw new Error('The view is not attached yet.');
+      return this.#state;
+    }
+    #call(what: string, ...args: unknown[]) {
+      return ask('call', [this.#now().id, what, ...args], true);
+    }
+
+    get viewId() {
+      return this.#now().id;
+    }
+    get url() {
+      return this.#now().url;
+    }
+    canGo(step: number) {
+      return step < 0 ? this.#now().back : this.#now().forward;
+    }
+    async load(url: string) {
+      await this.#call('load', url);
+    }
+    async reload() {
+      await this.#call('reload');
+    }
+    async go(step: number) {
+      await this.#call('go', step);
+    }
+    run(expression: string) {
+      return this.#call('run', expression);
+    }
+    async capture() {
+      const png = (await this.#call('capture')) as string | null;
+      return png === null ? null : new Blob([Uint8Array.from(atob(png), c => c.charCodeAt(0))], { type: 'image/png' });
+    }
+  }
+  customElements.define('qv-view', View);
+
+  // A pop-up is a window of our own, whose page gives room to the contents that the server's page opened.
+  const placePopup = (n: number, page: string, features: string) => {
+    const popup = popups.get(n);
+    const opened = openWindow(page, '_blank', features);
+    popups.delete(n);
+    if (!popup || !opened) return;
+    let reloaded = false;
+    const timer = setInterval(() => {
+      if (opened.closed) return clearInterval(timer);
+      if (opened.location.href === 'about:blank' || opened.document.readyState !== 'complete') return;
+      if (!('HTMLControlledFrameElement' in opened)) {
+        // happens when somebody debugs the empty start page
+        if (!reloaded) opened.location.reload();
+        reloaded = true;
+        return;
+      }
+      clearInterval(timer);
+      const frame = makeFrame(opened.document, popup.partition);
+      (opened.document.querySelector('main') ?? opened.document.body).replaceChildren(frame);
+      popup.window.attach(frame);
+    }, 15);
+  };
+
+  const receive = (m: ToPage) => {
+    if ('answer' in m) {
+      const w = waiting.get(m.answer);
+      waiting.delete(m.answer);
+      if (m.error === undefined) w?.resolve(m.value);
+      else w?.reject(new Error(m.error));
+    } else if ('push' in m) {
+      for (const f of [...(listeners.get(m.push) ?? [])]) f(m.payload);
+    } else if ('view' in m) {
+      views.get(m.view)?.take(m.event, m.detail);
+    } else {
+      placePopup(m.popup, m.page, m.features);
+    }
+  };
+  Object.defineProperty(window, 'qvReceive', { value: receive });
+}

@@ -1,0 +1,126 @@
+// The browser's debugging protocol over two file descriptors: JSON messages, each ended by a zero byte.
+import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import type { Off } from '../platform.js';
+import { Signal } from '../../system/signal.js';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+interface Waiting {
+  method: string;
+  sessionId: string | undefined;
+  resolve(v: unknown): void;
+  reject(e: Error): void;
+}
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string; data?: string };
+}
+
+/** One attached target (a page, an embedded view), or the browser itself. */
+export class Session {
+  #events = new Map<string, Signal<[unknown]>>();
+
+  constructor(
+    protected readonly root: Pipe | null,
+    readonly id?: string,
+  ) {}
+
+  send<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): Promise<Commands[M]['returnType']> {
+    return (this.root ?? (this as unknown as Pipe)).request(method, params[0], this.id) as Promise<Commands[M]['returnType']>;
+  }
+
+  /** For commands whose failure only means that the target is gone. */
+  tell<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
+    this.send(method, ...params).catch(() => {});
+  }
+
+  on<E extends keyof Events>(event: E, f: (p: Events[E][0]) => void): Off {
+    let signal = this.#events.get(event);
+    if (!signal) this.#events.set(event, (signal = new Signal()));
+    return signal.on(f as (p: unknown) => void);
+  }
+
+  deliver(event: string, params: unknown): void {
+    this.#events.get(event)?.emit(params);
+  }
+}
+
+export class Pipe extends Session {
+  #lastId = 0;
+  #waiting = new Map<number, Waiting>();
+  #sessions = new Map<string, Session>();
+  #rest: Buffer[] = [];
+
+  constructor(
+    private readonly out: Writable,
+    input: Readable,
+  ) {
+    super(null);
+    out.on('error', () => {});
+    input.on('error', () => {});
+    input.on('data', (chunk: Buffer) => this.#read(chunk));
+    input.on('close', () => {
+      this.#giveUp(() => true);
+    });
+  }
+
+  session(id: string): Session {
+    let s = this.#sessions.get(id);
+    if (!s) this.#sessions.set(id, (s = new Session(this, id)));
+    return s;
+  }
+
+  async attach(targetId: string): Promise<Session> {
+    return this.session((await this.send('Target.attachToTarget', { targetId, flatten: true })).sessionId);
+  }
+
+  request(method: string, params: unknown, sessionId?: string): Promise<unknown> {
+    const id = ++this.#lastId;
+    return new Promise((resolve, reject) => {
+      this.#waiting.set(id, { method, sessionId, resolve, reject });
+      this.out.write(JSON.stringify({ id, method, params, sessionId }) + '\0');
+    });
+  }
+
+  /** The browser never answers what it was asked about a target that has gone. */
+  #giveUp(which: (w: Waiting) => boolean): void {
+    for (const [id, w] of this.#waiting) {
+      if (!which(w)) continue;
+      this.#waiting.delete(id);
+      w.reject(new Error(`${w.method}: the page has gone`));
+    }
+  }
+
+  #read(chunk: Buffer): void {
+    let from = 0;
+    for (let end; (end = chunk.indexOf(0, from)) !== -1; from = end + 1) {
+      this.#rest.push(chunk.subarray(from, end));
+      const text = Buffer.concat(this.#rest).toString();
+      this.#rest = [];
+      this.#take(JSON.parse(text) as Message);
+    }
+    if (from < chunk.length) this.#rest.push(chunk.subarray(from));
+  }
+
+  #take(m: Message): void {
+    if (m.id === undefined) {
+      const target = m.sessionId ? this.#sessions.get(m.sessionId) : this;
+      target?.deliver(m.method!, m.params);
+      if (m.method === 'Target.detachedFromTarget') {
+        const gone = (m.params as { sessionId: string }).sessionId;
+        this.#sessions.delete(gone);
+        this.#giveUp(w => w.sessionId === gone);
+      }
+      return;
+    }
+    const w = this.#waiting.get(m.id);
+    this.#waiting.delete(m.id);
+    if (m.error) w?.reject(new Error(`${w.method}: ${m.error.message}${m.error.data ? ` ${m.error.data}` : ''}`));
+    else w?.resolve(m.result);
+  }
+}

@@ -1,0 +1,84 @@
+import type { AppWindow, Rect, WindowOptions, Windows } from '../platform.js';
+import type { ChannelTable } from './bridge.js';
+import type { Browser } from './browser.js';
+import { Signal, within } from '../../system/signal.js';
+import { ChromiumWindow, type ViewCall } from './window.js';
+
+interface Opening {
+  options: WindowOptions | null;
+  made(w: ChromiumWindow): void;
+}
+
+export class ChromiumWindows implements Windows {
+  readonly allClosed = new Signal();
+  /** Before the new window's page runs. */
+  readonly opening = new Signal<[ChromiumWindow]>();
+  /** Our server hands out no page until this settles, so that the bridge is there before the page's first script. */
+  ready: Promise<unknown> = Promise.resolve();
+  #open = new Map<string, ChromiumWindow>();
+  #next: Opening | null = null;
+  #popup: Opening | null = null;
+  #turn: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly browser: Browser,
+    private readonly channels: ChannelTable,
+    private readonly viewCall: ViewCall,
+  ) {
+    browser.pipe.on('Target.targetCreated', ({ targetInfo: t }) => {
+      if (t.type !== 'page') return;
+      const opening = t.openerId === undefined ? this.#next : this.#popup;
+      if (t.openerId === undefined) this.#next = null;
+      else this.#popup = null;
+      if (opening) void this.#adopt(t.targetId, opening).catch(() => {}); // closed at once
+    });
+  }
+
+  all = () => [...this.#open.values()];
+
+  async workAreas(): Promise<Rect[]> {
+    const { screenInfos } = await this.browser.pipe.send('Emulation.getScreenInfos');
+    return screenInfos.map(s => ({ x: s.availLeft, y: s.availTop, width: s.availWidth, height: s.availHeight }));
+  }
+
+  /** One at a time: a new page does not say which call it belongs to. */
+  open = (options: WindowOptions): Promise<AppWindow> => {
+    const opened = this.#turn.then(async () => {
+      const made = new Promise<ChromiumWindow>(r => {
+        this.#next = { options, made: r };
+      });
+      this.ready = within(5000, made, null);
+      await this.browser.pipe.send('PWA.launch', {
+        manifestId: this.browser.manifestId,
+        url: this.browser.origin + options.page,
+      });
+      const w = await made;
+      if (options.bounds) await w.setBounds(options.bounds);
+      if (options.maximized) await w.maximize();
+      await w.state();
+      return w;
+    });
+    this.#turn = opened.catch(() => {});
+    return opened;
+  };
+
+  /** The window that the next window.open of one of our pages makes. */
+  nextPopup(): Promise<ChromiumWindow> {
+    return new Promise(r => {
+      this.#popup = { options: null, made: r };
+    });
+  }
+
+  async #adopt(targetId: string, { options, made }: Opening): Promise<void> {
+    const page = await this.browser.pipe.attach(targetId);
+    const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.viewCall);
+    this.opening.emit(w);
+    this.#open.set(targetId, w);
+    w.onClosed(() => {
+      this.#open.delete(targetId);
+      if (this.#open.size === 0) this.allClosed.emit();
+    });
+    await w.windowId;
+    made(w);
+  }
+}

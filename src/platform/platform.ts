@@ -1,0 +1,293 @@
+// What the app may ask of the desktop. The app imports these types only; the folder chromium/ implements them.
+import type { PageConversion } from '../contract/channel.js';
+import type { Off } from '../system/signal.js';
+
+export type { Off };
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Platform {
+  app: App;
+  channels: Channels;
+  windows: Windows;
+  views: Views;
+  sessions: Sessions;
+  dialogs: Dialogs;
+  system: System;
+  secrets: Secrets;
+}
+
+export interface App {
+  readonly dataDir: string;
+  readonly logDir: string;
+  /** False: another instance runs and has received our arguments, so exit. Fails with a sentence for the user. */
+  start(): Promise<boolean>;
+  /** Arguments of a second launch; a deep link is one of them. Early ones wait for the first listener. */
+  onSecondInstance(f: (argv: string[]) => void): Off;
+  onWindowsClosed(f: () => void): Off;
+  /** A listener that answers false keeps the app running. */
+  onBeforeQuit(f: () => boolean | Promise<boolean>): Off;
+  /** The computer has woken up from sleep. */
+  onWake(f: () => void): Off;
+  /** The process of a page has ended by itself: of a window, or of an embedded page (then `window` is null). */
+  onPageGone(f: (page: { window: AppWindow | null; url: string; reason: string; exitCode: number }) => void): Off;
+  /** A window that has not answered for a while, by the address of its page; told once until it answers again. */
+  onUnresponsive(f: (url: string) => void): Off;
+  /** Runs after the quit is decided; the app waits for it. */
+  onWillQuit(f: () => void | Promise<void>): Off;
+  quit(o?: { force?: boolean }): Promise<void>;
+  /**
+   * Answers a path of the UI's origin, such as "/photo", for the pages' images and requests. Nobody else
+   * on this machine can ask for it, unlike the UI's files. Set it before windows open.
+   */
+  serve(path: string, f: (query: URLSearchParams) => Promise<Served | null>): void;
+}
+export interface Served {
+  type: string;
+  body: Uint8Array;
+}
+
+// ---- pages and their bridge ----
+
+/** Members of the one object a page gets; a nested record is a group of members. */
+export type BridgeMembers = { readonly [member: string]: BridgeMember | BridgeMembers };
+export interface BridgeMember {
+  readonly kind: 'invoke' | 'send' | 'subscribe';
+  readonly channel: string;
+  /** Of an "invoke": one conversion for each argument. */
+  readonly args?: readonly PageConversion[];
+}
+export interface Bridge {
+  readonly name: string;
+  readonly members: BridgeMembers;
+}
+
+/**
+ * Messages of the pages. Only the main frame of a window gets through, and only on channels that its
+ * own bridge names; everything else fails with "Forbidden". What a page sends is untrusted: convert it.
+ */
+export interface Channels {
+  handle(channel: string, f: (from: AppWindow, ...args: unknown[]) => unknown): Off;
+  on(channel: string, f: (from: AppWindow, ...args: unknown[]) => void): Off;
+}
+
+export interface Windows {
+  open(o: WindowOptions): Promise<AppWindow>;
+  all(): AppWindow[];
+  workAreas(): Promise<Rect[]>;
+}
+
+export interface WindowOptions {
+  /** Path in the UI, such as "/index.html". */
+  page: string;
+  bridge?: Bridge;
+  bounds?: Partial<Rect>;
+  maximized?: boolean;
+  resizable?: boolean;
+  minSize?: { width: number; height: number };
+  /** The window lies over this one and closes with it. */
+  parent?: AppWindow;
+}
+
+export interface AppWindow {
+  readonly id: number;
+  readonly closed: boolean;
+  readonly focused: boolean;
+  /** Resolves once the page's listeners have run: wait for it to hold back a fast producer. */
+  push(channel: string, payload: unknown): Promise<void>;
+  /** Bounds are those the window has when neither maximised nor minimised. */
+  state(): Promise<{ bounds: Rect; maximized: boolean; minimized: boolean }>;
+  setBounds(b: Partial<Rect>): Promise<void>;
+  focus(): Promise<void>;
+  minimize(): Promise<void>;
+  maximize(): Promise<void>;
+  restore(): Promise<void>;
+  reload(): Promise<void>;
+  /** A fraction from 0 to 1 on the taskbar, or in the window's title where the desktop has no such thing; null takes it away. */
+  setProgress(done: number | null): void;
+  /** A PNG of the page with its embedded views; null when nothing is drawn. */
+  capture(): Promise<Uint8Array | null>;
+  /** Asks the onClosing listeners first, as the window's own close button does. */
+  close(): Promise<void>;
+  /** Closes without asking. */
+  destroy(): Promise<void>;
+  onClosing(f: () => boolean | Promise<boolean>): Off;
+  onClosed(f: () => void): Off;
+  onBoundsChanged(f: () => void): Off;
+  /** A link or window.open of the page. Nothing opens by itself. */
+  onLink(f: (url: string) => void): Off;
+  onLoadFailed(f: (e: LoadError) => void): Off;
+}
+
+export interface LoadError {
+  /** "ERR_CONNECTION_REFUSED" and the like. */
+  name: string;
+  /** The navigation was given up for a newer one, or refused by the app: not an outage. */
+  aborted: boolean;
+  url: string;
+  mainFrame: boolean;
+}
+
+// ---- embedded web pages: the page writes <qv-view src partition>, see chromium/page-script.ts ----
+
+export interface Views {
+  /** Judges each element before anything loads. Null refuses it. */
+  onAttach(f: (asked: { window: AppWindow; partition: string; url: string }) => ViewSetup | null): void;
+  get(id: number): View | undefined;
+}
+
+export interface ViewSetup {
+  partition: string;
+  guard: ViewGuard;
+  /** Read-only globals for the pages shown, each frozen. */
+  globals?: Record<string, unknown>;
+}
+
+export interface ViewGuard {
+  /**
+   * Called before the request leaves, for navigations of the top frame that the page starts, and for
+   * every server redirect of one, also of the app's own loads. False cancels.
+   */
+  navigate(url: string, how: 'page' | 'redirect', view: View): boolean;
+  /**
+   * Each window.open and each link to a new window. Answer the UI page that frames the pop-up, or null for none.
+   * The pop-up can talk to its opener; to the opener its window looks closed.
+   */
+  open(url: string, view: View): string | null;
+  /** What a page asks for ("fullscreen", "clipboard-sanitized-write", ...); refused without this. */
+  permission?(name: string, origin: string): boolean;
+}
+
+export interface View {
+  /** Never used twice in a run. */
+  readonly id: number;
+  /** The window whose page holds the element. */
+  readonly window: AppWindow;
+  readonly session: Session;
+  readonly destroyed: boolean;
+  readonly url: string;
+  readonly title: string;
+  readonly loading: boolean;
+  /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
+  load(url: string): Promise<void>;
+  reload(): Promise<void>;
+  canGo(step: -1 | 1): boolean;
+  go(step: -1 | 1): Promise<void>;
+  /** Runs one expression in the page's own script context and waits for a promise. May never answer. */
+  run(expression: string, o?: { gesture?: boolean }): Promise<unknown>;
+  /** The visible part, scaled to a width when one is given; null when nothing is drawn. */
+  capture(o?: { width?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
+  onNavigated(f: (url: string, inPage: boolean) => void): Off;
+  /** The document is ready; at every load. */
+  onReady(f: () => void): Off;
+  onStopped(f: () => void): Off;
+  onFailed(f: (e: LoadError) => void): Off;
+  onConsole(f: (m: { level: string; text: string; source: string; line: number }) => void): Off;
+  /** A right click that the page itself did not use. The browser shows no menu of its own. */
+  onContextMenu(f: (m: MenuContext) => void): Off;
+  onDestroyed(f: () => void): Off;
+}
+/** The point lies within the view. */
+export interface MenuContext {
+  x: number;
+  y: number;
+  link: string;
+  image: string;
+  selection: string;
+  editable: boolean;
+  can: { undo: boolean; redo: boolean; cut: boolean; copy: boolean; paste: boolean };
+}
+
+// ---- cookie stores ----
+
+export interface Sessions {
+  /** The same object for the same name. A name that begins with "persist:" is kept on disk. */
+  get(partition: string): Session;
+}
+
+export interface Session {
+  readonly partition: string;
+  /** Added to the user agent of requests and embedded pages. */
+  userAgentSuffix: string;
+  /** Sends and stores this session's cookies. Follows redirects unless told "manual". */
+  fetch(url: string, init?: RequestInit): Promise<Response>;
+  cookies(url?: string): Promise<Cookie[]>;
+  setCookie(url: string, c: Partial<Cookie> & { name: string; value: string }): Promise<void>;
+  onCookieChanged(f: (c: Cookie, removed: boolean) => void): Off;
+  /** Downloads a file, after asking the user where to; null when the user cancels. */
+  download(url: string, name?: string): Promise<string | null>;
+  /** Downloads of this session: those above and those that embedded pages start. */
+  onDownload(f: (d: Download) => void): Off;
+  /** Removes cookies at once and everything else that pages stored before the session's next page. */
+  clear(): Promise<void>;
+  /** Resolves when all cookies are on disk. */
+  flush(): Promise<void>;
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  domain: string;
+  hostOnly: boolean;
+  path: string;
+  secure: boolean;
+  httpOnly: boolean;
+  sameSite?: 'lax' | 'strict' | 'none';
+  /** Seconds since 1970; missing for a cookie that ends with the session. */
+  expires?: number;
+}
+
+export interface Download {
+  name: string;
+  url: string;
+  received: number;
+  /** 0 when unknown. */
+  total: number;
+  state: 'running' | 'done' | 'cancelled' | 'failed';
+  /** Where the file went, once done. */
+  path?: string;
+}
+
+// ---- the desktop around it ----
+
+export interface Dialogs {
+  /** The position of the pressed button; cancelId when the box is dismissed. */
+  message(o: {
+    kind: 'info' | 'question' | 'error';
+    message: string;
+    detail?: string;
+    buttons: string[];
+    /** The button that Enter presses; the first without it. */
+    defaultId?: number;
+    /** The last button without it. */
+    cancelId?: number;
+    parent?: AppWindow;
+  }): Promise<number>;
+  openFolder(o?: { title?: string; start?: string; parent?: AppWindow }): Promise<string | null>;
+  openFiles(o?: { title?: string; start?: string; parent?: AppWindow }): Promise<string[]>;
+  saveFile(o: { name: string; parent?: AppWindow }): Promise<string | null>;
+}
+
+export interface System {
+  /** The caller decides which addresses are safe. */
+  openExternal(url: string): void;
+  notify(o: { title: string; body: string; onClick?: () => void }): void;
+  setTheme(theme: 'system' | 'light' | 'dark'): Promise<void>;
+  /** Whether dark colours are in effect now, by the choice above or by the desktop's. */
+  dark(): Promise<boolean>;
+  onDarkChanged(f: (dark: boolean) => void): Off;
+  copyText(text: string): Promise<void>;
+  copyImage(png: Uint8Array): Promise<void>;
+  registerScheme(scheme: string, command: string[]): Promise<void>;
+}
+
+export interface Secrets {
+  /** "keyring" when the desktop guards the key, else "file": a key file that only the user can read. */
+  kind(): Promise<'keyring' | 'file'>;
+  encrypt(text: string): Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): Promise<string>;
+}

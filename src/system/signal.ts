@@ -1,0 +1,38 @@
+/** Takes a listener away again. */
+export type Off = () => void;
+
+/** A list of listeners. */
+export class Signal<A extends unknown[] = [], R = void> {
+  #listeners = new Set<(...a: A) => R>();
+
+  get size(): number {
+    return this.#listeners.size;
+  }
+
+  on = (f: (...a: A) => R): Off => {
+    this.#listeners.add(f);
+    return () => void this.#listeners.delete(f);
+  };
+
+  emit(...a: A): R[] {
+    return [...this.#listeners].map(f => f(...a));
+  }
+}
+
+/** Asks listeners in turn; false as soon as one of them answers false. */
+export async function allAgree(s: Signal<[], boolean | Promise<boolean>>): Promise<boolean> {
+  return (await Promise.all(s.emit())).every(Boolean);
+}
+
+export const sleep = (ms: number) => new Promise<void>(r => setTimeout(r, ms));
+
+/** The promise's value, or `late` when it takes longer than `ms`. */
+export function within<T, L>(ms: number, p: Promise<T>, late: L): Promise<T | L> {
+  let timer: NodeJS.Timeout;
+  return Promise.race([
+    p,
+    new Promise<L>(r => {
+      timer = setTimeout(r, ms, late);
+    }),
+  ]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,22 @@
+// Files that matter are written beside themselves and moved into place: a crash or a full disk leaves the old one whole.
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+
+/** Creates or replaces the file; nobody but the user can read it unless `mode` says otherwise. */
+export function writeWhole(path: string, data: string | Uint8Array, mode = 0o600): void {
+  const beside = `${path}.${process.pid}.new`;
+  try {
+    rmSync(beside, { force: true }); // one left by a killed process keeps its old mode
+    const file = openSync(beside, 'wx', mode);
+    try {
+      const bytes = Buffer.from(data);
+      for (let at = 0; at < bytes.length;) at += writeSync(file, bytes, at);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(beside, path);
+  } catch (e) {
+    rmSync(beside, { force: true });
+    throw e;
+  }
+}

@@ -1,0 +1,68 @@
+import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import { cx } from './cx.js';
+import { Spinner } from './spinner.js';
+
+const kinds = {
+  /** The usual button. */
+  plain:
+    'border-edge bg-raised text-foreground not-aria-disabled:hover:bg-muted aria-pressed:border-transparent aria-pressed:bg-selected',
+  /** The one thing this screen or dialog is for: at most one in sight. */
+  primary: 'border-transparent bg-primary text-primary-foreground not-aria-disabled:hover:bg-primary/85',
+  /** In toolbars, rows and headers, where a border would be noise. */
+  quiet:
+    'border-transparent text-muted-foreground not-aria-disabled:hover:bg-hover not-aria-disabled:hover:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground aria-pressed:bg-selected aria-pressed:text-foreground',
+  /** Destroys something. */
+  danger: 'border-transparent bg-destructive-fill text-white not-aria-disabled:hover:bg-destructive-fill/85',
+};
+
+const sizes = {
+  sm: 'h-6 gap-1 px-2 text-sm',
+  md: 'h-7 gap-1.5 px-2.5 text-base',
+  lg: 'h-8 gap-2 px-3.5 text-base',
+};
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  kind?: keyof typeof kinds;
+  size?: keyof typeof sizes;
+  icon?: ReactNode;
+  /** After the label: a chevron, a count, a key hint. */
+  trailing?: ReactNode;
+  /** Work that this button started is under way. It keeps its width and the focus, and ignores clicks. */
+  busy?: boolean;
+}
+
+export function Button({
+  kind = 'plain',
+  size = 'md',
+  icon,
+  trailing,
+  busy,
+  disabled,
+  className,
+  children,
+  onClick,
+  ...props
+}: ButtonProps) {
+  const press = (event: MouseEvent<HTMLButtonElement>) => (busy ? event.preventDefault() : onClick?.(event));
+  return (
+    <button
+      type="button"
+      disabled={disabled}
+      aria-disabled={busy || disabled || undefined}
+      aria-busy={busy || undefined}
+      onClick={press}
+      className={cx(
+        'relative inline-flex flex-none items-center justify-center rounded-md border font-medium whitespace-nowrap transition-colors select-none disabled:opacity-45',
+        kinds[kind],
+        sizes[size],
+        className,
+      )}
+      {...props}
+    >
+      {busy && icon ? <Spinner /> : icon}
+      {busy && !icon && <Spinner className="absolute" />}
+      {children !== undefined && <span className={cx('truncate', busy && !icon && 'invisible')}>{children}</span>}
+      {trailing}
+    </button>
+  );
+}

@@ -1,0 +1,54 @@
+import type { ComponentProps } from 'react';
+import { Search } from 'lucide-react';
+import { Command as Cmdk } from 'cmdk';
+import { cx } from './cx.js';
+import { menuIcon, menuRow, menuSeparator } from './menu-look.js';
+
+/** A search box over a list of things to do or to pick: palettes, launchers, long choices. */
+export const Command = ({ className, ...props }: ComponentProps<typeof Cmdk>) => (
+  <Cmdk className={cx('flex min-h-0 flex-col outline-none', className)} {...props} />
+);
+
+export const CommandInput = ({ className, ...props }: ComponentProps<typeof Cmdk.Input>) => (
+  <div className="flex h-9 flex-none items-center gap-2 border-b px-3 text-muted-foreground">
+    <Search />
+    <Cmdk.Input
+      className={cx('h-full min-w-0 flex-1 bg-transparent text-base text-foreground outline-none', className)}
+      {...props}
+    />
+  </div>
+);
+
+export const CommandList = ({ className, ...props }: ComponentProps<typeof Cmdk.List>) => (
+  <Cmdk.List className={cx('max-h-[420px] scroll-py-1 overflow-y-auto p-1', className)} {...props} />
+);
+
+export const CommandGroup = ({ className, ...props }: ComponentProps<typeof Cmdk.Group>) => (
+  <Cmdk.Group
+    className={cx(
+      '[&_[cmdk-group-heading]]:flex [&_[cmdk-group-heading]]:h-6 [&_[cmdk-group-heading]]:items-center [&_[cmdk-group-heading]]:px-2 [&_[cmdk-group-heading]]:text-xs [&_[cmdk-group-heading]]:font-medium [&_[cmdk-group-heading]]:text-muted-foreground',
+      className,
+    )}
+    {...props}
+  />
+);
+
+export const CommandItem = ({ className, ...props }: ComponentProps<typeof Cmdk.Item>) => (
+  <Cmdk.Item
+    className={cx(
+      menuRow,
+      menuIcon,
+      'data-[selected=true]:bg-selected data-[disabled=true]:pointer-events-none data-[disabled=true]:opacity-45',
+      className,
+    )}
+    {...props}
+  />
+);
+
+export const CommandSeparator = ({ className, ...props }: ComponentProps<typeof Cmdk.Separator>) => (
+  <Cmdk.Separator className={cx(menuSeparator, className)} {...props} />
+);
+
+export const CommandEmpty = ({ className, ...props }: ComponentProps<typeof Cmdk.Empty>) => (
+  <Cmdk.Empty className={cx('px-2 py-6 text-center text-muted-foreground', className)} {...props} />
+);

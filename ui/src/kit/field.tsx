@@ -1,0 +1,41 @@
+import { createContext, use, useId, type ReactNode } from 'react';
+import { cx } from './cx.js';
+
+const FieldIds = createContext<{ id: string; describedBy: string | undefined; invalid: boolean } | null>(null);
+
+/** What a control inside a Field takes from it: its id, its description and whether its value was refused. */
+export function useField() {
+  const field = use(FieldIds);
+  return field ? { id: field.id, 'aria-describedby': field.describedBy, 'aria-invalid': field.invalid || undefined } : {};
+}
+
+export interface FieldProps {
+  label: string;
+  hint?: ReactNode;
+  error?: ReactNode;
+  className?: string;
+  children: ReactNode;
+}
+
+/** Label above, one control, then its hint or what is wrong with it. */
+export function Field({ label, hint, error, className, children }: FieldProps) {
+  const id = useId();
+  const note = error ?? hint;
+  return (
+    <div className={cx('flex flex-col gap-1', className)}>
+      <label htmlFor={id} className="text-sm font-medium">
+        {label}
+      </label>
+      <FieldIds value={{ id, describedBy: note ? `${id}-note` : undefined, invalid: Boolean(error) }}>{children}</FieldIds>
+      {note && (
+        <p
+          id={`${id}-note`}
+          role={error ? 'alert' : undefined}
+          className={cx('text-sm', error ? 'text-destructive' : 'text-muted-foreground')}
+        >
+          {note}
+        </p>
+      )}
+    </div>
+  );
+}

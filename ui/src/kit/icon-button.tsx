@@ -1,0 +1,47 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { cx } from './cx.js';
+import { Spinner } from './spinner.js';
+import { Tooltip, type TooltipProps } from './tooltip.js';
+
+const sizes = { xs: 'size-5', sm: 'size-6', md: 'size-7' };
+
+export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
+  /** Accessible name and tooltip in one: an icon alone tells nobody enough. */
+  label: string;
+  icon: ReactNode;
+  size?: keyof typeof sizes;
+  shortcut?: string;
+  side?: TooltipProps['side'];
+  busy?: boolean;
+}
+
+export function IconButton({
+  label,
+  icon,
+  size = 'md',
+  shortcut,
+  side,
+  busy = false,
+  className,
+  onClick,
+  ...props
+}: IconButtonProps) {
+  return (
+    <Tooltip label={label} shortcut={shortcut} side={side}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-busy={busy || undefined}
+        onClick={event => !busy && onClick?.(event)}
+        className={cx(
+          'inline-flex flex-none items-center justify-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-45 aria-pressed:bg-selected aria-pressed:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground',
+          sizes[size],
+          className,
+        )}
+        {...props}
+      >
+        {busy ? <Spinner /> : icon}
+      </button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,20 @@
+import type { ComponentProps } from 'react';
+import { Popover as Radix } from 'radix-ui';
+import { cx } from './cx.js';
+
+/** The plane of everything that opens over the page. */
+export const floating =
+  'z-50 rounded-lg bg-raised text-raised-foreground shadow-float outline-none data-[state=open]:animate-appear';
+
+export const Popover = Radix.Root;
+export const PopoverTrigger = Radix.Trigger;
+export const PopoverAnchor = Radix.Anchor;
+export const PopoverClose = Radix.Close;
+
+export function PopoverContent({ className, ...props }: ComponentProps<typeof Radix.Content>) {
+  return (
+    <Radix.Portal>
+      <Radix.Content sideOffset={4} collisionPadding={8} align="start" className={cx(floating, className)} {...props} />
+    </Radix.Portal>
+  );
+}

@@ -1,0 +1,51 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { ToggleGroup } from 'radix-ui';
+import { cx } from './cx.js';
+
+export interface Segment<Value extends string> {
+  value: Value;
+  label: string;
+  icon?: ReactNode;
+  /** When the accessible name says more than the label. */
+  name?: string;
+}
+
+export interface SegmentedProps<Value extends string> extends Omit<ComponentProps<'div'>, 'onChange' | 'defaultValue' | 'dir'> {
+  options: readonly Segment<Value>[];
+  value: Value;
+  onChange: (value: Value) => void;
+  disabled?: boolean;
+}
+
+/** Two to four ways to see the same thing. One is always chosen: pressing it again changes nothing. */
+export function Segmented<Value extends string>({
+  options,
+  value,
+  onChange,
+  disabled = false,
+  className,
+  ...props
+}: SegmentedProps<Value>) {
+  return (
+    <ToggleGroup.Root
+      type="single"
+      value={value}
+      disabled={disabled}
+      onValueChange={next => next && onChange(next as Value)}
+      className={cx('inline-flex h-7 flex-none rounded-md bg-selected p-0.5', className)}
+      {...props}
+    >
+      {options.map(option => (
+        <ToggleGroup.Item
+          key={option.value}
+          value={option.value}
+          aria-label={option.name ?? option.label}
+          className="relative flex items-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
+        >
+          {option.icon}
+          {option.label}
+        </ToggleGroup.Item>
+      ))}
+    </ToggleGroup.Root>
+  );
+}

@@ -1,0 +1,88 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { Check, ChevronsUpDown } from 'lucide-react';
+import { Select as Radix } from 'radix-ui';
+import { cx } from './cx.js';
+import { fieldBox, fieldSizes, quietBox } from './field-look.js';
+import { useField } from './field.js';
+import { menuBox, menuRow, menuRowStates } from './menu-look.js';
+
+export interface Option {
+  value: string;
+  label: ReactNode;
+  disabled?: boolean;
+}
+
+export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'onChange'> {
+  options: readonly Option[];
+  value: string | undefined;
+  onChange: (value: string) => void;
+  placeholder?: string;
+  size?: keyof typeof fieldSizes;
+  /** Without a box until pointed at: property rows, toolbars. */
+  quiet?: boolean;
+}
+
+/** One of a handful. From about ten choices on, or where they need searching, use Combobox. */
+export function Select({
+  options,
+  value,
+  onChange,
+  placeholder = 'Select',
+  size = 'md',
+  quiet,
+  disabled,
+  className,
+  ...props
+}: SelectProps) {
+  return (
+    <Radix.Root value={value ?? ''} onValueChange={onChange} disabled={disabled ?? false}>
+      <Radix.Trigger
+        {...useField()}
+        {...props}
+        className={cx(
+          'group field-width inline-flex items-center gap-1.5 px-2 text-left data-placeholder:text-muted-foreground',
+          quiet ? quietBox : fieldBox,
+          fieldSizes[size],
+          className,
+        )}
+      >
+        <span className="min-w-0 flex-1 truncate">
+          <Radix.Value placeholder={placeholder} />
+        </span>
+        <ChevronsUpDown
+          className={cx(
+            'size-3 text-muted-foreground',
+            quiet && 'opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100',
+          )}
+        />
+      </Radix.Trigger>
+      <Radix.Portal>
+        <Radix.Content
+          position="popper"
+          sideOffset={4}
+          collisionPadding={8}
+          className={cx(
+            menuBox,
+            'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
+          )}
+        >
+          <Radix.Viewport>
+            {options.map(option => (
+              <Radix.Item
+                key={option.value}
+                value={option.value}
+                disabled={option.disabled ?? false}
+                className={cx(menuRow, menuRowStates, 'pr-7')}
+              >
+                <Radix.ItemText>{option.label}</Radix.ItemText>
+                <Radix.ItemIndicator className="absolute right-2">
+                  <Check />
+                </Radix.ItemIndicator>
+              </Radix.Item>
+            ))}
+          </Radix.Viewport>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}

@@ -1,0 +1,49 @@
+import type { ComponentProps } from 'react';
+import { ArrowDown, ArrowUp } from 'lucide-react';
+import { cx } from './cx.js';
+
+/** Fixed columns: give widths in a colgroup, so that rows that arrive later cannot move the ones on screen. */
+export const Table = ({ className, ...props }: ComponentProps<'table'>) => (
+  <table className={cx('w-full table-fixed border-separate border-spacing-0', className)} {...props} />
+);
+
+export const Row = ({ className, ...props }: ComponentProps<'tr'>) => (
+  <tr
+    className={cx(
+      'group/row h-8 hover:bg-hover aria-selected:bg-selected data-active:bg-hover [&:last-child>td]:border-b-0',
+      className,
+    )}
+    {...props}
+  />
+);
+
+export const Cell = ({ className, ...props }: ComponentProps<'td'>) => (
+  <td className={cx('truncate border-b px-2', className)} {...props} />
+);
+
+export interface HeaderCellProps extends ComponentProps<'th'> {
+  sort?: 'ascending' | 'descending' | undefined;
+  /** Makes the header a button. */
+  onSort?: () => void;
+}
+
+export function HeaderCell({ sort, onSort, className, children, ...props }: HeaderCellProps) {
+  const label = 'flex h-[27px] w-full items-center gap-1 px-2 text-left text-xs font-medium text-muted-foreground';
+  const Arrow = sort === 'descending' ? ArrowDown : ArrowUp;
+  return (
+    <th scope="col" aria-sort={sort} className={cx('h-7 border-b p-0 font-normal', className)} {...props}>
+      {onSort ? (
+        <button
+          type="button"
+          onClick={onSort}
+          className={cx(label, 'focus-inset select-none hover:text-foreground', sort && 'text-foreground')}
+        >
+          <span className="truncate">{children}</span>
+          {sort && <Arrow className="size-3" />}
+        </button>
+      ) : (
+        <span className={label}>{children}</span>
+      )}
+    </th>
+  );
+}

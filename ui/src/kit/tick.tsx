@@ -1,0 +1,72 @@
+import type { ComponentProps } from 'react';
+import { cx } from './cx.js';
+
+/**
+ * A tick is one worker beside the thing it works on, drawn like the change bars in an editor's gutter. The form says it
+ * without the colour: full height at work, an exclamation mark when somebody must act, in pieces when it failed, a stub at rest.
+ */
+export type TickKind = 'asks' | 'failed' | 'works' | 'rests' | 'done';
+
+/** Most urgent first. */
+export const tickOrder: readonly TickKind[] = ['asks', 'failed', 'works', 'rests', 'done'];
+
+const bar = 'w-[3px] flex-none rounded-[1px]';
+
+export function Tick({ kind, label, className, ...props }: ComponentProps<'span'> & { kind: TickKind; label?: string }) {
+  return (
+    <span
+      role={label ? 'img' : undefined}
+      aria-label={label}
+      title={label}
+      className={cx('inline-flex h-3.5 w-[3px] flex-none flex-col justify-end gap-0.5', className)}
+      {...props}
+    >
+      {kind === 'works' && <i className={cx(bar, 'h-3.5 animate-breathe bg-info')} />}
+      {kind === 'asks' && (
+        <>
+          <i className={cx(bar, 'h-[9px] bg-warning')} />
+          <i className={cx(bar, 'h-[3px] bg-warning')} />
+        </>
+      )}
+      {kind === 'failed' && (
+        <>
+          <i className={cx(bar, 'h-[3px] bg-destructive')} />
+          <i className={cx(bar, 'h-1 bg-destructive')} />
+          <i className={cx(bar, 'h-[3px] bg-destructive')} />
+        </>
+      )}
+      {kind === 'rests' && <i className={cx(bar, 'my-auto h-[5px] bg-faint')} />}
+      {kind === 'done' && <i className={cx(bar, 'my-auto h-[5px] bg-ok')} />}
+    </span>
+  );
+}
+
+export interface TallyProps extends ComponentProps<'span'> {
+  ticks: readonly TickKind[];
+  /** What the ticks amount to, in words: "1 needs attention, 2 working". */
+  label: string;
+  max?: number;
+}
+
+/** Where a list is folded away or out of sight, its ticks gather on whatever stands for it. Those at rest stay behind. */
+export function Tally({ ticks, label, max = 8, className, ...props }: TallyProps) {
+  const awake = ticks.filter(kind => kind !== 'rests' && kind !== 'done');
+  if (awake.length === 0) return null;
+  const sorted = awake.toSorted((a, b) => tickOrder.indexOf(a) - tickOrder.indexOf(b));
+  return (
+    <span
+      role="img"
+      aria-label={label}
+      title={label}
+      className={cx('inline-flex h-3.5 flex-none items-center gap-[3px]', className)}
+      {...props}
+    >
+      {sorted.slice(0, max).map((kind, index) => (
+        <Tick key={index} kind={kind} />
+      ))}
+      {sorted.length > max && (
+        <span className="pl-0.5 text-xs leading-none text-muted-foreground tabular-nums">+{sorted.length - max}</span>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,36 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
+import { Toaster as Sonner } from 'sonner';
+import { Spinner } from './spinner.js';
+
+export { toast } from 'sonner';
+
+/** Once per page. A toast tells how something ended that is no longer in sight; errors in sight stay where they happened. */
+export function Toaster() {
+  return (
+    <Sonner
+      position="bottom-right"
+      className="font-sans!"
+      gap={8}
+      offset={16}
+      icons={{
+        success: <CircleCheck className="text-ok" />,
+        error: <CircleAlert className="text-destructive" />,
+        warning: <TriangleAlert className="text-warning" />,
+        info: <Info className="text-info" />,
+        loading: <Spinner />,
+      }}
+      toastOptions={{
+        unstyled: true,
+        classNames: {
+          toast:
+            'flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float',
+          icon: 'flex h-5 flex-none items-center',
+          content: 'min-w-0 flex-1',
+          description: 'text-sm text-muted-foreground',
+          actionButton: 'flex-none rounded-sm px-1.5 font-medium hover:bg-hover',
+          cancelButton: 'flex-none rounded-sm px-1.5 text-muted-foreground hover:bg-hover',
+        },
+      }}
+    />
+  );
+}

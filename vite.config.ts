@@ -1,0 +1,64 @@
+import { fileURLToPath } from 'node:url';
+import react from '@vitejs/plugin-react';
+import tailwind from '@tailwindcss/vite';
+import { defineConfig, type Plugin } from 'vite';
+
+/** The pages of the app's windows: their address and the file they come from. */
+const PAGES = {
+  'index.html': 'ui/index.html',
+  'signin.html': 'src/renderer/signin.html',
+  'server.html': 'src/renderer/server.html',
+};
+
+/** Built pages lie at the top of the output; the development server answers for them there too. */
+function pagesAtTheTop(): Plugin {
+  return {
+    name: 'pages-at-the-top',
+    configureServer: server =>
+      void server.middlewares.use((request, _, next) => {
+        const [path = '', query] = (request.url ?? '').split('?');
+        const file = PAGES[(path.slice(1) || 'index.html') as keyof typeof PAGES];
+        if (file) request.url = `/${file}${query ? `?${query}` : ''}`;
+        next();
+      }),
+    generateBundle(_, bundle) {
+      for (const [page, file] of Object.entries(PAGES)) if (bundle[file]) bundle[file].fileName = page;
+    },
+  };
+}
+
+/** The app's pages may not hold inline scripts, which the development server adds: they become files. */
+function inlineScriptsAsFiles(): Plugin {
+  const scripts: string[] = [];
+  return {
+    name: 'inline-scripts-as-files',
+    apply: 'serve',
+    configureServer: server =>
+      void server.middlewares.use('/@inline/', (request, response) => {
+        response.setHeader('Content-Type', 'text/javascript');
+        response.end(scripts[parseInt(request.url!.slice(1))]);
+      }),
+    transformIndexHtml: {
+      order: 'post',
+      handler: html =>
+        html.replace(/<script type="module">([\s\S]*?)<\/script>/g, (_, code: string) => {
+          if (!scripts.includes(code)) scripts.push(code);
+          return `<script type="module" src="/@inline/${scripts.indexOf(code)}.js"></script>`;
+        }),
+    },
+  };
+}
+
+export default defineConfig({
+  appType: 'mpa',
+  publicDir: 'ui/public',
+  plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles()],
+  build: {
+    outDir: 'ui/out',
+    emptyOutDir: true,
+    target: 'esnext',
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+    rolldownOptions: { input: Object.values(PAGES).map(file => fileURLToPath(new URL(file, import.meta.url))) },
+  },
+});

@@ -1,0 +1,19 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    projects: [
+      { test: { name: 'unit', include: ['{src,ui,dev}/**/*.test.{ts,tsx}'] } },
+      {
+        test: {
+          name: 'app',
+          include: ['e2e/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          // Each file starts the app with a browser of its own.
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+});
