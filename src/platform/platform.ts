@@ -145,6 +145,8 @@ export interface ViewSetup {
   guard: ViewGuard;
   /** Read-only globals for the pages shown, each frozen. */
   globals?: Record<string, unknown>;
+  /** Hands over the contents, pop-ups included, before their first request leaves. */
+  attached?(view: View): void;
 }
 
 export interface ViewGuard {
