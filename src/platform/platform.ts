@@ -91,6 +91,8 @@ export interface WindowOptions {
   minSize?: { width: number; height: number };
   /** The window lies over this one and closes with it. */
   parent?: AppWindow;
+  /** Judges each <qv-view> of the page before anything loads. Null, or a window without this, refuses it. */
+  attach?(asked: { partition: string; url: string }): ViewSetup | null;
 }
 
 export interface AppWindow {
@@ -135,8 +137,6 @@ export interface LoadError {
 // ---- embedded web pages: the page writes <qv-view src partition>, see chromium/page-script.ts ----
 
 export interface Views {
-  /** Judges each element before anything loads. Null refuses it. */
-  onAttach(f: (asked: { window: AppWindow; partition: string; url: string }) => ViewSetup | null): void;
   get(id: number): View | undefined;
 }
 

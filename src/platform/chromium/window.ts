@@ -36,7 +36,7 @@ export class ChromiumWindow implements AppWindow {
     readonly browser: Browser,
     readonly targetId: string,
     readonly page: Session,
-    options: WindowOptions | null,
+    readonly options: WindowOptions | null,
     channels: ChannelTable,
     viewCall: ViewCall,
   ) {
