@@ -21,8 +21,16 @@ function pagesAtTheTop(): Plugin {
         if (file) request.url = `/${file}${query ? `?${query}` : ''}`;
         next();
       }),
-    generateBundle(_, bundle) {
-      for (const [page, file] of Object.entries(PAGES)) if (bundle[file]) bundle[file].fileName = page;
+    generateBundle: {
+      order: 'post',
+      handler(_, bundle) {
+        for (const [fileName, file] of Object.entries(PAGES)) {
+          const page = bundle[file];
+          if (page?.type !== 'asset') continue;
+          delete bundle[file];
+          this.emitFile({ type: 'asset', fileName, source: page.source });
+        }
+      },
     },
   };
 }

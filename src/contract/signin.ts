@@ -1,5 +1,8 @@
 import { push, request, text, type PageSide } from './channel.js';
 
+/** Redeems the one-time code of a sign-in. A page that failed to load from here is not asked for again. */
+export const AUTH_EXCHANGE_PATH = '/desktop-auth/exchange';
+
 /** What the sign-in page shows. */
 export interface SignInViewState {
   serverOrigin: string;

@@ -1,0 +1,66 @@
+// Installs what is missing before the app or its tests run: npm packages and the programs they need.
+// Plain JavaScript without dependencies, for it runs when there is nothing yet.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+
+/** Each program by any of its names, and Debian's package that brings it. */
+const APP = [
+  { names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'], package: 'chromium' },
+];
+const TESTS = [
+  { names: ['Xvfb'], package: 'xvfb' },
+  { names: ['xdotool'], package: 'xdotool' },
+];
+
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+function installPackages() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const note = join(root, 'node_modules/.installed-lock');
+  if (existsSync(note) && readFileSync(note, 'utf8') === wanted) return;
+  console.log('Installing npm packages ...');
+  // The command line of npm, for on Windows it is no program of its own.
+  const npm = process.env.npm_execpath;
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error'];
+  const done = npm
+    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
+    : spawnSync('npm', args, { cwd: root, stdio: 'inherit' });
+  if (done.status !== 0) fail('The npm packages could not be installed; the lines above say why.');
+  mkdirSync(join(root, 'node_modules'), { recursive: true });
+  writeFileSync(note, wanted);
+}
+
+const onPath = name => (process.env.PATH ?? '').split(delimiter).some(folder => folder && existsSync(join(folder, name)));
+
+function installPrograms(programs) {
+  if (process.platform !== 'linux') return; // the app itself says what it misses there
+  const missing = programs
+    .filter(p => !p.names.some(onPath) && !(p.package === 'chromium' && process.env.QV_BROWSER))
+    .map(p => p.package);
+  if (missing.length === 0) return;
+  const byHand = `Install these programs and start again: ${missing.join(', ')} (on Debian: sudo apt-get install ${missing.join(' ')}).`;
+  if (process.getuid() !== 0 || !onPath('apt-get')) fail(byHand);
+  console.log(`Installing ${missing.join(', ')} ...`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  try {
+    execFileSync('apt-get', ['update', '-qq'], { env, stdio: ['ignore', 'ignore', 'inherit'] });
+    execFileSync('apt-get', ['install', '-y', '-qq', ...missing], { env, stdio: ['ignore', 'ignore', 'inherit'] });
+  } catch {
+    fail(byHand);
+  }
+}
+
+const [major, minor] = process.versions.node.split('.').map(Number);
+if (major < 20 || (major === 20 && minor < 19)) fail(`Quorvel needs Node.js 20.19 or newer; this is ${process.version}.`);
+installPackages();
+installPrograms(process.argv.includes('--tests') ? [...APP, ...TESTS] : APP);

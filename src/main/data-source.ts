@@ -1,0 +1,86 @@
+// Which of the two servers answers a call, and the connection to v4 production.
+import { SOURCE_V4, type ApiRequest, type ApiResult } from '../contract/data.js';
+import type { LiveStatus } from '../contract/live.js';
+import type { Sessions } from '../platform/platform.js';
+import type { ApiRequestFunction, FilePart } from './api-bridge.js';
+import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './constants.js';
+import type { Settings } from './settings.js';
+
+const PROFILE_PATH = '/settings/api/my-profile';
+/** These exist on the desktop server alone, whatever server the project is on. */
+const DESKTOP_ONLY_PREFIXES = ['/agent-board/', '/desktop-auth/', '/scrum/api/todos'];
+const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';
+export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
+const V4_RESTORE_RETRY_MS = 60_000;
+
+export interface DataSource {
+  dataRequest(localOrigin: string, request: ApiRequest & { file?: FilePart }, onLocalSignedOut: () => void): Promise<ApiResult>;
+  /** Without the desktop server's origin the check always asks v4. */
+  liveStatus(localOrigin?: string): Promise<LiveStatus>;
+  signOutLive(): Promise<void>;
+  /** One listener, told each time a call finds that the v4 session has ended. */
+  onLiveSignedOut(listener: () => void): void;
+  desktopIsV4(localOrigin?: string): boolean;
+}
+
+export function createDataSource(o: {
+  apiRequest: ApiRequestFunction;
+  sessions: Pick<Sessions, 'get'>;
+  settings: Settings;
+  liveServer: string;
+  now?: () => number;
+}): DataSource {
+  const { apiRequest, sessions, settings, liveServer, now = Date.now } = o;
+  let signedOut = () => {};
+  let restore: { result: Promise<boolean>; startedAt: number } | null = null;
+
+  const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
+
+  const liveStatus: DataSource['liveStatus'] = async localOrigin => {
+    const nobody = { origin: liveServer, signedIn: false, user: null };
+    if (desktopIsV4(localOrigin)) return nobody;
+    const { ok, data } = await apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
+    const profile = ok && (Object(data) as { data?: Record<string, unknown> }).data;
+    if (!profile) return nobody;
+    if (settings.get('v4Connected') !== true) settings.set({ v4Connected: true });
+    const names = [profile['name'] ?? profile['firstName'], profile['last_name'] ?? profile['lastName']];
+    const user = { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') };
+    return { origin: liveServer, signedIn: true, user };
+  };
+
+  /** A session kept from an earlier version, before the flag existed, is adopted on the first call. */
+  async function restored(): Promise<boolean> {
+    try {
+      if ((await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0) await liveStatus();
+      return settings.get('v4Connected') === true;
+    } catch {
+      return false;
+    }
+  }
+
+  async function v4Connected(): Promise<boolean> {
+    if (settings.get('v4Connected') === true) return true;
+    if (!restore || now() - restore.startedAt >= V4_RESTORE_RETRY_MS) restore = { startedAt: now(), result: restored() };
+    return restore.result;
+  }
+
+  return {
+    liveStatus,
+    desktopIsV4,
+    async dataRequest(localOrigin, { source, ...call }, onLocalSignedOut) {
+      if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix)))
+        return apiRequest(localOrigin, call, onLocalSignedOut, { partition: SESSION_PARTITION });
+      if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP };
+      if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
+      return apiRequest(liveServer, call, () => signedOut(), { partition: LIVE_SESSION_PARTITION });
+    },
+    async signOutLive() {
+      settings.set({ v4Connected: false });
+      restore = null;
+      await sessions.get(LIVE_SESSION_PARTITION).clear();
+    },
+    onLiveSignedOut(listener) {
+      signedOut = listener;
+    },
+  };
+}

@@ -1,0 +1,102 @@
+// The app's entry: starts everything in order and hands each part what it needs.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { signInBridge } from '../bridges/signin.js';
+import { webGlobals } from '../bridges/web.js';
+import { workbenchBridge } from '../bridges/workbench.js';
+import { qvSignIn } from '../contract/signin.js';
+import { createPlatform } from '../platform/chromium/index.js';
+import { createApiBridge } from './api-bridge.js';
+import { createAuth, findDeepLink } from './auth.js';
+import { answerRequests } from './channels.js';
+import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, PROTOCOL } from './constants.js';
+import { installCrashHandlers } from './crashes.js';
+import { createDataSource } from './data-source.js';
+import { openMainLog } from './main-log.js';
+import { configureSession } from './server-sessions.js';
+import { createSessionController } from './session.js';
+import { openSettings } from './settings.js';
+import { isSafeExternalUrl, normalizeServerUrl } from './urls.js';
+import { createWindows } from './windows.js';
+import { createWorkbench } from './workbench.js';
+import { registerIpc } from './workbench-channels.js';
+
+const root = fileURLToPath(new URL('../../..', import.meta.url));
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
+const argv = process.argv.slice(2);
+const userDataDir = argv.find(a => a.startsWith('--user-data-dir='))?.slice('--user-data-dir='.length);
+const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
+const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
+
+const platform = createPlatform({
+  name: 'Quorvel',
+  ui: join(root, 'ui/out'),
+  headless: argv.includes('--headless'),
+  ...(userDataDir && { dataDir: userDataDir }),
+});
+const { app, channels } = platform;
+try {
+  if (!(await app.start())) process.exit(0); // the running instance has taken our arguments
+} catch (e) {
+  console.error((e as Error).message);
+  process.exit(1);
+}
+const { sessions, system } = platform;
+
+const settings = openSettings(join(app.dataDir, 'settings.json'));
+/** Read at each use, so that a change of server counts at once. */
+function serverOrigin(): string {
+  try {
+    return normalizeServerUrl(String(settings.get('serverUrl') ?? ''));
+  } catch {
+    return defaultServer;
+  }
+}
+function openExternalSafely(url: string): void {
+  if (isSafeExternalUrl(url)) system.openExternal(url);
+}
+
+const { apiRequest, exchangeCode } = createApiBridge(sessions);
+const data = createDataSource({ apiRequest, sessions, settings, liveServer });
+const auth = createAuth(openExternalSafely);
+const workbench = createWorkbench({ platform, settings, bridge: workbenchBridge, openExternalSafely });
+const windows = createWindows({ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely });
+const session = createSessionController({
+  ...{ settings, sessions, auth, exchangeCode, data, windows, workbench, defaultServer, serverOrigin, version },
+});
+
+installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench: workbench.getWorkbench });
+void system.registerScheme(PROTOCOL, [
+  process.execPath,
+  fileURLToPath(import.meta.url),
+  ...(userDataDir ? [`--user-data-dir=${app.dataDir}`] : []), // or the link would reach an instance with another profile
+]);
+
+configureSession({
+  sessions,
+  version,
+  serverOrigin,
+  liveServer,
+  progressWindow: () => workbench.getWorkbench() ?? windows.getMainWindow(),
+});
+answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
+registerIpc({
+  ...{ platform, settings, data, windows, workbench, liveServer, version, openExternalSafely, serverOrigin },
+  onSignedOut: session.handleSessionExpired,
+  signOut: () => session.signOut(),
+  setAgentTracking: enabled => settings.set({ agentTracking: enabled }),
+});
+
+app.onSecondInstance(args => {
+  const link = findDeepLink(args);
+  void (link ? session.handleDeepLink(link) : session.focusAny());
+});
+app.onWindowsClosed(() => {
+  if (process.platform !== 'darwin') void app.quit();
+});
+
+if (settings.get('signedIn') === true) await session.showMain();
+else await session.showSignIn();
+const link = findDeepLink(argv);
+if (link) await session.handleDeepLink(link);

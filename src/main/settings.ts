@@ -1,0 +1,54 @@
+// What the app remembers from one run to the next: one JSON object in a file that the user may edit.
+import { mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { writeWhole } from '../system/write-file.js';
+
+export interface Settings {
+  /** The value may be anything, for people edit the file: readers test it and have a default. Never change it in place. */
+  get(key: string): unknown;
+  /** Replaces whole values; one that is undefined is removed. The next `get` sees it. */
+  set(patch: Record<string, unknown>): void;
+}
+
+function read(file: string): Record<string, unknown> {
+  let text: string;
+  try {
+    text = readFileSync(file, 'utf8');
+  } catch (e) {
+    if ((e as NodeJS.ErrnoException).code !== 'ENOENT') console.warn('[settings] could not read the settings', e);
+    return {};
+  }
+  try {
+    const value: unknown = JSON.parse(text);
+    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
+  } catch {
+    // cut in half, or edited badly: kept beside, for the user may want it back
+  }
+  const aside = `${file}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`;
+  console.warn(`[settings] the settings are not readable; starting anew. The old file is ${aside}`);
+  try {
+    renameSync(file, aside);
+  } catch (e) {
+    console.warn('[settings] could not keep the old settings', e);
+  }
+  return {};
+}
+
+export function openSettings(file: string): Settings {
+  const values = read(file);
+  return {
+    get: key => (Object.hasOwn(values, key) ? values[key] : undefined),
+    set(patch) {
+      for (const [key, value] of Object.entries(patch)) {
+        if (value === undefined) delete values[key];
+        else values[key] = value;
+      }
+      try {
+        mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+        writeWhole(file, JSON.stringify(values, null, 2));
+      } catch (e) {
+        console.warn('[settings] could not save the settings', e); // a full disk: the app runs on with what it knows
+      }
+    },
+  };
+}

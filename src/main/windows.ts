@@ -1,0 +1,147 @@
+// The windows beside the workbench: the sign-in window, and the one that shows the server's own pages.
+import type { AppWindow, Bridge, ViewSetup, Windows } from '../platform/platform.js';
+import {
+  EMBEDDED_LOGIN_ORIGINS,
+  LIVE_SESSION_PARTITION,
+  LOGIN_PATHS,
+  MAIN_WINDOW_DEFAULT,
+  SESSION_PARTITION,
+  SIGNIN_WINDOW_MIN_SIZE,
+  SIGNIN_WINDOW_SIZE,
+} from './constants.js';
+import type { DataSource } from './data-source.js';
+import { V4_IS_DESKTOP } from './data-source.js';
+import { guardNavigation, type GuardContext } from './navigation-guard.js';
+import { OneWindow } from './one-window.js';
+import type { Settings } from './settings.js';
+import { hasLoginPath, tryParse } from './urls.js';
+import { restoredWindowState, trackWindowState } from './window-state.js';
+
+/** A page of ours around one page of a server. */
+const framed = (url: string, title: string) => `/server.html?${new URLSearchParams({ url, title }).toString()}`;
+
+export type AppWindows = ReturnType<typeof createWindows>;
+
+export function createWindows(o: {
+  windows: Windows;
+  settings: Settings;
+  signInBridge: Bridge;
+  /** What the server's pages see of the app. */
+  webGlobals: Record<string, unknown>;
+  openExternalSafely: (url: string) => void;
+}) {
+  const { windows, settings, openExternalSafely } = o;
+  const signIn = new OneWindow();
+  const connect = new OneWindow();
+  let classic = new OneWindow();
+
+  async function openSignInWindow(): Promise<AppWindow> {
+    return signIn.open(async () => {
+      const w = await windows.open({
+        page: '/signin.html',
+        bridge: o.signInBridge,
+        bounds: SIGNIN_WINDOW_SIZE,
+        minSize: SIGNIN_WINDOW_MIN_SIZE,
+      });
+      w.onLink(openExternalSafely);
+      return w;
+    });
+  }
+
+  /** Shows the server's own pages, from its login page on. Takes the place of one that is open. */
+  async function openMainWindow(context: GuardContext): Promise<void> {
+    const old = classic;
+    const own = (classic = new OneWindow());
+    await own.open(async () => {
+      const state = await restoredWindowState(settings, windows);
+      const w = await windows.open({
+        ...MAIN_WINDOW_DEFAULT,
+        ...state,
+        page: framed(context.serverOrigin + LOGIN_PATHS[0], 'Quorvel'),
+        attach: () => ({
+          partition: SESSION_PARTITION,
+          globals: o.webGlobals,
+          ...guardNavigation(context, openExternalSafely),
+        }),
+      });
+      trackWindowState(settings, w);
+      w.onLink(openExternalSafely);
+      return w;
+    });
+    await old.destroy();
+  }
+
+  /**
+   * The window in which the user connects v4 production, on its own login page. The app reads nothing there:
+   * the cookie in v4's store is all that comes of it. True when connected; false when closed first, or open already.
+   */
+  async function signInLive(
+    data: DataSource,
+    liveServer: string,
+    parent: AppWindow | null,
+    localOrigin: string,
+  ): Promise<boolean> {
+    if (data.desktopIsV4(localOrigin)) throw new Error(V4_IS_DESKTOP);
+    const already = connect.get();
+    if (already) {
+      await already.focus();
+      return false;
+    }
+    const allowed = [liveServer, ...(EMBEDDED_LOGIN_ORIGINS[liveServer] ?? [])];
+    return new Promise<boolean>((resolve, reject) => {
+      const finish = (connected: boolean) => {
+        resolve(connected);
+        void connect.destroy();
+      };
+      const setup: ViewSetup = {
+        partition: LIVE_SESSION_PARTITION,
+        guard: {
+          navigate(url) {
+            const inside = allowed.includes(tryParse(url)?.origin ?? '');
+            if (!inside) openExternalSafely(url);
+            return inside;
+          },
+          open(url) {
+            openExternalSafely(url);
+            return null;
+          },
+        },
+        attached: view =>
+          void view.onNavigated(url => {
+            if (tryParse(url)?.origin !== liveServer || hasLoginPath(url)) return;
+            void data.liveStatus().then(status => status.signedIn && finish(true));
+          }),
+      };
+      connect
+        .open(async () => {
+          const w = await windows.open({
+            page: framed(liveServer + LOGIN_PATHS[0], 'Connect Quorvel v4'),
+            bounds: { width: SIGNIN_WINDOW_SIZE.width + 240, height: SIGNIN_WINDOW_SIZE.height },
+            ...(parent && { parent }),
+            attach: () => setup,
+          });
+          w.onLink(openExternalSafely);
+          w.onClosed(() => resolve(false));
+          return w;
+        })
+        .catch(reject);
+    });
+  }
+
+  return {
+    openSignInWindow,
+    openMainWindow,
+    signInLive,
+    getMainWindow: () => classic.get(),
+    getSignInWindow: signIn.get,
+    closeMainWindow: () => classic.destroy(),
+    closeSignInWindow: () => signIn.destroy(),
+    isSignInSender: (from: AppWindow) => from === signIn.get(),
+    /** False when neither window is open. */
+    async focusExisting(): Promise<boolean> {
+      const open = classic.get() ?? signIn.get();
+      await open?.focus();
+      return open !== null;
+    },
+  };
+}

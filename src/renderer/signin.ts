@@ -1,0 +1,76 @@
+import type { QvSignIn, SignInViewState } from '../contract/signin.js';
+
+declare global {
+  interface Window {
+    qvSignIn: QvSignIn;
+  }
+}
+const { qvSignIn } = window;
+
+const element = <E extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as E;
+const signInButton = element<HTMLButtonElement>('sign-in');
+const serverField = element<HTMLInputElement>('server');
+const serverForm = element('server-form');
+const message = element('message');
+const hostOf = (origin: string | undefined) => (origin ? new URL(origin).host : '');
+
+let state: SignInViewState | undefined;
+
+function showMessage(text: string | null, isError: boolean): void {
+  message.hidden = !text;
+  message.textContent = text;
+  message.classList.toggle('error', isError);
+}
+
+function editServer(): void {
+  element('server-summary').hidden = true;
+  serverForm.hidden = false;
+  serverField.value = hostOf(state?.serverOrigin);
+  serverField.focus();
+  serverField.select();
+}
+
+function render(next: SignInViewState): void {
+  state = next;
+  element('start').hidden = next.pending;
+  element('waiting').hidden = !next.pending;
+  element('server-host').textContent = hostOf(next.serverOrigin);
+  element('version').textContent = `Version ${next.version}`;
+  signInButton.disabled = false;
+  showMessage(next.error ?? next.notice, next.error !== null);
+  if (next.focusServer) editServer();
+}
+
+/** Only the app's own sentence, without what the channel puts before it. */
+function showFailure(e: unknown): void {
+  showMessage((e as Error).message.replace(/^Error invoking remote method '[^']+': (Error: )?/, ''), true);
+}
+
+const chosenServer = () => (serverForm.hidden ? (state?.serverOrigin ?? '') : serverField.value);
+
+async function signIn(): Promise<void> {
+  signInButton.disabled = true;
+  try {
+    render(await qvSignIn.start(chosenServer()));
+  } catch (e) {
+    signInButton.disabled = false;
+    showFailure(e);
+  }
+}
+
+signInButton.addEventListener('click', () => void signIn());
+element('again').addEventListener('click', () => void signIn());
+serverForm.addEventListener('submit', e => {
+  e.preventDefault();
+  void signIn();
+});
+element('change').addEventListener('click', editServer);
+element('cloud').addEventListener('click', () => {
+  serverField.value = hostOf(state?.defaultServerOrigin);
+  serverField.focus();
+});
+element('cancel').addEventListener('click', () => void qvSignIn.cancel().then(render, showFailure));
+element('embedded').addEventListener('click', () => void qvSignIn.embedded(chosenServer()).catch(showFailure));
+
+qvSignIn.onState(render);
+void qvSignIn.getState().then(render, showFailure);

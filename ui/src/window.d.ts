@@ -1,0 +1,7 @@
+import type { Qv } from '../../src/contract/channels.js';
+
+declare global {
+  interface Window {
+    qv: Qv;
+  }
+}
