@@ -38,7 +38,6 @@ function useLoaded<T>(load: () => Promise<T>): [Loaded<T>, () => void] {
       late = true;
     };
     // `load` is a new function at each render, but always asks the same.
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies
   }, [round]);
   return [loaded, () => setRound(round + 1)];
 }
