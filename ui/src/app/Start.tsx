@@ -38,6 +38,7 @@ function useLoaded<T>(load: () => Promise<T>): [Loaded<T>, () => void] {
       late = true;
     };
     // `load` is a new function at each render, but always asks the same.
+    // oxlint-disable-next-line react/exhaustive-deps
   }, [round]);
   return [loaded, () => setRound(round + 1)];
 }
