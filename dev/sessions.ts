@@ -1,0 +1,34 @@
+// Cookie stores for plain Node: the app's own, without a browser beside them.
+import { join } from 'node:path';
+import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from '../src/main/constants.js';
+import { openSettings } from '../src/main/settings.js';
+import { persistSessionCookie } from '../src/main/server-sessions.js';
+import type { Downloads } from '../src/platform/chromium/downloads.js';
+import { ChromiumSessions } from '../src/platform/chromium/sessions.js';
+import type { Session } from '../src/platform/platform.js';
+
+export async function openSessions(dataDir: string): Promise<ChromiumSessions> {
+  const sessions = new ChromiumSessions(join(dataDir, 'cookies'), null as unknown as Downloads, 'Node');
+  await sessions.start();
+  return sessions;
+}
+
+/** Signs in on the server's login page, as a person would, and keeps the session as the app does. */
+export async function signIn(session: Session, server: string, email = 'ann@quorvel.example'): Promise<void> {
+  const answer = await session.fetch(`${server}/login`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+    body: new URLSearchParams({ email, password: 'any' }).toString(),
+    redirect: 'manual',
+  });
+  if (answer.status !== 302) throw new Error(`${server} does not let ${email} in: ${answer.status}.`);
+  for (const cookie of await session.cookies(server)) await persistSessionCookie(session, cookie, server);
+}
+
+/** A data folder in which the app finds itself signed in, to v4 production too when it is given. */
+export async function prepareSignedIn(dataDir: string, server: string, live?: string): Promise<void> {
+  const sessions = await openSessions(dataDir);
+  await signIn(sessions.get(SESSION_PARTITION), server);
+  if (live) await signIn(sessions.get(LIVE_SESSION_PARTITION), live);
+  openSettings(join(dataDir, 'settings.json')).set({ serverUrl: server, signedIn: true, v4Connected: Boolean(live) });
+}
