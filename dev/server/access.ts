@@ -1,0 +1,58 @@
+import { Refusal } from './core/refusal.js';
+import type { Call } from './core/route.js';
+import type { Project } from './data/projects.js';
+import type { Task } from './data/tasks.js';
+import type { Id } from './records.js';
+import type { World } from './world.js';
+
+// Who sees and changes what. Every family asks here, so that a right holds in all of them.
+
+type Who = Pick<Call, 'person' | 'world'>;
+
+/** An admin sees every project, everybody else those whose team they are in. */
+export const seesProject = ({ person }: Pick<Who, 'person'>, project: Project) =>
+  person.admin || project.team.some(member => member.id === person.id);
+
+export const seenProjects = (who: Who) => who.world.projects.where(project => seesProject(who, project));
+
+export function projectFor(who: Who, id: Id): Project {
+  const project = who.world.projects.need(id);
+  if (!seesProject(who, project)) throw new Refusal(403, 'You do not have access to this project.');
+  return project;
+}
+
+export function projectByUid(who: Who, uniqId: string): Project {
+  const project = who.world.projects.find(item => item.uniqId === uniqId);
+  if (!project) throw new Refusal(404, 'Project not found.');
+  return projectFor(who, project.id);
+}
+
+export function taskFor(who: Who, id: Id): Task {
+  const task = who.world.tasks.need(id);
+  projectFor(who, task.project_id);
+  return task;
+}
+
+/** The task, if this person may change it. */
+export function editableTask(who: Who, id: Id): Task {
+  const task = taskFor(who, id);
+  const refusal = who.world.refusals.get(id);
+  if (refusal !== undefined) throw new Refusal(403, refusal);
+  return task;
+}
+
+/** A key such as ALP-4, or #4 in a project without a short name. */
+export function taskKey(world: World, task: Task): string {
+  const short = world.projects.get(task.project_id)?.shortName;
+  return short ? `${short}-${task.case_no}` : `#${task.case_no}`;
+}
+
+/** Finds a task by its unique id, its key or its number, among those that this person sees. */
+export function taskByRef(who: Who, ref: string): Task | undefined {
+  const { world } = who;
+  const task =
+    world.tasks.find(item => item.uniq_id === ref) ??
+    (/^\d+$/.test(ref) ? world.tasks.get(Number(ref)) : world.tasks.find(item => taskKey(world, item) === ref.toUpperCase()));
+  const project = world.projects.get(task?.project_id);
+  return project && seesProject(who, project) ? task : undefined;
+}

@@ -1,0 +1,24 @@
+import type { Clock } from './core/clock.js';
+import { Table } from './core/table.js';
+import type { Kind } from './data/kind.js';
+import { startPeople } from './data/people.js';
+import { startProjects, startSprints, startStatuses, startTypes } from './data/projects.js';
+import { startChecklists, startTasks } from './data/tasks.js';
+import type { Id, Todo } from './records.js';
+
+/** Everything that one server knows, with its start data. A family with records of its own adds them here. */
+export const createWorld = (kind: Kind, clock: Clock) => ({
+  kind,
+  people: startPeople(kind),
+  projects: startProjects(kind, clock),
+  statuses: startStatuses(),
+  types: startTypes(kind),
+  sprints: startSprints(kind, clock),
+  ...startTasks(kind, clock),
+  ...startChecklists(kind),
+  todos: new Table<Todo & { user_id: Id }>('To-do'),
+  /** Tasks that a test has locked, with the error that a write gets. */
+  refusals: new Map<Id, string>(),
+});
+
+export type World = ReturnType<typeof createWorld>;
