@@ -14,7 +14,7 @@ export async function openSessions(dataDir: string): Promise<ChromiumSessions> {
 }
 
 /** Signs in on the server's login page, as a person would, and keeps the session as the app does. */
-export async function signIn(session: Session, server: string, email = 'ann@quorvel.example'): Promise<void> {
+export async function signIn(session: Session, server: string, email = 'ann.lee@quorvel.test'): Promise<void> {
   const answer = await session.fetch(`${server}/login`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
