@@ -1,13 +1,52 @@
 import type { Clock } from './core/clock.js';
 import { uid } from './data/kind.js';
+import type { Id } from './records.js';
+import { newTask } from './task-changes.js';
 import type { World } from './world.js';
 
 type Grower = (world: World, size: number, clock: Clock) => void;
 
+const PROJECT = 11;
+const TASK = 4;
+const EPIC_TASK = 1;
+
 /** Big data: each adds records until there are `size` of them. A family adds its own lines. */
 const table = {
+  /** In project 11; three of ten are Ann's. */
+  tasks(world, size, clock) {
+    const before = world.tasks.where(task => task.project_id === PROJECT);
+    let own = before.filter(task => task.assign_to === 7).length;
+    for (let count = before.length + 1; count <= size; count += 1) {
+      const mine = own < Math.floor(count * 0.3);
+      if (mine) own += 1;
+      const assign_to = mine ? 7 : 8;
+      world.tasks.put(
+        newTask(world, clock.iso(), {
+          project_id: PROJECT,
+          title: `Task ${count}`,
+          type_id: 2,
+          assign_to,
+          custom_status_id: (count % 3) + 1,
+        }),
+      );
+    }
+  },
+  /** Under epic 1. */
+  epicRows(world, size, clock) {
+    for (let count = world.tasks.where(task => task.epic_id === EPIC_TASK).length + 1; count <= size; count += 1) {
+      world.tasks.put(
+        newTask(world, clock.iso(), { project_id: PROJECT, title: `Part ${count}`, type_id: 2, epic_id: EPIC_TASK }),
+      );
+    }
+  },
+  /** Of task 4. */
+  comments(world, size, clock) {
+    for (let count = world.comments.where(comment => comment.task_id === TASK).length + 1; count <= size; count += 1) {
+      world.comments.add({ task_id: TASK, user_id: 8, body: `Comment ${count}`, created: clock.iso() });
+    }
+  },
   projects(world, size) {
-    const model = world.projects.need(11);
+    const model = world.projects.need(PROJECT);
     while (world.projects.size < size) {
       const id = world.projects.nextId;
       const isActive = id % 10 === 0 ? 0 : 1;
@@ -21,8 +60,25 @@ const table = {
       });
     }
   },
+  /** One more file of task 4, with that many bytes. */
+  file: (world, size, clock) => addFile(world, size, clock, false),
+  /** The same, sent without its length. */
+  unsizedFile: (world, size, clock) => addFile(world, size, clock, true),
 } satisfies Record<string, Grower>;
 
 export type Growth = keyof typeof table;
 
 export const growers: Record<Growth, Grower> = table;
+
+function addFile(world: World, size: number, clock: Clock, unsized: boolean): Id {
+  return world.files.add({
+    task_id: TASK,
+    name: `${size}.png`,
+    type: 'image/png',
+    bytes: Buffer.alloc(size),
+    user_id: 8,
+    created: clock.iso(),
+    comment_id: null,
+    unsized,
+  }).id;
+}

@@ -35,6 +35,28 @@ export interface Task {
   updated: Iso;
 }
 
+/** A new task, but for what every task has of its own. */
+export const blankTask = (created: Iso) => ({
+  message: '',
+  custom_status_id: 1,
+  priority: 1 as const,
+  assign_to: null,
+  milestone_id: null,
+  epic_id: null,
+  feature_id: null,
+  parent_task_id: null,
+  start_date: null,
+  due_date: null,
+  estimated_hours: 0,
+  story_point: 0,
+  team_id: null,
+  labels: [],
+  starred: [],
+  dependencies: [],
+  created,
+  updated: created,
+});
+
 export interface TaskComment {
   id: Id;
   task_id: Id;
@@ -120,29 +142,13 @@ const WORDS = {
 export function startTasks(kind: Kind, clock: Clock) {
   const words = WORDS[kind];
   const task = (id: Id, fields: Partial<Task>): Task => ({
+    ...blankTask(clock.iso(-20)),
     id,
     uniq_id: uid(kind, 'task', id),
     case_no: id,
     project_id: 11,
     title: words.titles[id - 1] ?? '',
-    message: '',
     type_id: 2,
-    custom_status_id: 1,
-    priority: 1,
-    assign_to: null,
-    milestone_id: null,
-    epic_id: null,
-    feature_id: null,
-    parent_task_id: null,
-    start_date: null,
-    due_date: null,
-    estimated_hours: 0,
-    story_point: 0,
-    team_id: null,
-    labels: [],
-    starred: [],
-    dependencies: [],
-    created: clock.iso(-20),
     updated: clock.iso(-id / 4),
     ...fields,
   });

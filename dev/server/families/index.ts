@@ -1,7 +1,27 @@
 import type { Family } from '../core/route.js';
+import { backlogs } from './backlog.js';
 import { people } from './people.js';
 import { projects } from './projects.js';
 import { browserSignIn, deviceCheck, deviceTokens, loginForm, webPages } from './sign-in.js';
+import { sprints } from './sprints.js';
+import { taskLists } from './task-lists.js';
+import { taskParts } from './task-parts.js';
+import { tasks } from './tasks.js';
+import { todos } from './todos.js';
 
 /** Every call that the servers answer. A new family is one more line. */
-export const families: Family[] = [browserSignIn, loginForm, webPages, deviceTokens, deviceCheck, people, projects];
+export const families: Family[] = [
+  browserSignIn,
+  loginForm,
+  webPages,
+  deviceTokens,
+  deviceCheck,
+  people,
+  projects,
+  taskLists,
+  backlogs,
+  tasks,
+  taskParts,
+  sprints,
+  todos,
+];

@@ -1,0 +1,43 @@
+import type { Call } from './core/route.js';
+import { uid } from './data/kind.js';
+import { blankTask, type Task } from './data/tasks.js';
+import type { Id, Iso } from './records.js';
+import { withChildren } from './task-rows.js';
+import type { World } from './world.js';
+
+/** A task with the next numbers of the server and of its project, not yet among the others. */
+export function newTask(
+  world: World,
+  created: Iso,
+  fields: Pick<Task, 'project_id' | 'title' | 'type_id'> & Partial<Task>,
+): Task {
+  const id = world.tasks.nextId;
+  const last = world.tasks.where(task => task.project_id === fields.project_id).at(-1)?.case_no ?? 0;
+  return { ...blankTask(created), id, uniq_id: uid(world.kind, 'task', id), case_no: last + 1, ...fields };
+}
+
+/** Marks a change: the time of the task, and a line among its activities. */
+export function touch({ world, person, clock }: Call, task: Task, action: string): void {
+  task.updated = clock.iso();
+  world.activities.add({ task_id: task.id, user_id: person.id, action, at: task.updated });
+}
+
+/** Removes a task with all that hangs on it, and the places where others name it. */
+export function removeTask(world: World, task: Task): void {
+  const gone = new Set<Id | null>(withChildren(world, task).map(item => item.id));
+  for (const table of [world.comments, world.files, world.activities]) {
+    for (const row of table.where(item => gone.has(item.task_id))) table.remove(row.id);
+  }
+  world.links.removeWhere(link => gone.has(link.task_id) || gone.has(link.target_id));
+  const groups = world.checklistGroups.where(group => group.work_item_type === 'task' && gone.has(group.work_item_id));
+  for (const { id } of groups) {
+    world.checklistItems.removeWhere(item => item.group_id === id);
+    world.checklistGroups.remove(id);
+  }
+  world.tasks.removeWhere(item => gone.has(item.id));
+  for (const other of world.tasks) {
+    other.dependencies = other.dependencies.filter(dependency => !gone.has(dependency.task_id));
+    if (gone.has(other.epic_id)) other.epic_id = null;
+    if (gone.has(other.feature_id)) other.feature_id = null;
+  }
+}
