@@ -25,6 +25,7 @@ export interface Browser {
   process: ChildProcess;
   manifestId: string;
   origin: string;
+  userAgent: string;
 }
 
 function base32(bytes: Buffer): string {
@@ -44,8 +45,8 @@ function manifestIdOf(name: string): string {
 async function endLeftover(profile: string): Promise<void> {
   const lock = join(profile, 'SingletonLock'); // a link to "host-pid"; Windows has none
   const pid = (await readlink(lock).catch(() => '')).split('-').at(-1);
-  const running = pid && (await run('ps', ['-ww', '-o', 'args=', '-p', pid]));
-  if (running && running.out.includes(`--user-data-dir=${profile}`)) process.kill(Number(pid), 'SIGKILL');
+  const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid])).out : '';
+  if (running.includes(`--user-data-dir=${profile}`)) process.kill(Number(pid), 'SIGKILL');
   await rm(lock, { force: true });
 }
 
@@ -94,5 +95,6 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
     for (const name of PERMISSIONS) pipe.tell('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
   };
   await Promise.race([setUp(), failed]);
-  return { pipe, process: child, manifestId, origin };
+  const { userAgent } = await pipe.send('Browser.getVersion');
+  return { pipe, process: child, manifestId, origin, userAgent };
 }

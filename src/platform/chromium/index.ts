@@ -1,16 +1,19 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { App, Platform } from '../platform.js';
 import { ChannelTable } from './bridge.js';
 import { startBrowser, type Browser } from './browser.js';
-import { dialogs } from './dialogs.js';
+import { desktop } from './desktop.js';
+import { createDialogs } from './dialogs.js';
 import { Downloads } from './downloads.js';
 import { lockInstance } from './instance.js';
+import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
 import { SecretBox } from './secrets.js';
 import { ChromiumSessions } from './sessions.js';
-import { Signal, allAgree } from '../../system/signal.js';
-import { Desktop } from './system.js';
+import { Signal, allAgree, within } from '../../system/signal.js';
+import { watchClock } from './sleep.js';
+import { ChromiumSystem } from './system.js';
 import { serveUi, type UiSource } from './ui-server.js';
 import { ChromiumViews } from './views.js';
 import { ChromiumWindows } from './windows.js';
@@ -23,52 +26,90 @@ export interface PlatformOptions {
   headless?: boolean;
 }
 
+/** Listeners that stop child processes may take this long. */
+const WILL_QUIT_MS = 10_000;
+const BROWSER_CLOSE_MS = 5000;
+
 function defaultDataDir(name: string): string {
   const home = homedir();
   if (process.platform === 'darwin') return join(home, 'Library/Application Support', name);
-  if (process.platform === 'win32') return join(process.env['APPDATA'] ?? join(home, 'AppData/Roaming'), name);
-  return join(process.env['XDG_CONFIG_HOME'] ?? join(home, '.config'), name.toLowerCase());
+  if (process.platform === 'win32') return join(process.env['APPDATA'] || join(home, 'AppData/Roaming'), name);
+  return join(process.env['XDG_CONFIG_HOME'] || join(home, '.config'), name.toLowerCase());
 }
 
 /** Everything but `app` and `channels` may be used once `app.start()` has answered true. */
 export function createPlatform(o: PlatformOptions): Platform {
-  const dataDir = o.dataDir ?? defaultDataDir(o.name);
+  const dataDir = resolve(o.dataDir ?? defaultDataDir(o.name));
   const channels = new ChannelTable();
   const second = new Signal<[string[]]>();
   const early: string[][] = [];
   const windowsClosed = new Signal();
   const beforeQuit = new Signal<[], boolean | Promise<boolean>>();
-  const willQuit = new Signal<[], void | Promise<void>>();
-  let browser: Browser | undefined;
+  const willQuit = new Signal<[], Promise<void>>();
+  const woke = new Signal();
+  const pageGone = new Signal<Parameters<Parameters<App['onPageGone']>[0]>>();
+  const unresponsive = new Signal<[string]>();
   const routes: Routes = new Map();
-  let quitting = false;
+  let browser: Browser | undefined;
+  let sessions: ChromiumSessions | undefined;
+  let ending = false;
+
+  /** The listeners stop the app's child processes, so they run however the app ends. */
+  async function end(code: number): Promise<void> {
+    if (ending) return;
+    ending = true;
+    await within(WILL_QUIT_MS, Promise.allSettled(willQuit.emit()), null);
+    if (browser?.process.exitCode === null && browser.process.signalCode === null) {
+      await within(BROWSER_CLOSE_MS, sessions?.flush() ?? Promise.resolve(), null);
+      const gone = new Promise(r => browser!.process.once('exit', r));
+      browser.pipe.tell('Browser.close');
+      await within(BROWSER_CLOSE_MS, gone, null);
+      browser.process.kill('SIGKILL');
+    }
+    process.exit(code);
+  }
 
   const app: App = {
     dataDir,
+    logDir: join(dataDir, 'logs'),
     async start() {
-      if (
-        !(await lockInstance(dataDir, process.argv.slice(2), argv => void (second.size ? second.emit(argv) : early.push(argv))))
-      )
-        return false;
+      const takeOver = (argv: string[]) => void (second.size ? second.emit(argv) : early.push(argv));
+      if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
       const uiPort = await serveUi(o.ui, async () => windows?.ready);
       browser = await startBrowser({ name: o.name, dataDir, uiPort, headless: o.headless ?? false });
       const { pipe } = browser;
-      browser.process.once('exit', () => process.exit(quitting ? 0 : 1));
-      for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void app.quit({ force: true }));
-      const { userAgent } = await pipe.send('Browser.getVersion');
+      browser.process.once('exit', () => void end(1));
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end(0));
 
+      const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
       const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs);
-      const sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, userAgent);
+      sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
       const views = new ChromiumViews(browser, sessions, dialogs);
-      windows = new ChromiumWindows(browser, channels, views.handle);
-      views.windows = windows;
-      windows.opening.on(w => answerRoutes(w.page, w.browser.origin, routes));
+      windows = views.windows = new ChromiumWindows(browser, channels, async (from, channel, args) => {
+        if (channel === 'dark') system.noteDark(args[0] === true);
+        else if (channel === 'notice') system.noticeClicked(Number(args[0]));
+        else return views.handle(from, channel, args);
+      });
+      const system = new ChromiumSystem(windows, () => [...windows!.all(), ...views.all()].map(w => w.page));
+      windows.opening.on(w => {
+        void system.paint(w.page);
+        answerRoutes(w.page, w.browser.origin, routes);
+      });
+      views.opening.on(view => void system.paint(view.page));
       windows.allClosed.on(() => {
-        if (!quitting) windowsClosed.emit();
+        if (!ending) windowsClosed.emit();
+      });
+      windows.unresponsive.on(url => void unresponsive.emit(url));
+      pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+        const window = windows!.ofTarget(targetId);
+        const page = window ?? views.ofTarget(targetId);
+        if (page) pageGone.emit({ window, url: page.url, reason: status, exitCode: errorCode });
       });
       await Promise.all([downloads.start(), sessions.start()]);
-      Object.assign(platform, { windows, views, sessions, system: new Desktop(windows) });
+      Object.assign(platform, { windows, views, sessions, system, dialogs });
+      const wake = () => void woke.emit();
+      void desktop.watchSleep(wake).then(told => told || watchClock(wake));
       return true;
     },
     serve: (path, f) => void routes.set(path, f),
@@ -78,19 +119,23 @@ export function createPlatform(o: PlatformOptions): Platform {
       return off;
     },
     onWindowsClosed: windowsClosed.on,
-    onBeforeQuit: beforeQuit.on,
-    onWillQuit: willQuit.on,
+    onBeforeQuit: f =>
+      beforeQuit.on(async () => {
+        try {
+          return await f();
+        } catch (e) {
+          console.error('[app] could not ask before quitting', e);
+          return true; // or the app could never end
+        }
+      }),
+    onWillQuit: f => willQuit.on(async () => f()),
+    onWake: woke.on,
+    onPageGone: pageGone.on,
+    onUnresponsive: unresponsive.on,
     async quit({ force = false } = {}) {
-      if (quitting || (!force && !(await allAgree(beforeQuit)))) return;
-      quitting = true;
-      await Promise.allSettled(willQuit.emit());
-      await platform.sessions?.flush();
-      browser?.pipe.tell('Browser.close'); // its end is ours
-      setTimeout(() => process.exit(0), browser ? 5000 : 0);
+      if (force || (await allAgree(beforeQuit))) await end(0);
     },
   };
-  const platform = { app, channels, dialogs, secrets: new SecretBox(o.name, dataDir) } as unknown as Platform & {
-    sessions?: ChromiumSessions;
-  };
+  const platform = { app, channels, secrets: new SecretBox(o.name, dataDir) } as unknown as Platform;
   return platform;
 }

@@ -10,6 +10,8 @@ export type ToPage =
   | { answer: number; value?: unknown; error?: string }
   | { push: string; payload: unknown }
   | { view: string; event: keyof ViewEvents; detail: unknown }
+  | { progress: number | null }
+  | { notice: number; title: string; body: string }
   | { popup: number; page: string; features: string };
 
 export function pageScript(config: { origin: string; bridge: Bridge | null }): void {
@@ -61,12 +63,18 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
   if (config.bridge) Object.defineProperty(window, config.bridge.name, { value: build(config.bridge.members) });
 
   addEventListener('beforeunload', e => e.preventDefault()); // the main process decides whether to close
-  for (const type of ['move', 'resize'])
-    addEventListener(type, () => post(JSON.stringify({ n: 0, channel: 'moved', args: [], own: true } satisfies ToNode)));
+  const tell = (channel: string, ...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args, own: true } satisfies ToNode));
+  for (const type of ['move', 'resize']) addEventListener(type, () => tell('moved'));
+  for (const type of ['focus', 'blur'])
+    addEventListener(type, e => {
+      if (e.target === window) tell('focused', type === 'focus');
+    });
+  if (document.hasFocus()) tell('focused', true);
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', e => tell('dark', e.matches));
 
   // The UI opens no windows and never leads away; the main process is told of the address instead.
   const openWindow = window.open.bind(window);
-  const leave = (url: string) => post(JSON.stringify({ n: 0, channel: 'link', args: [url], own: true } satisfies ToNode));
+  const leave = (url: string) => tell('link', url);
   window.open = url => {
     if (url) leave(new URL(url, location.href).href);
     return null;
@@ -226,6 +234,11 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
       for (const f of [...(listeners.get(m.push) ?? [])]) f(m.payload);
     } else if ('view' in m) {
       views.get(m.view)?.take(m.event, m.detail);
+    } else if ('progress' in m) {
+      const title = document.title.replace(/^\d+% – /, '');
+      document.title = m.progress === null ? title : `${m.progress}% – ${title}`;
+    } else if ('notice' in m) {
+      new Notification(m.title, { body: m.body }).addEventListener('click', () => tell('notice', m.notice));
     } else {
       placePopup(m.popup, m.page, m.features);
     }

@@ -1,52 +1,91 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import type { System } from '../platform.js';
-import { launch, run } from '../../system/run.js';
+import { desktop, type Notice } from './desktop.js';
+import { Signal } from '../../system/signal.js';
+import type { Session } from './pipe.js';
 import type { ChromiumWindow } from './window.js';
 import type { ChromiumWindows } from './windows.js';
 
-/** In a desktop entry's command line. */
-const quoted = (arg: string) => `"${arg.replace(/(["`$\\])/g, '\\$1').replace(/%/g, '%%')}"`;
+const DARK = '(prefers-color-scheme: dark)';
 
-export class Desktop implements System {
-  #theme = 'system';
+export class ChromiumSystem implements System {
+  #theme: 'system' | 'light' | 'dark' = 'system';
+  #dark = false;
+  #darkChanged = new Signal<[boolean]>();
+  #notices = new Map<number, () => void>();
+  #lastNotice = 0;
+  onDarkChanged = this.#darkChanged.on;
+  openExternal = desktop.openExternal;
+  registerScheme = desktop.registerScheme;
 
-  constructor(private readonly windows: ChromiumWindows) {
-    windows.opening.on(w => void this.#paint(w));
+  /** `pages` gives those of all windows and the ones embedded in them. */
+  constructor(
+    private readonly windows: ChromiumWindows,
+    private readonly pages: () => Session[],
+  ) {}
+
+  /** Any window's page can speak for the app. */
+  get #page(): ChromiumWindow {
+    const w = this.windows.all().find(w => w.options !== null);
+    if (!w) throw new Error('This needs an open window.');
+    return w;
   }
 
-  openExternal(url: string): void {
-    if (process.platform === 'darwin') launch('open', [url]);
-    else if (process.platform === 'win32') launch('rundll32', ['url.dll,FileProtocolHandler', url]);
-    else launch('xdg-open', [url]);
-  }
-
-  notify({ title, body, onClick }: { title: string; body: string; onClick?: () => void }): void {
-    void run('notify-send', ['--app-name=Quorvel', '--icon=quorvel', '--action=default=Open', '--', title, body]).then(answer => {
-      if (answer?.out === 'default') onClick?.();
+  async #run(expression: string): Promise<unknown> {
+    const { result, exceptionDetails: x } = await this.#page.page.send('Runtime.evaluate', {
+      ...{ expression, awaitPromise: true, returnByValue: true, userGesture: true },
     });
+    if (x) throw new Error(x.exception?.description ?? x.text);
+    return result.value;
   }
 
-  /** Every window, also those opened later. */
+  /** Every page, also those opened later. */
   async setTheme(theme: 'system' | 'light' | 'dark'): Promise<void> {
     this.#theme = theme;
-    await Promise.all(this.windows.all().map(w => this.#paint(w)));
+    await Promise.all(this.pages().map(this.paint));
   }
 
-  async #paint(w: ChromiumWindow): Promise<void> {
+  paint = async (page: Session): Promise<void> => {
     const features = this.#theme === 'system' ? [] : [{ name: 'prefers-color-scheme', value: this.#theme }];
-    await w.page.send('Emulation.setEmulatedMedia', { features }).catch(() => {});
+    await page.send('Emulation.setEmulatedMedia', { features }).catch(() => {}); // it has gone
+  };
+
+  async dark(): Promise<boolean> {
+    if (this.#theme !== 'system') return this.#theme === 'dark';
+    return (await this.#run(`matchMedia('${DARK}').matches`).catch(() => this.#dark)) === true;
   }
 
-  async registerScheme(scheme: string, command: string[]): Promise<void> {
-    if (process.platform !== 'linux') return;
-    const folder = join(process.env['XDG_DATA_HOME'] ?? join(homedir(), '.local/share'), 'applications');
-    await mkdir(folder, { recursive: true });
-    await writeFile(
-      join(folder, 'quorvel.desktop'),
-      `[Desktop Entry]\nType=Application\nName=Quorvel\nExec=${command.map(quoted).join(' ')} %u\nMimeType=x-scheme-handler/${scheme};\n`,
+  /** Each window's page tells of it. */
+  noteDark(dark: boolean): void {
+    if (dark === this.#dark) return;
+    this.#dark = dark;
+    this.#darkChanged.emit(dark);
+  }
+
+  async copyText(text: string): Promise<void> {
+    await this.#run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  }
+
+  async copyImage(png: Uint8Array): Promise<void> {
+    const data = `data:image/png;base64,${Buffer.from(png).toString('base64')}`;
+    await this.#run(
+      `fetch('${data}').then(r => r.blob()).then(image => navigator.clipboard.write([new ClipboardItem({ 'image/png': image })]))`,
     );
-    await run('xdg-mime', ['default', 'quorvel.desktop', `x-scheme-handler/${scheme}`]);
+  }
+
+  notify = (notice: Notice): void => {
+    void desktop
+      .notify(notice)
+      .then(shown => {
+        if (shown) return;
+        const id = ++this.#lastNotice;
+        if (notice.onClick) this.#notices.set(id, notice.onClick);
+        void this.#page.bridge.send({ notice: id, title: notice.title, body: notice.body });
+      })
+      .catch(() => {}); // no window, nobody to tell
+  };
+
+  noticeClicked(id: number): void {
+    this.#notices.get(id)?.();
+    this.#notices.delete(id);
   }
 }

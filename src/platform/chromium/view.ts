@@ -2,8 +2,8 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ViewEvents } from '../../contract/view.js';
 import type { LoadError, MenuContext, View, ViewSetup } from '../platform.js';
-import { watchRightClicks } from './menu.js';
-
+import { listenToGuest } from './guest.js';
+import { cancelBrowserKeys } from './keys.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
 import { Signal, within } from '../../system/signal.js';
@@ -46,7 +46,7 @@ export class ChromiumView implements View {
     readonly window: ChromiumWindow,
     readonly session: ChromiumSession,
     readonly setup: ViewSetup,
-    private readonly page: Session,
+    readonly page: Session,
     private readonly mainFrame: string,
     private readonly emit: <E extends keyof ViewEvents>(event: E, detail: ViewEvents[E]) => void,
     ask: (kind: string, text: string) => Promise<boolean>,
@@ -141,7 +141,8 @@ export class ChromiumView implements View {
     await page.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `if (window === top) for (const [k, v] of Object.entries(${globals})) Object.defineProperty(window, k, { value: Object.freeze(v) })`,
     });
-    await watchRightClicks(page, m => void this.#menu.emit(m));
+    cancelBrowserKeys(page);
+    await listenToGuest(page, { focus: has => this.window.noteFocus(page, has), menu: m => void this.#menu.emit(m) });
     await session.join(page);
     await this.#refresh(); // a pop-up has begun without us
     this.emit('attached', { id: this.id });
@@ -150,6 +151,7 @@ export class ChromiumView implements View {
   gone(): void {
     this.destroyed = true;
     this.session.leave(this.page);
+    this.window.noteFocus(this.page, false);
     this.#destroyed.emit();
   }
 

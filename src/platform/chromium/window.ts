@@ -2,33 +2,39 @@
 import type { AppWindow, LoadError, Rect, WindowOptions } from '../platform.js';
 import { PageBridge, type ChannelTable } from './bridge.js';
 import type { Browser } from './browser.js';
+import { desktop } from './desktop.js';
+import { cancelBrowserKeys } from './keys.js';
 import type { Session } from './pipe.js';
 import { Signal, allAgree, within } from '../../system/signal.js';
 
-/** Takes the messages of <qv-view>. */
-export type ViewCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
+/** Takes messages of our own script in the page. */
+export type ScriptCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
 
 export class ChromiumWindow implements AppWindow {
   static #lastId = 0;
   readonly id = ++ChromiumWindow.#lastId;
   readonly bridge: PageBridge;
   closed = false;
+  url: string;
   /** Once known, the browser has taken in everything that the constructor asked for. */
   readonly windowId: Promise<number>;
+  /** Its own page and those embedded in it; at most one has the focus. */
+  readonly #focused = new Set<Session>();
   #normal: Rect = { x: 0, y: 0, width: 0, height: 0 };
+  #settled: NodeJS.Timeout | undefined;
+  #percent: number | null = null;
   #asks = true;
+  #asking: Promise<void> | null = null;
   #reloading = false;
   #closing = new Signal<[], boolean | Promise<boolean>>();
   #closed = new Signal();
   #moved = new Signal();
   #link = new Signal<[string]>();
-  #crashed = new Signal<[string, number]>();
   #failed = new Signal<[LoadError]>();
   onClosing = this.#closing.on;
   onClosed = this.#closed.on;
   onBoundsChanged = this.#moved.on;
   onLink = this.#link.on;
-  onCrashed = this.#crashed.on;
   onLoadFailed = this.#failed.on;
 
   /** `options` is null for a pop-up of an embedded page. */
@@ -38,36 +44,34 @@ export class ChromiumWindow implements AppWindow {
     readonly page: Session,
     readonly options: WindowOptions | null,
     channels: ChannelTable,
-    viewCall: ViewCall,
+    scriptCall: ScriptCall,
   ) {
     const { pipe, origin } = browser;
-    this.bridge = new PageBridge(page, targetId, origin, options?.bridge ?? null, (channel, args, own) => {
+    this.url = origin + (options?.page ?? '');
+    this.bridge = new PageBridge(page, targetId, origin, options?.bridge ?? null, async (channel, args, own) => {
       if (!own) return channels.call(channel, this, args);
       if (channel === 'moved') return this.#noteBounds();
-      if (channel === 'link') return Promise.resolve(void this.#link.emit(String(args[0])));
-      return viewCall(this, channel, args);
+      if (channel === 'focused') return this.noteFocus(page, args[0] === true);
+      if (channel === 'link') return void this.#link.emit(String(args[0]));
+      return scriptCall(this, channel, args);
     });
-    const off = [
-      pipe.on('Target.targetDestroyed', p => {
-        if (p.targetId !== targetId) return;
-        for (const f of off) f();
-        this.closed = true;
-        this.#closed.emit();
-      }),
-      pipe.on('Target.targetCrashed', p => {
-        if (p.targetId === targetId) this.#crashed.emit(p.status, p.errorCode);
-      }),
-    ];
-    let address = origin;
+    const off = pipe.on('Target.targetDestroyed', p => {
+      if (p.targetId !== targetId) return;
+      off();
+      clearTimeout(this.#settled);
+      this.closed = true;
+      this.#focused.clear();
+      this.#closed.emit();
+    });
     page.on('Page.frameStartedNavigating', p => {
       if (p.frameId !== targetId) return;
       this.#reloading = true;
-      address = p.url;
+      this.url = p.url;
     });
     page.on('Page.frameNavigated', p => {
       if (!p.frame.parentId) this.#reloading = false;
     });
-    page.on('Page.javascriptDialogOpening', p => void this.#answerDialog(p.type));
+    page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
     // The browser asks before closing only a page that was used; this counts as use.
     page.on('Page.loadEventFired', () =>
       page.tell('Runtime.evaluate', {
@@ -77,14 +81,24 @@ export class ChromiumWindow implements AppWindow {
     );
     page.on('Network.loadingFailed', p => {
       if (p.type !== 'Document') return;
-      this.#failed.emit({ name: p.errorText.replace('net::', ''), aborted: p.canceled === true, url: address, mainFrame: true });
+      this.#failed.emit({ name: p.errorText.replace('net::', ''), aborted: p.canceled === true, url: this.url, mainFrame: true });
     });
     page.tell('Page.enable');
     page.tell('Network.enable');
+    cancelBrowserKeys(page);
     // A pop-up keeps the script context of its empty start page; were it made now, <controlledframe> would be missing.
     if (options) this.bridge.install();
     this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);
     this.windowId.catch(() => {});
+  }
+
+  get focused(): boolean {
+    return this.#focused.size > 0;
+  }
+
+  noteFocus(page: Session, has: boolean): void {
+    if (has) this.#focused.add(page);
+    else this.#focused.delete(page);
   }
 
   async push(channel: string, payload: unknown): Promise<void> {
@@ -106,7 +120,18 @@ export class ChromiumWindow implements AppWindow {
 
   async #noteBounds(): Promise<void> {
     const known = await this.state().catch(() => null); // or it is closing
-    if (known) this.#moved.emit();
+    if (!known) return;
+    this.#moved.emit();
+    // The browser knows no least size: a window made too small grows back once the user lets go of it.
+    clearTimeout(this.#settled);
+    this.#settled = setTimeout(() => void this.#growBack().catch(() => {}), 150);
+  }
+
+  async #growBack(): Promise<void> {
+    const least = this.options?.minSize;
+    const { bounds, maximized, minimized } = await this.state();
+    if (!least || maximized || minimized || (bounds.width >= least.width && bounds.height >= least.height)) return;
+    await this.setBounds({ width: Math.max(bounds.width, least.width), height: Math.max(bounds.height, least.height) });
   }
 
   async state() {
@@ -139,6 +164,14 @@ export class ChromiumWindow implements AppWindow {
     return this.#setBounds({ windowState: 'normal' });
   }
 
+  setProgress(done: number | null): void {
+    const percent = done === null ? null : Math.round(Math.min(Math.max(done, 0), 1) * 100);
+    if (percent === this.#percent) return;
+    this.#percent = percent;
+    void this.bridge.send({ progress: percent });
+    desktop.showProgress(percent === null ? null : percent / 100);
+  }
+
   async capture(): Promise<Uint8Array | null> {
     const shot = await within(
       3000,
@@ -152,8 +185,14 @@ export class ChromiumWindow implements AppWindow {
     await this.page.send('Page.reload');
   }
 
-  async close(): Promise<void> {
-    if (await allAgree(this.#closing)) await this.destroy();
+  /** Pressing the button again asks no second time. */
+  close(): Promise<void> {
+    this.#asking ??= allAgree(this.#closing)
+      .then(agreed => (agreed ? this.destroy() : undefined))
+      .finally(() => {
+        this.#asking = null;
+      });
+    return this.#asking;
   }
 
   async destroy(): Promise<void> {
@@ -164,9 +203,11 @@ export class ChromiumWindow implements AppWindow {
     await gone;
   }
 
-  async #answerDialog(type: string): Promise<void> {
+  /** The page stands still while the browser waits for an answer, so it gets one at once and the user is asked after. */
+  #answerDialog(type: string): void {
     const free = !this.#asks || this.#reloading;
-    const accept = type === 'beforeunload' ? free || (await allAgree(this.#closing)) : type === 'alert';
-    this.page.tell('Page.handleJavaScriptDialog', { accept });
+    const close = type === 'beforeunload' && !free;
+    this.page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' ? free : type === 'alert' });
+    if (close) void this.close();
   }
 }

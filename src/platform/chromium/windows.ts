@@ -2,15 +2,20 @@ import type { AppWindow, Rect, WindowOptions, Windows } from '../platform.js';
 import type { ChannelTable } from './bridge.js';
 import type { Browser } from './browser.js';
 import { Signal, within } from '../../system/signal.js';
-import { ChromiumWindow, type ViewCall } from './window.js';
+import { ChromiumWindow, type ScriptCall } from './window.js';
 
 interface Opening {
   options: WindowOptions | null;
   made(w: ChromiumWindow): void;
 }
 
+/** How often each window is asked for a sign of life, and how long it may take. */
+const PING_EVERY_MS = 10_000;
+const PING_LIMIT_MS = 5000;
+
 export class ChromiumWindows implements Windows {
   readonly allClosed = new Signal();
+  readonly unresponsive = new Signal<[string]>();
   /** Before the new window's page runs. */
   readonly opening = new Signal<[ChromiumWindow]>();
   /** Our server hands out no page until this settles, so that the bridge is there before the page's first script. */
@@ -23,7 +28,7 @@ export class ChromiumWindows implements Windows {
   constructor(
     private readonly browser: Browser,
     private readonly channels: ChannelTable,
-    private readonly viewCall: ViewCall,
+    private readonly scriptCall: ScriptCall,
   ) {
     browser.pipe.on('Target.targetCreated', ({ targetInfo: t }) => {
       if (t.type !== 'page') return;
@@ -35,6 +40,7 @@ export class ChromiumWindows implements Windows {
   }
 
   all = () => [...this.#open.values()];
+  ofTarget = (targetId: string) => this.#open.get(targetId) ?? null;
 
   async workAreas(): Promise<Rect[]> {
     const { screenInfos } = await this.browser.pipe.send('Emulation.getScreenInfos');
@@ -53,7 +59,8 @@ export class ChromiumWindows implements Windows {
         url: this.browser.origin + options.page,
       });
       const w = await made;
-      if (options.bounds) await w.setBounds(options.bounds);
+      const bounds = await this.#place(options);
+      if (bounds) await w.setBounds(bounds);
       if (options.maximized) await w.maximize();
       await w.state();
       return w;
@@ -61,6 +68,17 @@ export class ChromiumWindows implements Windows {
     this.#turn = opened.catch(() => {});
     return opened;
   };
+
+  /** In the middle of its parent, unless it has a place of its own. */
+  async #place({ bounds, parent }: WindowOptions): Promise<Partial<Rect> | undefined> {
+    if (!parent || parent.closed || bounds?.x !== undefined || !bounds?.width || !bounds.height) return bounds;
+    const over = (await parent.state()).bounds;
+    return {
+      ...bounds,
+      x: Math.round(over.x + (over.width - bounds.width) / 2),
+      y: Math.round(over.y + (over.height - bounds.height) / 2),
+    };
+  }
 
   /** The window that the next window.open of one of our pages makes. */
   nextPopup(): Promise<ChromiumWindow> {
@@ -71,14 +89,30 @@ export class ChromiumWindows implements Windows {
 
   async #adopt(targetId: string, { options, made }: Opening): Promise<void> {
     const page = await this.browser.pipe.attach(targetId);
-    const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.viewCall);
+    const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
     this.opening.emit(w);
     this.#open.set(targetId, w);
+    const pings = setInterval(() => void this.#ping(w), PING_EVERY_MS);
+    const off = options?.parent?.onClosed(() => void w.destroy());
     w.onClosed(() => {
+      off?.();
+      clearInterval(pings);
       this.#open.delete(targetId);
       if (this.#open.size === 0) this.allClosed.emit();
     });
     await w.windowId;
     made(w);
+  }
+
+  /** Silent windows, which are told of once. */
+  #silent = new Set<ChromiumWindow>();
+  async #ping(w: ChromiumWindow): Promise<void> {
+    if (this.#silent.has(w)) return;
+    const answer = w.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {}); // it has gone or crashed
+    if ((await within(PING_LIMIT_MS, answer, 'late')) !== 'late') return;
+    this.#silent.add(w);
+    this.unresponsive.emit(w.url);
+    await answer;
+    this.#silent.delete(w);
   }
 }

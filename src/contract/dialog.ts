@@ -1,0 +1,31 @@
+// The window in which the app asks something on a desktop that has no dialogs of its own.
+
+/** In the page's address, as JSON under "question". */
+export type DialogQuestion =
+  | {
+      what: 'message';
+      kind: 'info' | 'question' | 'error';
+      message: string;
+      detail: string;
+      buttons: string[];
+      defaultId: number;
+    }
+  | { what: 'folder' | 'files' | 'save'; title: string; folder: string; name: string };
+
+/** The position of the pressed button, or what was chosen within a folder; null when dismissed. */
+export type DialogAnswer = number | { folder: string; names: string[] } | null;
+
+export interface FolderListing {
+  path: string;
+  /** Null at the top. */
+  parent: string | null;
+  entries: { name: string; folder: boolean }[];
+}
+
+/** `window.qvDialog` of the page. */
+export interface QvDialog {
+  /** Fails with a sentence for a folder that cannot be read. */
+  list(folder: string): Promise<FolderListing>;
+  /** `id` is in the page's address. Closes the window. */
+  answer(id: string, answer: DialogAnswer): Promise<void>;
+}

@@ -1,0 +1,45 @@
+// Written from the documentation of the programs it calls; not yet run.
+import { launch, run } from '../../system/run.js';
+import type { Desktop } from './desktop.js';
+
+/** Values go in as arguments, never as script. Null when the script fails, [] when the user cancels. */
+async function script(lines: string[], args: string[]): Promise<string[] | null> {
+  const text = ['on run argv', ...lines, 'end run'].flatMap(line => ['-e', line]);
+  const answer = await run('osascript', [...text, ...args]);
+  if (answer.ok) return answer.out.trimEnd().split('\n');
+  return answer.err.includes('(-128)') ? [] : null;
+}
+
+const CHOOSE = {
+  folder: ['return POSIX path of (choose folder with prompt (item 1 of argv))'],
+  files: [
+    'set paths to ""',
+    'repeat with f in (choose file with prompt (item 1 of argv) with multiple selections allowed)',
+    'set paths to paths & POSIX path of f & linefeed',
+    'end repeat',
+    'return paths',
+  ],
+  save: ['return POSIX path of (choose file name with prompt (item 1 of argv) default name (item 2 of argv))'],
+};
+
+export const mac: Desktop = {
+  openExternal: url => launch('open', [url]),
+
+  async message({ message, detail = '', buttons, defaultId = 0, cancelId = buttons.length - 1 }) {
+    const box =
+      'display alert (item 1 of argv) message (item 2 of argv) buttons (items 5 thru -1 of argv) default button (item 3 of argv as integer)';
+    const pressed = await script(
+      [`return button returned of (${box}${buttons.length > 1 ? ' cancel button (item 4 of argv as integer)' : ''})`],
+      [message, detail, String(defaultId + 1), String(cancelId + 1), ...buttons],
+    );
+    return pressed && (pressed.length ? buttons.indexOf(pressed[0]!) : cancelId);
+  },
+
+  choosePaths: ({ what, title, name = '' }) => script(CHOOSE[what], [title, name]),
+
+  notify: async () => false,
+  /** Only an app bundle can take links, by its Info.plist. */
+  registerScheme: async () => {},
+  watchSleep: async () => false,
+  showProgress: () => {},
+};

@@ -1,0 +1,32 @@
+// What differs from one desktop to the next, each in a file of its own. Whatever a desktop cannot do
+// it says so, and the app does it with a page or a window of its own.
+import type { Dialogs, System } from '../platform.js';
+import { linux } from './desktop-linux.js';
+import { mac } from './desktop-mac.js';
+import { windows } from './desktop-windows.js';
+
+export type MessageBox = Omit<Parameters<Dialogs['message']>[0], 'parent'>;
+export interface PathQuestion {
+  what: 'folder' | 'files' | 'save';
+  title: string;
+  start?: string;
+  /** Of the file to save. */
+  name?: string;
+}
+export type Notice = Parameters<System['notify']>[0];
+
+export interface Desktop {
+  openExternal(url: string): void;
+  /** The position of the pressed button; null when nothing here can show the box. */
+  message(o: MessageBox, overActiveWindow: boolean): Promise<number | null>;
+  /** Absolute paths, none when the user cancels; null when nothing here can ask. */
+  choosePaths(o: PathQuestion, overActiveWindow: boolean): Promise<string[] | null>;
+  /** False when nothing here shows it. */
+  notify(o: Notice): Promise<boolean>;
+  registerScheme(scheme: string, command: string[]): Promise<void>;
+  /** False when nothing here tells of it. */
+  watchSleep(woke: () => void): Promise<boolean>;
+  showProgress(done: number | null): void;
+}
+
+export const desktop: Desktop = process.platform === 'darwin' ? mac : process.platform === 'win32' ? windows : linux;

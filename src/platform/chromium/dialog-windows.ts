@@ -1,0 +1,81 @@
+// Dialogs in windows of our own, for desktops that bring none.
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import type { DialogAnswer, DialogQuestion, FolderListing } from '../../contract/dialog.js';
+import type { AppWindow, Bridge, Channels, WindowOptions } from '../platform.js';
+import type { MessageBox, PathQuestion } from './desktop.js';
+
+const BRIDGE: Bridge = {
+  name: 'qvDialog',
+  members: {
+    list: { kind: 'invoke', channel: 'dialog:list', args: ['text'] },
+    answer: { kind: 'invoke', channel: 'dialog:answer', args: ['text', 'asGiven'] },
+  },
+};
+
+export async function listFolder(folder: string): Promise<FolderListing> {
+  const path = resolve(homedir(), folder);
+  const found = await readdir(path, { withFileTypes: true }).catch(() => {
+    throw new Error(`${path} can't be read.`);
+  });
+  const isFolder = (name: string) =>
+    stat(join(path, name)).then(
+      s => s.isDirectory(),
+      () => false, // a link that leads nowhere
+    );
+  const entries = await Promise.all(
+    found
+      .filter(e => !e.name.startsWith('.'))
+      .map(async e => ({ name: e.name, folder: e.isSymbolicLink() ? await isFolder(e.name) : e.isDirectory() })),
+  );
+  entries.sort((a, b) => Number(b.folder) - Number(a.folder) || a.name.localeCompare(b.name));
+  const parent = dirname(path);
+  return { path, parent: parent === path ? null : parent, entries };
+}
+
+export class DialogWindows {
+  #answers = new Map<string, (answer: DialogAnswer) => void>();
+  #lastId = 0;
+
+  constructor(
+    channels: Channels,
+    private readonly open: (o: WindowOptions) => Promise<AppWindow>,
+  ) {
+    channels.handle('dialog:list', (_, folder) => listFolder(String(folder)));
+    channels.handle('dialog:answer', (_, id, answer) => this.#answers.get(String(id))?.(answer as DialogAnswer));
+  }
+
+  async message(
+    { kind, message, detail = '', buttons, defaultId = 0, cancelId }: MessageBox,
+    parent?: AppWindow,
+  ): Promise<number> {
+    const answer = await this.#ask(
+      { what: 'message', kind, message, detail, buttons, defaultId },
+      { width: 460, height: 200 },
+      parent,
+    );
+    return typeof answer === 'number' ? answer : (cancelId ?? buttons.length - 1);
+  }
+
+  async choosePaths({ what, title, start = '', name = '' }: PathQuestion, parent?: AppWindow): Promise<string[]> {
+    const answer = await this.#ask({ what, title, folder: start, name }, { width: 620, height: 520 }, parent);
+    return answer && typeof answer === 'object' ? answer.names.map(chosen => resolve(answer.folder, chosen)) : [];
+  }
+
+  async #ask(question: DialogQuestion, size: { width: number; height: number }, parent?: AppWindow): Promise<DialogAnswer> {
+    const id = String(++this.#lastId);
+    const answered = new Promise<DialogAnswer>(r => this.#answers.set(id, r));
+    const w = await this.open({
+      page: `/dialog.html?${new URLSearchParams({ id, question: JSON.stringify(question) }).toString()}`,
+      bridge: BRIDGE,
+      bounds: size,
+      ...(parent && { parent }),
+    });
+    w.onClosed(() => this.#answers.get(id)?.(null));
+    const answer = w.closed ? null : await answered;
+    this.#answers.delete(id);
+    await w.destroy();
+    return answer;
+  }
+}

@@ -1,0 +1,10 @@
+/** Timers stand still while the computer sleeps, and the clock has jumped when they go on. */
+export function watchClock(woke: () => void): void {
+  const EVERY_MS = 10_000;
+  let last = Date.now();
+  setInterval(() => {
+    const now = Date.now();
+    if (now - last > 3 * EVERY_MS) woke();
+    last = now;
+  }, EVERY_MS).unref();
+}
