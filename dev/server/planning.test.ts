@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { signIn, type Client } from './client.js';
-import type { Sprint, TaskType, Todo, User } from './records.js';
+import type { Sprint, TaskDetail, TaskType, Todo, User } from './records.js';
 import { startStandIn, type StandIn } from './stand-in.js';
 
 let server: StandIn;
@@ -92,5 +92,26 @@ test('the two servers share numbers, but neither titles nor unique ids', async (
     expect([...v4.world.tasks].filter(task => titles.has(task.title))).toEqual([]);
   } finally {
     await v4.close();
+  }
+});
+
+test('the sample holds many tasks for people to look at, beside the small start data', async () => {
+  for (const kind of ['desktop', 'v4'] as const) {
+    const demo = await startStandIn({ kind, sample: true });
+    try {
+      const client = await signIn(demo);
+      const lost = [];
+      for (const task of demo.world.tasks) {
+        const { data } = await client.get<TaskDetail>(`/scrum/api/tasks/${task.id}/detail`);
+        // A type, a status, a sprint or an epic that does not exist would leave a hole on the screen.
+        const sprint = task.milestone_id === null || demo.world.sprints.get(task.milestone_id)?.project_id === task.project_id;
+        if (data.id !== task.id || !sprint) lost.push(task.title);
+      }
+      expect(lost).toEqual([]);
+      expect(demo.world.tasks.size).toBeGreaterThan(25);
+      expect(demo.world.tasks.need(4).title).toBe(kind === 'desktop' ? 'Fix login' : 'Fix parcel map');
+    } finally {
+      await demo.close();
+    }
   }
 });
