@@ -29,11 +29,57 @@ export interface ApiResult {
   signedOut?: true;
 }
 
+/** Which files a server takes. */
+export interface AttachmentLimits {
+  /** Lower-case, without the dot. */
+  blockedExtensions: string[];
+  maxFileSizeMb: number;
+}
+export const BYTES_PER_MB = 1024 * 1024;
+
+/** As the server reads a name: ".htaccess" is all extension, "notes." has none. */
+export function attachmentExtension(name: string): string {
+  const base = name.split(/[/\\]/).pop()!;
+  return base.includes('.') ? base.split('.').pop()!.toLowerCase() : '';
+}
+
+export const tooLargeToAttach = (limits: AttachmentLimits) => `The file is larger than the ${limits.maxFileSizeMb} MB limit.`;
+
+/** Why a file may not be attached, in the server's order; null when it may. */
+export function attachmentProblem(limits: AttachmentLimits, name: string, size: number): string | null {
+  const extension = attachmentExtension(name);
+  if (size <= 0) return 'The file is empty.';
+  if (extension && limits.blockedExtensions.includes(extension)) return `Files of type .${extension} cannot be attached.`;
+  return size > limits.maxFileSizeMb * BYTES_PER_MB ? tooLargeToAttach(limits) : null;
+}
+
+export interface FilePreview {
+  /** Lower-case, without parameters; empty when the server named none. */
+  mime: string;
+  base64: string;
+  size: number;
+}
+
+export interface TaskFileUpload {
+  taskId: number;
+  source?: string;
+  name: string;
+  mime?: string;
+  base64: string;
+}
+
+/** The first page of the task's files after an upload, as the server lists them. */
+export interface TaskFilesAfterUpload {
+  items: unknown[];
+  total: number;
+}
+
 export const data = {
   api: request('api:request', record).as<(request: ApiRequest) => ApiResult>(),
-  downloadTaskFile: request('files:download', text, text).as<(filePath: string, source?: string) => unknown>(),
-  previewTaskFile: request('files:preview', text, text).as<(filePath: string, source?: string) => unknown>(),
-  taskFileLimits: request('files:limits', text).as<(source?: string) => unknown>(),
-  uploadTaskFile: request('files:upload', record).as<(input: object) => unknown>(),
+  /** Asks where to save; answers when the file is there or the user has cancelled. */
+  downloadTaskFile: request('files:download', text, text).as<(filePath: string, source?: string) => void>(),
+  previewTaskFile: request('files:preview', text, text).as<(filePath: string, source?: string) => FilePreview>(),
+  taskFileLimits: request('files:limits', text).as<(source?: string) => AttachmentLimits>(),
+  uploadTaskFile: request('files:upload', record).as<(input: TaskFileUpload) => TaskFilesAfterUpload>(),
   providerUsage: request('usage:providers').as<() => unknown>(),
 };

@@ -1,9 +1,94 @@
 import { flag, request, text } from './channel.js';
 
+export interface FolderSize {
+  path: string;
+  bytes: number;
+  /** The folder was too big to measure whole: there is more. */
+  partial: boolean;
+}
+export interface FolderUsage extends FolderSize {
+  /** What lies directly in the folder, largest first. */
+  breakdown: { name: string; bytes: number }[];
+}
+
+/** A disk, named by a folder on it; all sizes in bytes. */
+export interface VolumeInfo {
+  path: string;
+  total: number;
+  free: number;
+  /** What is left for the user. */
+  available: number;
+}
+
+export interface DockerType {
+  type: string;
+  count: number;
+  active: number;
+  /** As Docker writes it; the bytes are null when that is no size. */
+  size: string;
+  sizeBytes: number | null;
+  reclaimable: string;
+  reclaimableBytes: number | null;
+}
+export type DockerUsage = { available: true; types: DockerType[] } | { available: false; reason: string };
+
+export interface StorageUsage {
+  /** Milliseconds since 1970. */
+  scannedAt: number;
+  app: {
+    userData: FolderUsage;
+    install: FolderSize;
+    /** Null when the log folder lies in the data folder. */
+    logs: FolderSize | null;
+    partial: boolean;
+  };
+  system: VolumeInfo[];
+  docker: DockerUsage;
+}
+
+/** The prompt that an agent gets to look for space that can be freed. */
+export interface TemplateInfo {
+  /** The one in effect. */
+  template: string;
+  /** The user's own; empty without one. */
+  stored: string;
+  defaultTemplate: string;
+  maxLength: number;
+  /** Must be in the template. */
+  placeholder: string;
+}
+
+export type CleanupRisk = 'low' | 'medium' | 'high';
+
+export interface CleanupItem {
+  title: string;
+  location: string;
+  bytes: number;
+  /** To show and copy, never to run. */
+  command: string;
+  risk: CleanupRisk;
+  note: string;
+}
+
+/** What the agent has found. */
+export interface CleanupReport {
+  exists: boolean;
+  /** As the agent says, in ISO 8601. */
+  generatedAt: string | null;
+  /** Milliseconds since 1970. */
+  mtime: number | null;
+  /** Largest first. */
+  items: CleanupItem[];
+  totalBytes: number;
+  /** Why the report cannot be shown. */
+  error: string | null;
+}
+
 export const storage = {
-  usage: request('storage:usage', flag).as<(force?: boolean) => unknown>(),
-  cleanupPrompt: request('storage:cleanup-prompt').as<() => unknown>(),
-  report: request('storage:report').as<() => unknown>(),
-  getTemplate: request('storage:get-template').as<() => unknown>(),
-  setTemplate: request('storage:set-template', text).as<(text: string) => unknown>(),
+  usage: request('storage:usage', flag).as<(force?: boolean) => StorageUsage>(),
+  cleanupPrompt: request('storage:cleanup-prompt').as<() => { prompt: string; reportPath: string }>(),
+  report: request('storage:report').as<() => CleanupReport>(),
+  getTemplate: request('storage:get-template').as<() => TemplateInfo>(),
+  /** The empty text brings back the built-in template. */
+  setTemplate: request('storage:set-template', text).as<(text: string) => TemplateInfo>(),
 };
