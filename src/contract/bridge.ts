@@ -1,9 +1,72 @@
 import { asGiven, countOrNothing, push, request, textOrNothing } from './channel.js';
 
+/** Read-only callers may run tools of kind "read" only. */
+export type ToolKind = 'read' | 'create' | 'update' | 'comment' | 'delete';
+
+/** One call of a bridge tool, as it is remembered until the app quits. */
+export interface ActivityEntry {
+  /** ISO time, UTC. */
+  at: string;
+  /** An MCP connection, the REST API, or the app's own window. */
+  via: 'mcp' | 'api' | 'app';
+  tool: string;
+  kind: ToolKind;
+  /** "chat" is the Home chat; every other agent or script is "agent". */
+  origin: 'chat' | 'agent' | 'app';
+  /** The server it ran on; "both" for merged answers. Missing when it reached none, and for the preview's tools. */
+  source?: 'qd' | 'v4' | 'both';
+  taskId?: number;
+  /** The record that the call answered, when it looks like a task. */
+  item?: { id: number; key: string; title: string };
+  ok: boolean;
+  /** One line for people. */
+  summary: string;
+}
+
+/** Where the bridge listens. Its token never reaches the page. */
+export interface BridgeAddresses {
+  mcpUrl: string;
+  apiUrl: string;
+}
+
+/** A task handed on by the user: what the tool create_handoff takes. */
+export interface HandoffInput {
+  task_id: string;
+  source?: string;
+  state: string;
+  to_user?: string;
+  summary: string;
+  next_step?: string;
+  open_questions?: string;
+  branch?: string;
+  pull_request?: string;
+  due_date?: string;
+}
+
+export interface CreateHandoffResult {
+  id: number;
+  key: string;
+  title: string;
+  /** The task's handoff page in the wiki. */
+  page_id: number;
+  from: string;
+  state: string;
+  to: string | null;
+  action_item_id: number | null;
+  closed_handoffs: number;
+  source: string;
+}
+
 export const bridge = {
-  agentActivity: request('bridge:activity', countOrNothing, textOrNothing).as<(taskId?: number, source?: string) => unknown>(),
-  onAgentActivity: push('bridge:activity-added').of<unknown>(),
-  bridgeInfo: request('bridge:info').as<() => unknown>(),
+  /** Oldest first; of one task and one server, when they are given. */
+  agentActivity: request('bridge:activity', countOrNothing, textOrNothing).as<
+    (taskId?: number, source?: string) => ActivityEntry[]
+  >(),
+  onAgentActivity: push('bridge:activity-added').of<ActivityEntry>(),
+  /** Null while the bridge does not listen. */
+  bridgeInfo: request('bridge:info').as<() => BridgeAddresses | null>(),
 };
 
-export const handoff = { create: request('handoff:create', asGiven).as<(input: unknown) => unknown>() };
+export const handoff = {
+  create: request('handoff:create', asGiven).as<(input: HandoffInput) => CreateHandoffResult>(),
+};

@@ -1,0 +1,65 @@
+// The local bridge under plain Node, signed in at two project servers, and an agent that is connected to it.
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createApiBridge } from '../src/main/api-bridge.js';
+import { createBridge, type BridgeOptions } from '../src/main/bridge.js';
+import { createDataSource } from '../src/main/data-source.js';
+import { openSettings } from '../src/main/settings.js';
+import { openSessions, prepareSignedIn } from './sessions.js';
+
+export interface LocalBridge {
+  bridge: ReturnType<typeof createBridge>;
+  settings: ReturnType<typeof openSettings>;
+  userData: string;
+  /** How often a call found the desktop server's session ended. */
+  signedOut: () => number;
+}
+
+/** `live` is v4 production; without it, it is not connected. Not yet listening: call `bridge.startBridge()`. */
+export async function openBridge(server: string, live?: string, more?: Partial<BridgeOptions>): Promise<LocalBridge> {
+  const userData = await mkdtemp(join(tmpdir(), 'quorvel-bridge-'));
+  await prepareSignedIn(userData, server, live);
+  const sessions = await openSessions(userData);
+  const settings = openSettings(join(userData, 'settings.json'));
+  const { apiRequest } = createApiBridge(sessions);
+  const data = createDataSource({ apiRequest, sessions, settings, liveServer: live ?? 'http://localhost:9' });
+  let signedOut = 0;
+  const bridge = createBridge({
+    ...data,
+    uploadTaskFile: () => Promise.reject(new Error('No files here.')),
+    settings,
+    userData,
+    version: '1.0.0',
+    serverOrigin: () => server,
+    onSignedOut: () => void signedOut++,
+    browser: {} as BridgeOptions['browser'],
+    ...more,
+  });
+  return { bridge, settings, userData, signedOut: () => signedOut };
+}
+
+export interface Agent {
+  client: Client;
+  /** The tool's answer; fails with the message that the agent reads. */
+  call(name: string, args?: Record<string, unknown>): Promise<unknown>;
+}
+
+/** Any MCP client, by the official library. */
+export async function connectAgent(url: string, headers: Record<string, string>): Promise<Agent> {
+  const client = new Client({ name: 'an-agent', version: '1' });
+  // The library's own type of it does not fit its interface under exact optional members.
+  const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } });
+  await client.connect(transport as Parameters<Client['connect']>[0]);
+  return {
+    client,
+    async call(name, args = {}) {
+      const { content, isError } = await client.callTool({ name, arguments: args });
+      const text = (content as { text: string }[])[0]!.text;
+      if (isError) throw new Error(text);
+      return JSON.parse(text) as unknown;
+    },
+  };
+}

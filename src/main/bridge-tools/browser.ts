@@ -1,0 +1,51 @@
+// The tools that drive the app's dev-server preview. They act on what the user is watching, so only MCP offers them.
+import type { ToolKind } from '../../contract/bridge.js';
+import type { ToolDefinition } from './tool.js';
+
+/** What drives the preview. Every operation fails with one sentence for the agent. */
+export interface BrowserController {
+  open(url: string): Promise<{ url: string; title: string }>;
+  /** The outline of the page, and how many of its elements got a number. */
+  snapshot(): Promise<{ text: string; refs: number }>;
+  /** A PNG of the preview as it is shown. */
+  screenshot(): Promise<{ base64: string; width: number; height: number; url: string }>;
+  click(ref: number): Promise<{ tag: string; label: string; selector: string; url: string }>;
+  type(
+    ref: number,
+    text: string,
+    how: { clear: boolean; submit: boolean },
+  ): Promise<{ tag: string; label: string; selector: string }>;
+  navigate(action: string): Promise<{ url: string; title: string }>;
+  consoleMessages(last?: number): Promise<string[]>;
+  evaluate(expression: string): Promise<string>;
+  bugContext(): Promise<{
+    url: string;
+    title: string;
+    selector: string | null;
+    viewport: string | null;
+    errors: string[];
+  }>;
+}
+
+export type Content = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };
+
+export interface BrowserToolResult {
+  content: Content[];
+  /** For the activity log; never what was typed or run. */
+  summary: string;
+  /** The call has already been logged as what it made. */
+  recorded?: boolean;
+}
+
+export interface BrowserToolContext {
+  /** Runs a tool of the catalogue as the same caller. */
+  runTool(name: string, input: Record<string, unknown>): Promise<unknown>;
+  uploadFile(file: { taskId: number; source: string; name: string; mime: string; base64: string }): Promise<unknown>;
+}
+
+export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description' | 'input'> {
+  kind: ToolKind;
+  run(input: Record<string, unknown>, context: BrowserToolContext): Promise<BrowserToolResult>;
+}
+
+export const browserTools: (browser: BrowserController) => BrowserTool[] = () => [];

@@ -1,0 +1,48 @@
+// Every tool over project data, in the order in which agents see them.
+import { checklistTools } from './checklists.js';
+import { handoffTools } from './handoff.js';
+import { projectTools } from './projects.js';
+import { qualityTools } from './quality.js';
+import { scrumTools } from './scrum.js';
+import { taskTools } from './tasks.js';
+import { timelogTools } from './timelogs.js';
+import type { ToolDefinition } from './tool.js';
+import { wikiCollabTools } from './wiki-collab.js';
+import { wikiTools } from './wiki.js';
+
+export interface CatalogOptions {
+  /** The setting as it is stored, read at each call. */
+  wikiPageLimit: () => unknown;
+}
+
+export const buildCatalog = (o: CatalogOptions): readonly ToolDefinition[] => [
+  ...projectTools,
+  ...taskTools,
+  ...scrumTools,
+  ...timelogTools,
+  ...checklistTools,
+  ...qualityTools,
+  ...wikiTools(o),
+  ...wikiCollabTools,
+  ...handoffTools,
+];
+
+/** What a lean connection lists; the rest is reached through find_tools. */
+export const CORE_TOOL_NAMES: readonly string[] = [
+  'list_projects',
+  'get_project',
+  'get_current_user',
+  'list_tasks',
+  'search_tasks',
+  'get_task',
+  'create_task',
+  'update_task',
+  'list_task_statuses',
+  'add_task_comment',
+  'list_task_comments',
+  'search_wiki',
+  'get_wiki_page',
+  'list_task_wiki_pages',
+  'create_handoff',
+  'list_task_handoffs',
+];

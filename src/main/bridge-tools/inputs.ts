@@ -1,0 +1,24 @@
+// Inputs that several families take. Lengths count UTF-16 units, as the servers do; the schema library counts code points.
+import { z } from 'zod';
+
+export const TASK_REF = 'Task numeric id or uniq_id';
+export const PROJECT_REF = 'Project numeric id or uniq_id';
+
+/** Text of `min` to `max` characters. */
+export function text(min = 0, max = Infinity) {
+  const limits = { ...(min > 0 && { minLength: min }), ...(max < Infinity && { maxLength: max }) };
+  return z
+    .string()
+    .refine(v => v.length >= min, `Too small: expected string to have >=${min} characters`)
+    .refine(v => v.length <= max, `Too big: expected string to have <=${max} characters`)
+    .meta(limits);
+}
+
+/** A whole number of at least `min`: a record's number, unless 0 stands for none. */
+export const whole = (min = 1) => z.int().min(min);
+
+export const taskRef = z.string().describe(TASK_REF);
+export const projectRef = z.string().describe(PROJECT_REF);
+export const date = z.string().optional().describe('Date in YYYY-MM-DD format');
+export const page = whole().optional().describe('Page number (default 1)');
+export const limit = whole().max(100).optional().describe('Items per page (default 20, max 100)');

@@ -1,0 +1,38 @@
+// One line for people about a tool call: in the activity log, and on the card that asks for approval.
+import { toolKind } from './tool.js';
+
+const DETAIL_CHARS = 120;
+const LABELS = ['title', 'name', 'label', 'body'];
+/** Numbers of records say nothing to people. */
+const ID_FIELDS = /(^|_)ids?$/;
+const VERBS = new Map([
+  ['create', 'Created'],
+  ['add', 'Added'],
+  ['update', 'Updated'],
+  ['set', 'Set'],
+  ['delete', 'Deleted'],
+  ['complete', 'Completed'],
+  ['start', 'Started'],
+  ['assign', 'Assigned'],
+  ['link', 'Linked'],
+  ['rename', 'Renamed'],
+  ['reorder', 'Reordered'],
+]);
+
+const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);
+const short = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value)).slice(0, DETAIL_CHARS);
+
+/** `pending`: the call is still to be made, so it reads as an order. */
+export function summarize(name: string, input: Record<string, unknown> = {}, pending = false): string {
+  const [prefix = '', ...rest] = name.split('_');
+  const noun = rest.join(' ');
+  if (toolKind(name) === 'read') return `${capital(prefix)} ${noun}`;
+  const what = `${pending ? capital(prefix) : (VERBS.get(prefix) ?? prefix)} ${noun}`;
+
+  const label = LABELS.map(key => input[key]).find(value => value !== undefined && value !== null);
+  if (label !== undefined && ['create', 'add'].includes(prefix)) return `${what} "${short(label)}"`;
+  const details = Object.entries(input)
+    .filter(([key, value]) => value !== undefined && !ID_FIELDS.test(key))
+    .map(([key, value]) => `${key.replaceAll('_', ' ')} ${short(value)}`);
+  return details.length > 0 ? `${what}: ${details.join(', ')}` : what;
+}

@@ -1,0 +1,98 @@
+// Changing a task: the servers take one field per call, so each given field is a step of its own, in this order.
+import type { ToolClient } from './client.js';
+import type { Status } from './records.js';
+import { hoursToClock, priorityCode, SECONDS_PER_HOUR } from './views.js';
+
+export interface TaskFields {
+  title?: string | undefined;
+  /** HTML. */
+  description?: string | undefined;
+  priority?: string | undefined;
+  assigned_to?: number | undefined;
+  due_date?: string | undefined;
+  start_date?: string | undefined;
+  estimated_hours?: number | undefined;
+  story_points?: number | undefined;
+  story_point?: number | undefined;
+  type_id?: number | undefined;
+  /** 0 unlinks. */
+  epic_id?: number | undefined;
+  feature_id?: number | undefined;
+  /** Name of a workflow status; `custom_status_id` wins. */
+  status?: string | undefined;
+  custom_status_id?: number | undefined;
+}
+
+type Body = Record<string, unknown>;
+const given = <T>(value: T | undefined, body: (value: T) => Body) => (value === undefined ? undefined : body(value));
+
+/** What is changed, the last part of the call's path, and its body when the field is given. */
+const STEPS: [label: string, path: string, body: (fields: TaskFields) => Body | undefined][] = [
+  ['title', 'title', f => given(f.title, v => ({ title: v.trim() }))],
+  ['description', 'description', f => given(f.description, v => ({ description: v, description_format: 'html' }))],
+  ['priority', 'priority', f => given(f.priority, v => ({ priority: priorityCode(v) }))],
+  ['assignee', 'assignee', f => given(f.assigned_to, v => ({ assign_to: v }))],
+  ['due date', 'due-date', f => given(f.due_date, v => ({ due_date: v }))],
+  ['estimate', 'estimate', f => given(f.estimated_hours, v => ({ estimated_hours: hoursToClock(v) }))],
+  ['story points', 'story-point', f => given(f.story_points ?? f.story_point, v => ({ story_point: v }))],
+  ['type', 'type', f => given(f.type_id, v => ({ type_id: v }))],
+  ['epic', 'epic', f => given(f.epic_id, v => ({ epic_id: v || null }))],
+  ['feature', 'feature', f => given(f.feature_id, v => ({ feature_id: v || null }))],
+];
+
+/** Answers the labels of what was changed. A step that fails ends it; those before it stay. */
+export async function patchTask(client: ToolClient, id: number, fields: TaskFields): Promise<string[]> {
+  const changed: string[] = [];
+  const patch = async (label: string, path: string, body: Body) => {
+    await client.api({ method: 'PATCH', path: `/scrum/api/tasks/${id}/${path}`, body });
+    changed.push(label);
+  };
+  for (const [label, path, bodyOf] of STEPS) {
+    const body = bodyOf(fields);
+    if (body) await patch(label, path, body);
+  }
+  if (fields.start_date !== undefined) {
+    await setStartDate(client, id, fields.start_date);
+    changed.push('start date');
+  }
+  const { status, custom_status_id: statusId } = fields;
+  if (statusId !== undefined) await patch('status', 'status', { custom_status_id: statusId });
+  else if (status !== undefined) await patch('status', 'status', { custom_status_id: await statusIdByName(client, id, status) });
+  return changed;
+}
+
+/** Only the full edit takes a start date, and it resets every field that it is not given: the others go along as they are. */
+async function setStartDate(client: ToolClient, id: number, date: string): Promise<void> {
+  const task = await client.task(id);
+  await client.api({
+    method: 'PUT',
+    path: `/scrum/api/tasks/${id}`,
+    body: {
+      title: task.title,
+      type_id: task.type_id,
+      story_point: task.story_point || 0,
+      estimated_hours: hoursToClock((Number(task.estimated_hours) || 0) / SECONDS_PER_HOUR),
+      assign_to: task.assign_to,
+      priority: String(task.priority ?? 2),
+      description: task.message || '',
+      start_date: date,
+      due_date: (task.due_date || '').slice(0, 10),
+      epic_id: task.epic_id || 0,
+      feature_id: task.feature_id || 0,
+      team_id: task.team_id || 0,
+      labels: (task.labels ?? []).map(l => l.id),
+    },
+  });
+}
+
+/** "in_progress" finds In Progress, too. */
+async function statusIdByName(client: ToolClient, id: number, name: string): Promise<number> {
+  const { project } = await client.task(id);
+  const statuses = (await client.api<Status[] | null>({ path: '/scrum/api/statuses', query: { project_id: project?.id } })) ?? [];
+  const wanted = name.trim().toLowerCase();
+  const found =
+    statuses.find(s => s.name.toLowerCase() === wanted) ??
+    statuses.find(s => s.name.toLowerCase().replace(/\s+/g, '_') === wanted);
+  if (!found) throw new Error(`Unknown status "${name}". Available: ${statuses.map(s => s.name).join(', ')}`);
+  return found.id;
+}
