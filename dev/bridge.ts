@@ -35,7 +35,6 @@ export async function openBridge(server: string, live?: string, more?: Partial<B
     version: '1.0.0',
     serverOrigin: () => server,
     onSignedOut: () => void signedOut++,
-    browser: {} as BridgeOptions['browser'],
     ...more,
   });
   return { bridge, settings, userData, signedOut: () => signedOut };

@@ -5,13 +5,14 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ToolKind } from '../contract/bridge.js';
+import type { TaskFileUpload } from '../contract/data.js';
 import { createActivityLog, type ActivityLog } from './activity-log.js';
 import { authorized, readJson, requestCaller, sendJson } from './bridge-http.js';
 import { HOST, infoOf, writeClaudeConfigs, type BridgeInfo } from './bridge-info.js';
 import { createMcp, META_TOOLS } from './bridge-mcp.js';
 import { createRest } from './bridge-rest.js';
 import { createToolRuns } from './bridge-runs.js';
-import { browserTools, type BrowserController, type BrowserToolContext } from './bridge-tools/browser.js';
+import { browserTools, type BrowserController } from './bridge-tools/browser.js';
 import { buildCatalog } from './bridge-tools/catalog.js';
 import { createClient, messageOf } from './bridge-tools/client.js';
 import { createRouter, SOURCES, type Source } from './bridge-tools/router.js';
@@ -23,11 +24,7 @@ const APP_TOOLS = ['create_handoff'];
 
 export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'liveStatus'> {
   /** Attaches a file to a task; fails with a sentence. */
-  uploadTaskFile: (
-    serverOrigin: string,
-    file: Parameters<BrowserToolContext['uploadFile']>[0],
-    onSignedOut: () => void,
-  ) => Promise<unknown>;
+  uploadTaskFile: (file: TaskFileUpload) => Promise<unknown>;
   settings: Pick<Settings, 'get'>;
   /** The app's data folder. */
   userData: string;
@@ -35,7 +32,8 @@ export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'liveSta
   serverOrigin: () => string;
   /** The desktop server's session has ended. */
   onSignedOut: () => void;
-  browser: BrowserController;
+  /** Drives the dev-server preview. */
+  browser?: BrowserController;
 }
 
 /** A tool call as it is meant: what run_tool runs, in place of run_tool. */
@@ -74,10 +72,7 @@ export function createBridge(o: BridgeOptions): Bridge {
     clientFor: source => clients[source],
     v4Connected: async () => (await o.liveStatus(o.serverOrigin())).signedIn,
   });
-  const runs = createToolRuns({
-    ...{ catalog, router, record },
-    uploadFile: file => o.uploadTaskFile(o.serverOrigin(), file, o.onSignedOut),
-  });
+  const runs = createToolRuns({ catalog, router, record, uploadFile: o.uploadTaskFile });
   const handleRest = createRest({ catalog, runTool: runs.runTool });
   const buildMcpServer = createMcp({ version: o.version, catalog, browserTools: previewTools, runs });
 
@@ -133,7 +128,7 @@ export function createBridge(o: BridgeOptions): Bridge {
         });
       });
       return new Promise((resolve, reject) => {
-        server.once('error', reject);
+        server.on('error', reject);
         server.listen(0, HOST, () => {
           ({ port } = server.address() as AddressInfo);
           try {

@@ -1,5 +1,6 @@
 // The tools that drive the app's dev-server preview. They act on what the user is watching, so only MCP offers them.
 import type { ToolKind } from '../../contract/bridge.js';
+import type { TaskFileUpload } from '../../contract/data.js';
 import type { ToolDefinition } from './tool.js';
 
 /** What drives the preview. Every operation fails with one sentence for the agent. */
@@ -40,7 +41,7 @@ export interface BrowserToolResult {
 export interface BrowserToolContext {
   /** Runs a tool of the catalogue as the same caller. */
   runTool(name: string, input: Record<string, unknown>): Promise<unknown>;
-  uploadFile(file: { taskId: number; source: string; name: string; mime: string; base64: string }): Promise<unknown>;
+  uploadFile(file: TaskFileUpload): Promise<unknown>;
 }
 
 export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description' | 'input'> {
@@ -48,4 +49,4 @@ export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description'
   run(input: Record<string, unknown>, context: BrowserToolContext): Promise<BrowserToolResult>;
 }
 
-export const browserTools: (browser: BrowserController) => BrowserTool[] = () => [];
+export const browserTools: (browser: BrowserController | undefined) => BrowserTool[] = () => [];
