@@ -43,7 +43,7 @@ export type ApiRequestFunction = (
 ) => Promise<ApiResult>;
 
 /** The platform's errors say little themselves and carry the reason inside. */
-function reasonOf(e: unknown): string {
+export function reasonOf(e: unknown): string {
   const { cause, message, code } = Object(e) as { cause?: unknown; message?: string; code?: string };
   return cause ? reasonOf(cause) : message || code || String(e);
 }

@@ -1,7 +1,7 @@
 // Which of the two servers answers a call, and the connection to v4 production.
 import { SOURCE_V4, type ApiRequest, type ApiResult } from '../contract/data.js';
 import type { LiveStatus } from '../contract/live.js';
-import type { Sessions } from '../platform/platform.js';
+import type { Session, Sessions } from '../platform/platform.js';
 import type { ApiRequestFunction, FilePart } from './api-bridge.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './constants.js';
 import type { Settings } from './settings.js';
@@ -13,8 +13,17 @@ const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings
 export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
 const V4_RESTORE_RETRY_MS = 60_000;
 
+/** A server as files are fetched from it: there is no check that v4 is connected, the server refuses by itself. */
+export interface FileServer {
+  origin: string;
+  session: Session;
+  /** To be told when the server answers with its login page. */
+  onSignedOut: () => void;
+}
+
 export interface DataSource {
   dataRequest(localOrigin: string, request: ApiRequest & { file?: FilePart }, onLocalSignedOut: () => void): Promise<ApiResult>;
+  fileServer(localOrigin: string, source: string | undefined, onLocalSignedOut: () => void): FileServer;
   /** Without the desktop server's origin the check always asks v4. */
   liveStatus(localOrigin?: string): Promise<LiveStatus>;
   signOutLive(): Promise<void>;
@@ -74,6 +83,10 @@ export function createDataSource(o: {
       if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
       return apiRequest(liveServer, call, () => signedOut(), { partition: LIVE_SESSION_PARTITION });
     },
+    fileServer: (localOrigin, source, onLocalSignedOut) =>
+      source === SOURCE_V4
+        ? { origin: liveServer, session: sessions.get(LIVE_SESSION_PARTITION), onSignedOut: () => signedOut() }
+        : { origin: localOrigin, session: sessions.get(SESSION_PARTITION), onSignedOut: onLocalSignedOut },
     async signOutLive() {
       settings.set({ v4Connected: false });
       restore = null;

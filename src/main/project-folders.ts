@@ -1,0 +1,88 @@
+// Which code folder on this machine belongs to a project.
+import { existsSync, mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { AppWindow, Dialogs } from '../platform/platform.js';
+import { repositoriesBelow, repository } from './git/repository.js';
+import type { Settings } from './settings.js';
+
+const SETTING = 'projectFolders';
+const TASK_FOLDERS_DIR = 'agent-tasks';
+const TASK_FOLDER_MAX = 60;
+
+export interface FolderResolution {
+  /** Null when nothing usable is linked. */
+  folder: string | null;
+  /** The linked folder that the one repository in it has just replaced. */
+  detectedFrom?: string;
+  /** Main checkouts found in a linked folder that is no repository itself. */
+  candidates?: string[];
+}
+
+export type ProjectFolders = ReturnType<typeof createProjectFolders>;
+
+export function createProjectFolders(o: {
+  settings: Settings;
+  dialogs: Pick<Dialogs, 'openFolder'>;
+  getWindow: () => AppWindow | null;
+  dataDir: string;
+}) {
+  const { settings } = o;
+
+  function projectFolders(): Record<string, string> {
+    const stored = Object.entries(Object(settings.get(SETTING)) as Record<string, unknown>);
+    return Object.fromEntries(stored.filter((link): link is [string, string] => typeof link[1] === 'string'));
+  }
+  const link = (projectKey: string, folder: string) => settings.set({ [SETTING]: { ...projectFolders(), [projectKey]: folder } });
+
+  function projectFolder(projectKey: string): string | null {
+    const links = projectFolders();
+    const folder = Object.hasOwn(links, projectKey) ? links[projectKey] : undefined;
+    return folder && existsSync(folder) ? folder : null;
+  }
+
+  async function resolveProjectFolder(projectKey: string): Promise<FolderResolution> {
+    const folder = projectFolder(projectKey);
+    if (!folder || (await repository(folder))) return { folder };
+    const candidates = (await repositoriesBelow(folder)).map(found => found.root);
+    const [only] = candidates;
+    if (only === undefined || candidates.length > 1) return { folder, candidates };
+    if (projectFolder(projectKey) === folder) link(projectKey, only); // or the user has linked another one meanwhile
+    return { folder: only, detectedFrom: folder };
+  }
+
+  return {
+    projectFolders,
+    projectFolder,
+    resolveProjectFolder,
+    removeProjectFolder(projectKey: string): void {
+      const { [projectKey]: _, ...rest } = projectFolders();
+      settings.set({ [SETTING]: rest });
+    },
+
+    async chooseProjectFolder(projectKey: string): Promise<string | null> {
+      const parent = o.getWindow();
+      const folder = await o.dialogs.openFolder({
+        title: projectKey ? 'Choose the code folder for this project' : 'Choose a working folder',
+        start: projectFolder(projectKey) ?? homedir(),
+        ...(parent && { parent }),
+      });
+      if (folder && projectKey) link(projectKey, folder);
+      return folder || null;
+    },
+
+    async useProjectRepository(projectKey: string, folder: string): Promise<string> {
+      if (!projectKey || !(await repository(folder))) throw new Error('That folder is not a git repository.');
+      link(projectKey, folder);
+      return folder;
+    },
+
+    /** Where agents work on a task whose project has no folder, so that they stay out of the home folder. */
+    taskFolder(taskKey: string): string {
+      const name = taskKey.replace(/[^A-Za-z0-9_-]/g, '-').replace(/^-+|-+$/g, '');
+      const folder = join(o.dataDir, TASK_FOLDERS_DIR, name.slice(0, TASK_FOLDER_MAX) || 'task');
+      mkdirSync(folder, { recursive: true });
+      return folder;
+    },
+  };
+}
