@@ -9,14 +9,19 @@ import { qvSignIn } from '../contract/signin.js';
 import { createPlatform } from '../platform/chromium/index.js';
 import { createApiBridge } from './api-bridge.js';
 import { createAuth, findDeepLink } from './auth.js';
+import { createBridge } from './bridge.js';
 import { answerRequests } from './channels.js';
 import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, PROTOCOL } from './constants.js';
 import { installCrashHandlers } from './crashes.js';
 import { createDataSource } from './data-source.js';
 import { openMainLog } from './main-log.js';
+import { createProjectFolders } from './project-folders.js';
+import { installQuitGuard } from './quit-guard.js';
 import { configureSession } from './server-sessions.js';
 import { createSessionController } from './session.js';
 import { openSettings } from './settings.js';
+import { createStorage } from './storage.js';
+import { createTaskFiles } from './task-files.js';
 import { isSafeExternalUrl, normalizeServerUrl } from './urls.js';
 import { createWindows } from './windows.js';
 import { createWorkbench } from './workbench.js';
@@ -60,10 +65,32 @@ function openExternalSafely(url: string): void {
 const { apiRequest, exchangeCode } = createApiBridge(sessions);
 const data = createDataSource({ apiRequest, sessions, settings, liveServer });
 const auth = createAuth(openExternalSafely);
-const workbench = createWorkbench({ platform, settings, bridge: workbenchBridge, openExternalSafely });
+const workbench = createWorkbench({
+  ...{ platform, settings, bridge: workbenchBridge, openExternalSafely },
+  mayClose: window => quitGuard.mayClose(window),
+});
+const { getWorkbench } = workbench;
+const quitGuard = installQuitGuard({
+  ...{ app, dialogs: platform.dialogs, getWindow: getWorkbench },
+  runningChatCount: () => 0,
+  busyTerminals: () => Promise.resolve([]),
+  stopAllChats: () => {},
+  killAllTerminals: () => {},
+});
 const windows = createWindows({ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely });
 const session = createSessionController({
   ...{ settings, sessions, auth, exchangeCode, data, windows, workbench, defaultServer, serverOrigin, version },
+});
+
+const taskFiles = createTaskFiles({ data, serverOrigin, onSignedOut: session.handleSessionExpired });
+const folders = createProjectFolders({ settings, dialogs: platform.dialogs, getWindow: getWorkbench, dataDir: app.dataDir });
+const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: root });
+app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.get('source') ?? undefined));
+
+const bridge = createBridge({
+  ...{ dataRequest: data.dataRequest, liveStatus: data.liveStatus, settings, userData: app.dataDir, version, serverOrigin },
+  uploadTaskFile: taskFiles.uploadTaskFile,
+  onSignedOut: session.handleSessionExpired,
 });
 
 installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench: workbench.getWorkbench });
@@ -82,11 +109,17 @@ configureSession({
 });
 answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
 registerIpc({
-  ...{ platform, settings, data, windows, workbench, liveServer, version, openExternalSafely, serverOrigin },
+  ...{ platform, settings, data, windows, workbench, bridge, liveServer, version, openExternalSafely, serverOrigin },
+  ...{ taskFiles, folders, storage, quitGuard },
   onSignedOut: session.handleSessionExpired,
   signOut: () => session.signOut(),
   setAgentTracking: enabled => settings.set({ agentTracking: enabled }),
 });
+
+bridge.startBridge().then(
+  () => console.log(`[bridge] listening on ${bridge.bridgeInfo()!.mcpUrl}, see ${bridge.bridgeInfo()!.claudeConfig}`),
+  (e: Error) => console.error('[bridge] could not start the local MCP/API bridge', e.message),
+);
 
 app.onSecondInstance(args => {
   const link = findDeepLink(args);

@@ -1,23 +1,20 @@
 // What the workbench page can ask for. Each area's module does the work; here it only gets its line.
+import type { CreateHandoffResult } from '../contract/bridge.js';
 import { qv } from '../contract/channels.js';
 import type { ApiRequest } from '../contract/data.js';
-import {
-  AGENT_TOOLSETS,
-  WIKI_PAGE_LIMIT_DEFAULT,
-  WIKI_PAGE_LIMIT_MAX,
-  WIKI_PAGE_LIMIT_MIN,
-  type AgentToolset,
-} from '../contract/settings.js';
+import { AGENT_TOOLSETS, WIKI_PAGE_LIMIT_MAX, WIKI_PAGE_LIMIT_MIN } from '../contract/settings.js';
 import type { Platform } from '../platform/platform.js';
+import { effectiveAgentToolset, effectiveWikiPageLimit, validAgentToolset, validWikiPageLimit } from './agent-settings.js';
+import type { Bridge } from './bridge.js';
 import { answerRequests } from './channels.js';
 import type { DataSource } from './data-source.js';
+import type { ProjectFolders } from './project-folders.js';
+import type { QuitGuard } from './quit-guard.js';
 import type { Settings } from './settings.js';
+import type { Storage } from './storage.js';
+import type { TaskFiles } from './task-files.js';
 import type { AppWindows } from './windows.js';
 import type { Workbench } from './workbench.js';
-
-const isWikiPageLimit = (limit: number) =>
-  Number.isInteger(limit) && limit >= WIKI_PAGE_LIMIT_MIN && limit <= WIKI_PAGE_LIMIT_MAX;
-const isToolset = (value: unknown): value is AgentToolset => AGENT_TOOLSETS.includes(value as AgentToolset);
 
 export function registerIpc(o: {
   platform: Platform;
@@ -25,6 +22,11 @@ export function registerIpc(o: {
   data: DataSource;
   windows: AppWindows;
   workbench: Workbench;
+  taskFiles: TaskFiles;
+  folders: ProjectFolders;
+  storage: Storage;
+  quitGuard: QuitGuard;
+  bridge: Bridge;
   liveServer: string;
   version: string;
   openExternalSafely: (url: string) => void;
@@ -33,7 +35,8 @@ export function registerIpc(o: {
   signOut: () => Promise<void>;
   setAgentTracking: (enabled: boolean) => void;
 }): void {
-  const { platform, settings, data, workbench, liveServer, version, serverOrigin } = o;
+  const { taskFiles, folders, storage } = o;
+  const { platform, settings, data, workbench, bridge, liveServer, version, serverOrigin } = o;
   const pushToWorkbench = (channel: string, payload?: unknown) => void workbench.getWorkbench()?.push(channel, payload);
 
   answerRequests(platform.channels, qv, from => from === workbench.getWorkbench(), {
@@ -47,6 +50,26 @@ export function registerIpc(o: {
       return data.dataRequest(serverOrigin(), call, o.onSignedOut);
     },
 
+    'files:download': taskFiles.downloadTaskFile,
+    'files:preview': taskFiles.previewTaskFile,
+    'files:limits': taskFiles.attachmentLimits,
+    'files:upload': taskFiles.uploadTaskFile,
+
+    'folder:get': async projectKey => (await folders.resolveProjectFolder(projectKey)).folder,
+    'folder:choose': folders.chooseProjectFolder,
+    'folder:use': folders.useProjectRepository,
+    'folder:list': folders.projectFolders,
+    'folder:remove': folders.removeProjectFolder,
+    'agents:task-folder': folders.taskFolder,
+
+    'storage:usage': storage.storageUsage,
+    'storage:cleanup-prompt': storage.cleanupPrompt,
+    'storage:report': storage.readCleanupReport,
+    'storage:get-template': storage.getTemplate,
+    'storage:set-template': storage.setTemplate,
+
+    'update:running': o.quitGuard.runningCounts,
+
     'live:status': () => data.liveStatus(serverOrigin()),
     async 'live:sign-in'() {
       const connected = await o.windows.signInLive(data, liveServer, workbench.getWorkbench(), serverOrigin());
@@ -58,35 +81,40 @@ export function registerIpc(o: {
       await workbench.reloadUi();
     },
 
-    'settings:get'() {
-      const limit = Number(settings.get('agentWikiPageLimit'));
-      const toolset = settings.get('agentQuorvelTools');
-      return {
-        agentTracking: Boolean(settings.get('agentTracking')),
-        serverUrl: serverOrigin(),
-        version,
-        notifications: settings.get('notifications') !== false,
-        agentWikiPageLimit: isWikiPageLimit(limit) ? limit : WIKI_PAGE_LIMIT_DEFAULT,
-        agentQuorvelTools: isToolset(toolset) ? toolset : 'on_demand',
-      };
-    },
+    'settings:get': () => ({
+      agentTracking: Boolean(settings.get('agentTracking')),
+      serverUrl: serverOrigin(),
+      version,
+      notifications: settings.get('notifications') !== false,
+      agentWikiPageLimit: effectiveWikiPageLimit(settings.get('agentWikiPageLimit')),
+      agentQuorvelTools: effectiveAgentToolset(settings.get('agentQuorvelTools')),
+    }),
     'settings:set-tracking': o.setAgentTracking,
     'settings:set-wiki-page-limit'(value) {
-      const limit = Number(value);
-      if (!isWikiPageLimit(limit))
+      const limit = validWikiPageLimit(value);
+      if (!limit)
         throw new Error(
           `The agent wiki page limit must be a whole number from ${WIKI_PAGE_LIMIT_MIN} to ${WIKI_PAGE_LIMIT_MAX} characters.`,
         );
       settings.set({ agentWikiPageLimit: limit });
       return limit;
     },
-    'settings:set-agent-tools'(toolset) {
-      if (!isToolset(toolset)) throw new Error(`Quorvel tools for agents must be one of: ${AGENT_TOOLSETS.join(', ')}.`);
+    'settings:set-agent-tools'(value) {
+      const toolset = validAgentToolset(value);
+      if (!toolset) throw new Error(`Quorvel tools for agents must be one of: ${AGENT_TOOLSETS.join(', ')}.`);
       settings.set({ agentQuorvelTools: toolset });
       return toolset;
     },
+
+    'bridge:activity': bridge.listActivity,
+    'bridge:info'() {
+      const info = bridge.bridgeInfo();
+      return info ? { mcpUrl: info.mcpUrl, apiUrl: info.apiUrl } : null; // the token stays here
+    },
+    'handoff:create': async input => (await bridge.runAppTool('create_handoff', input)) as CreateHandoffResult,
   });
 
+  bridge.onActivity(entry => pushToWorkbench('bridge:activity-added', entry));
   data.onLiveSignedOut(() => pushToWorkbench('live:signed-out'));
   platform.system.onDarkChanged(dark => pushToWorkbench('wb:theme-changed', { dark }));
 }

@@ -18,6 +18,8 @@ export function createWorkbench(o: {
   settings: Settings;
   bridge: Bridge;
   openExternalSafely: (url: string) => void;
+  /** Asked when the user closes the window. */
+  mayClose: (window: AppWindow) => Promise<boolean>;
 }) {
   const { platform, settings, openExternalSafely } = o;
   const workbench = new OneWindow();
@@ -58,6 +60,7 @@ export function createWorkbench(o: {
             : null,
       });
       trackWindowState(settings, w);
+      w.onClosing(() => o.mayClose(w));
       w.onLink(openExternalSafely);
       w.onLoadFailed(e => {
         if (e.mainFrame && !e.aborted) void showUiLoadError(e.url, e.name);
