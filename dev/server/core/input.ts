@@ -30,7 +30,8 @@ export class Input {
   text(name: string, max = Infinity): string {
     const value = this.raw(name) ?? '';
     if (typeof value !== 'string') throw wrong(name, 'text');
-    if (value.length > max) throw new Refusal(400, `${name} must have at most ${max} characters.`);
+    // A server counts an emoji as one character.
+    if (value.length > max && [...value].length > max) throw new Refusal(400, `${name} must have at most ${max} characters.`);
     return value;
   }
 
@@ -105,6 +106,18 @@ export class Input {
 
   texts(name: string): string[] {
     return this.#list(name).map(item => (typeof item === 'string' ? item : fail(wrong(name, 'a list of texts'))));
+  }
+
+  /** The numbers of records that come as ONE value, joined by commas. */
+  joinedIds(name: string, max: number): Id[] {
+    const parts = this.joined(name);
+    if (parts.length > max) throw new Refusal(400, `${name} must name at most ${max}.`);
+    return parts.map(part => (/^[1-9]\d{0,14}$/.test(part) ? Number(part) : fail(wrong(name, 'numbers joined by commas'))));
+  }
+
+  /** The parts of ONE value that is joined by commas. */
+  joined(name: string): string[] {
+    return this.line(name).split(',');
   }
 
   /** A list of records, each to be read like this one. */
