@@ -1,7 +1,39 @@
 import { request, text } from './channel.js';
 
+export type SessionStatus = 'working' | 'needs_attention' | 'idle' | 'done' | 'error';
+
+/** An agent's session on this machine. */
+export interface SessionSummary {
+  uuid: string;
+  parentUuid: string | null;
+  /** What its tool reopens it by; null when it cannot. */
+  resumeId: string | null;
+  cli: string;
+  cwd: string | null;
+  branch: string | null;
+  taskRef: string | null;
+  model: string | null;
+  status: SessionStatus;
+  title: string | null;
+  /** Milliseconds since 1970, as all times here. */
+  startedAt: number | null;
+  lastEventAt: number | null;
+  activeSeconds: number;
+  tokensInput: number;
+  tokensOutput: number;
+  tokensCacheRead: number;
+  tokensCacheWrite: number;
+}
+
+export interface WorkspaceSession extends SessionSummary {
+  /** The worktree that its folder lies in. */
+  root: string | null;
+  /** The same for every worktree of one repository. */
+  repo: string | null;
+}
+
 export const agents = {
-  agentSessions: request('agents:sessions').as<() => unknown>(),
+  agentSessions: request('agents:sessions').as<() => { tracking: boolean; sessions: WorkspaceSession[] }>(),
   agentLastMessage: request('agents:last-message', text).as<(uuid: string) => unknown>(),
   agentTaskFolder: request('agents:task-folder', text).as<(key: string) => unknown>(),
 };

@@ -8,6 +8,7 @@ export const browserAgent = {
   setStopped: request('browser:set-stopped', text, flag).as<(tabId: string, stopped: boolean) => unknown>(),
   evalEnabled: request('browser:eval-enabled').as<() => unknown>(),
   setEvalEnabled: request('browser:set-eval', flag).as<(enabled: boolean) => unknown>(),
-  onOpen: push('browser:open').of<unknown>(),
+  /** An agent wants to see this address. */
+  onOpen: push('browser:open').of<{ url: string; requestId: string }>(),
   onActivity: push('browser:activity').of<unknown>(),
 };

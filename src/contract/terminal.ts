@@ -1,10 +1,39 @@
 import { message, push, record, request } from './channel.js';
 
+/** The start of a terminal: a known tool, never a command line. */
+export interface TerminalRequest {
+  toolId: string;
+  /** Absolute. */
+  cwd?: string | undefined;
+  /** For an agent that takes one. */
+  prompt?: string | undefined;
+  /** Of a workspace tool that runs in a terminal. */
+  session?: string | undefined;
+  taskUniqId?: string | undefined;
+  taskId?: number | undefined;
+  /** An agent's own session to go on with; `fork` leaves that one as it is. */
+  resume?: { id: string; fork: boolean } | undefined;
+  model?: string | undefined;
+  spinoffRef?: string | undefined;
+  /** The agent may use its tools without asking. */
+  autoApprove?: boolean | undefined;
+  account?: string | undefined;
+  cols?: number | undefined;
+  rows?: number | undefined;
+}
+
+export interface CreatedTerminal {
+  id: number;
+  name: string;
+  /** Where it really started. */
+  cwd: string;
+}
+
 export const terminal = {
-  create: request('term:create', record).as<(request: object) => unknown>(),
-  write: message('term:write').as<(id: string, data: string) => void>(),
-  resize: message('term:resize').as<(id: string, cols: number, rows: number) => void>(),
-  kill: message('term:kill').as<(id: string) => void>(),
-  onData: push('term:data').of<unknown>(),
-  onExit: push('term:exit').of<unknown>(),
+  create: request('term:create', record).as<(request: TerminalRequest) => CreatedTerminal>(),
+  write: message('term:write').as<(id: number, data: string) => void>(),
+  resize: message('term:resize').as<(id: number, cols: number, rows: number) => void>(),
+  kill: message('term:kill').as<(id: number) => void>(),
+  onData: push('term:data').of<{ id: number; data: string }>(),
+  onExit: push('term:exit').of<{ id: number; exitCode: number }>(),
 };

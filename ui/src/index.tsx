@@ -1,16 +1,11 @@
 import './policy.js';
 import './theme.css';
 import { createRoot } from 'react-dom/client';
-import { KitProvider } from './kit/provider.js';
-import { Start } from './app/Start.js';
+import { AppRoot } from './app/AppRoot.js';
+import { applyStoredThemeMode } from './stores/theme-mode.js';
+import { loadStoredTheme } from './stores/theme.js';
 
-const dark = matchMedia('(prefers-color-scheme: dark)');
-const paint = () => document.documentElement.classList.toggle('dark', dark.matches);
-dark.addEventListener('change', paint);
-paint();
-
-createRoot(document.getElementById('root')!).render(
-  <KitProvider>
-    <Start />
-  </KitProvider>,
-);
+// The first paint has the user's colours.
+applyStoredThemeMode();
+loadStoredTheme();
+createRoot(document.getElementById('root')!).render(<AppRoot />);

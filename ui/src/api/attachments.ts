@@ -1,0 +1,30 @@
+import { attachmentProblem } from '../../../src/contract/data.js';
+import type { Source } from './source.js';
+
+/** More at once would be too many arguments for one call. */
+const SLICE_BYTES = 32_768;
+
+async function base64Of(file: Blob): Promise<string> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const slices: string[] = [];
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES)
+    slices.push(String.fromCharCode(...bytes.subarray(at, at + SLICE_BYTES)));
+  return btoa(slices.join(''));
+}
+
+/** Answers the first page of the task's files, the new one among them. The main process and the server test it again. */
+export async function uploadTaskAttachment<TaskFile>(
+  { taskId, source }: { taskId: number; source: Source },
+  file: Blob,
+  name: string,
+): Promise<TaskFile[]> {
+  const problem = attachmentProblem(await window.qv.taskFileLimits(source), name, file.size);
+  if (problem) throw new Error(problem);
+  const base64 = await base64Of(file);
+  const { items } = await window.qv.uploadTaskFile({ taskId, source, name, base64, ...(file.type && { mime: file.type }) });
+  return items as TaskFile[];
+}
+
+/** Such as "preview-screenshot-2026-05-10T08-30-00.png", in UTC. */
+export const screenshotFileName = (prefix: string): string =>
+  `${prefix}-screenshot-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.png`;

@@ -1,0 +1,21 @@
+// What parts of the page tell each other without knowing each other.
+import type { Source } from './source.js';
+
+export interface PageEvents {
+  /** A task was changed, by the user or by an agent. */
+  'qv:task-updated': { taskId: number; source?: Source | undefined };
+  /** The agent of a task was set or taken away: the task's uniq id, or nothing for any. */
+  'qv:task-agent-changed': string | undefined;
+  /** The mode that the Agent Board is to show. */
+  'qv:agent-board-mode': string;
+}
+
+export const tellPage = <Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]): void =>
+  void window.dispatchEvent(new CustomEvent(name, { detail }));
+
+/** Answers the function that stops listening. */
+export function onPageEvent<Name extends keyof PageEvents>(name: Name, take: (detail: PageEvents[Name]) => void): () => void {
+  const listener = (event: Event) => take((event as CustomEvent<PageEvents[Name]>).detail);
+  window.addEventListener(name, listener);
+  return () => window.removeEventListener(name, listener);
+}

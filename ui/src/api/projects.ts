@@ -1,0 +1,66 @@
+import { SOURCE_DESKTOP, SOURCE_V4 } from '../../../src/contract/data.js';
+import { apiGet } from './request.js';
+import { rememberProjectSource, type Source } from './source.js';
+
+/** A project as the switcher lists it. */
+export interface ProjectSummary {
+  uniqId: string;
+  name: string;
+  shortName: string;
+  source: Source;
+}
+
+/** What only the project's own record tells. */
+export interface ProjectDetail {
+  /** Numeric; the same numbers occur on both servers. */
+  id: number;
+  short_name: string;
+  /** The type that new tasks get. */
+  task_type: number | null;
+}
+
+interface Switcher {
+  all?: Omit<ProjectSummary, 'source'>[];
+  latest?: { uniqId: string } | null;
+  recent?: { uniqId: string }[];
+}
+
+const switcherOf = (source: Source) => apiGet<Switcher | undefined>('/projects/api/projects/switcher', undefined, source);
+
+function tagged(switcher: Switcher | null | undefined, source: Source): ProjectSummary[] {
+  return (switcher?.all ?? []).map(project => {
+    rememberProjectSource(project.uniqId, source);
+    return { ...project, source };
+  });
+}
+
+/** The projects of both servers, the desktop server's first. Without v4 production its projects are just missing. */
+export async function loadProjects() {
+  const [desktop, v4] = await Promise.all([
+    switcherOf(SOURCE_DESKTOP),
+    switcherOf(SOURCE_V4).then(
+      answer => ({ answer }),
+      () => null,
+    ),
+  ]);
+  const projects = [...tagged(desktop, SOURCE_DESKTOP), ...tagged(v4?.answer, SOURCE_V4)];
+  const latestId = desktop?.latest?.uniqId ?? desktop?.recent?.[0]?.uniqId;
+  return {
+    projects,
+    latest: projects.find(project => project.uniqId === latestId) ?? projects[0] ?? null,
+    v4Connected: v4 !== null,
+  };
+}
+
+const RESOLVED_FOR_MS = 300_000;
+const resolved = new Map<string, { at: number; pending: Promise<ProjectDetail> }>();
+
+/** However many screens ask, the server is asked once in five minutes; a failure is forgotten at once. */
+export function resolveProject(uniqId: string): Promise<ProjectDetail> {
+  const known = resolved.get(uniqId);
+  if (known && Date.now() - known.at < RESOLVED_FOR_MS) return known.pending;
+  const entry = { at: Date.now(), pending: apiGet<ProjectDetail>('/scrum/api/projects/resolve', { uniq_id: uniqId }) };
+  resolved.set(uniqId, entry);
+  entry.pending.catch(() => resolved.get(uniqId) === entry && resolved.delete(uniqId));
+  return entry.pending;
+}

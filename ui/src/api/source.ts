@@ -1,0 +1,24 @@
+// Which server a call goes to when it names none: that of the current project.
+import { SOURCE_DESKTOP, SOURCE_V4, type ApiRequest } from '../../../src/contract/data.js';
+
+export type Source = typeof SOURCE_DESKTOP | typeof SOURCE_V4;
+type Sourced = { source?: unknown } | null | undefined;
+
+/** Records of the desktop server may come without a source. */
+export const sourceOf = (record: Sourced): Source => (record?.source === SOURCE_V4 ? SOURCE_V4 : SOURCE_DESKTOP);
+export const isV4 = (record: Sourced): boolean => sourceOf(record) === SOURCE_V4;
+
+let current: Source = SOURCE_DESKTOP;
+export const currentSource = (): Source => current;
+/** Only the workbench store calls this, whenever its project changes. */
+export const followProject = (project: Sourced): void => void (current = sourceOf(project));
+
+const projects = new Map<string, Source>();
+export const rememberProjectSource = (uniqId: string, source: Source): void => void projects.set(uniqId, source);
+export const projectSource = (uniqId: string): Source | undefined => projects.get(uniqId);
+
+/** A project is asked for on its own server, whichever project is current. */
+export function defaultSourceFor({ query }: ApiRequest): Source {
+  const named = query?.['uniq_id'] ?? query?.['uniqId'];
+  return (typeof named === 'string' && projectSource(named)) || current;
+}

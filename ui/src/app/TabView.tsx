@@ -1,0 +1,97 @@
+// The screen of each kind of tab, and what it gets from the tab's params. Each loads when the first tab of its kind opens.
+import { lazy, memo, useState, type ReactNode } from 'react';
+import { HomeView } from '../features/home/HomeView.js';
+import type { Tab, TabKind } from '../stores/tabs.js';
+import { useWorkbench } from '../stores/workbench.js';
+
+const InboxView = lazy(async () => ({ default: (await import('../features/inbox/InboxView.js')).InboxView }));
+const AutomationsView = lazy(async () => ({
+  default: (await import('../features/automations/AutomationsView.js')).AutomationsView,
+}));
+const RepoSyncView = lazy(async () => ({ default: (await import('../features/repos/RepoSyncView.js')).RepoSyncView }));
+const MyWorkView = lazy(async () => ({ default: (await import('../features/mywork/MyWorkView.js')).MyWorkView }));
+const TodosView = lazy(async () => ({ default: (await import('../features/todos/TodosView.js')).TodosView }));
+const TasksView = lazy(async () => ({ default: (await import('../features/tasks/TasksView.js')).TasksView }));
+const BoardView = lazy(async () => ({ default: (await import('../features/board/BoardView.js')).BoardView }));
+const AgentBoardView = lazy(async () => ({ default: (await import('../features/agents/AgentBoardView.js')).AgentBoardView }));
+const ThreadsView = lazy(async () => ({ default: (await import('../features/threads/ThreadsView.js')).ThreadsView }));
+const TaskDetailView = lazy(async () => ({ default: (await import('../features/task/TaskDetailView.js')).TaskDetailView }));
+const TerminalView = lazy(async () => ({ default: (await import('../features/terminal/TerminalView.js')).TerminalView }));
+const SettingsView = lazy(async () => ({ default: (await import('../features/settings/SettingsView.js')).SettingsView }));
+const WebTab = lazy(async () => ({ default: (await import('../features/web/WebTab.js')).WebTab }));
+const PreviewTab = lazy(async () => ({ default: (await import('../features/preview/PreviewTab.js')).PreviewTab }));
+const WikiView = lazy(async () => ({ default: (await import('../features/wiki/WikiView.js')).WikiView }));
+const WikiPageView = lazy(async () => ({ default: (await import('../features/wiki/WikiPageView.js')).WikiPageView }));
+
+export interface TabViewProps {
+  tab: Tab;
+  /** In sight. */
+  active: boolean;
+  /** Empty until it is known. */
+  serverOrigin: string;
+}
+
+// Params come back from storage, so a number may have become a text and the other way round.
+const textOf = (value: unknown) => (value ? String(value) : undefined);
+const numberOf = (value: unknown) => (value ? Number(value) : undefined);
+const v4Of = (value: unknown) => (value === 'v4' ? value : undefined);
+
+/** A restored terminal starts nothing before it is seen; one that was opened in the background starts at once. */
+function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps) {
+  const [mounted, setMounted] = useState(active || params['startHidden'] === 1);
+  if (active && !mounted) setMounted(true);
+  if (!mounted) return null;
+  return (
+    <TerminalView
+      tabId={id}
+      toolId={textOf(params['toolId']) ?? 'powershell'}
+      cwd={textOf(params['cwd'])}
+      prompt={textOf(params['prompt'])}
+      session={textOf(params['session'])}
+      projectKey={textOf(params['projectKey'])}
+      taskId={numberOf(params['taskId'])}
+      taskUniqId={textOf(params['taskUniqId'])}
+      model={textOf(params['model'])}
+      account={textOf(params['account'])}
+      spinoffRef={textOf(params['spinoffRef'])}
+      autoApprove={params['autoApprove'] === 1}
+      active={active}
+    />
+  );
+}
+
+function SettingsTab({ tab: { id, params } }: TabViewProps) {
+  const updateTabParams = useWorkbench(state => state.updateTabParams);
+  return <SettingsView section={textOf(params?.['section'])} onSection={section => updateTabParams(id, { section })} />;
+}
+
+const views: Record<TabKind, (props: TabViewProps) => ReactNode> = {
+  home: () => <HomeView />,
+  inbox: () => <InboxView />,
+  automations: () => <AutomationsView />,
+  repos: ({ active }) => <RepoSyncView active={active} />,
+  mywork: () => <MyWorkView />,
+  todos: () => <TodosView />,
+  tasks: () => <TasksView />,
+  board: () => <BoardView />,
+  agents: () => <AgentBoardView />,
+  threads: () => <ThreadsView />,
+  task: ({ tab: { params } }) => <TaskDetailView taskId={Number(params?.['taskId'])} source={v4Of(params?.['source'])} />,
+  terminal: props => <TerminalTab {...props} />,
+  settings: props => <SettingsTab {...props} />,
+  web: ({ tab: { params }, serverOrigin }) =>
+    serverOrigin && <WebTab serverOrigin={serverOrigin} path={textOf(params?.['path']) ?? '/'} />,
+  preview: ({ tab }) => <PreviewTab tab={tab} />,
+  wiki: ({ tab: { params } }) => (
+    <WikiView node={textOf(params?.['node'])} nodeSource={v4Of(params?.['source'])} at={numberOf(params?.['at'])} />
+  ),
+  'wiki-page': ({ tab: { id, params } }) => (
+    <WikiPageView tabId={id} docId={Number(params?.['docId'])} source={v4Of(params?.['source']) ?? 'qd'} />
+  ),
+};
+
+/** Every open tab has one all the time, so it renders only when something of its own tab changes. */
+export const TabView = memo((props: TabViewProps) =>
+  // A restored tab may be of a kind that this version does not know.
+  Object.hasOwn(views, props.tab.kind) ? views[props.tab.kind](props) : null,
+);

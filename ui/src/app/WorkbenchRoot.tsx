@@ -1,0 +1,102 @@
+// The window, from left to right: sidebar, then the tab strip above the panes.
+import { lazy, Suspense, useEffect } from 'react';
+import { X } from 'lucide-react';
+import { useAnswer } from '../api/answer.js';
+import { fetchMyProfile, fullNameOf } from '../api/profile.js';
+import { loadProjects } from '../api/projects.js';
+import { IconButton } from '../kit/icon-button.js';
+import { Split, SplitHandle, SplitPane } from '../kit/split.js';
+import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
+import { ViewSkeleton } from '../shared/ViewSkeleton.js';
+import { setWorkspaceAccent } from '../stores/theme.js';
+import { useWorkbench } from '../stores/workbench.js';
+import { Sidebar } from './Sidebar.js';
+import { TabStack } from './TabStack.js';
+import { TabStrip } from './TabStrip.js';
+import { useBackgroundWork } from './use-background-work.js';
+
+const ContextPanel = lazy(async () => ({ default: (await import('./context/ContextPanel.js')).ContextPanel }));
+
+/** Asked once at the start. What fails is missing, and the rest works. */
+function useStart() {
+  const { value: info } = useAnswer(() => window.qv.info(), []);
+  const { value: profile } = useAnswer(fetchMyProfile, []);
+  useEffect(() => {
+    if (profile) setWorkspaceAccent(profile.theme_color);
+  }, [profile]);
+  useEffect(() => {
+    loadProjects().then(
+      ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
+      () => {},
+    );
+  }, []);
+  return {
+    serverOrigin: info?.serverOrigin ?? '',
+    platform: info?.platform ?? '',
+    userName: profile ? fullNameOf(profile) : '',
+    userEmail: profile?.email ?? '',
+  };
+}
+
+function Panes({ serverOrigin }: { serverOrigin: string }) {
+  const tabs = useWorkbench(state => state.tabs);
+  const activeTabId = useWorkbench(state => state.activeTabId);
+  const splitTabId = useWorkbench(state => state.splitTabId);
+  const closeSplit = useWorkbench(state => state.closeSplit);
+  const resuming = useWorkbench(state => state.resumeTarget !== null);
+  const contextHidden = useWorkbench(state => state.rightCollapsed);
+  const active = tabs.find(tab => tab.id === activeTabId);
+  const split = tabs.find(tab => tab.id === splitTabId);
+  return (
+    <Split className="min-h-0 flex-1">
+      <SplitPane id="main" minSize="25%">
+        <TabStack tabs={tabs.filter(tab => tab !== split)} shownId={activeTabId} serverOrigin={serverOrigin} />
+      </SplitPane>
+      {split && (
+        <>
+          <SplitHandle />
+          <SplitPane id="split" minSize="25%" className="relative">
+            <TabStack tabs={[split]} shownId={split.id} serverOrigin={serverOrigin} />
+            <IconButton
+              label="Close split view"
+              size="sm"
+              icon={<X />}
+              onClick={closeSplit}
+              className="absolute top-2 right-2 z-10"
+            />
+          </SplitPane>
+        </>
+      )}
+      {/* The Agent Board has details of its own; only a session to go on with needs the pane. */}
+      {active && !contextHidden && (active.kind !== 'agents' || resuming) && (
+        <>
+          <SplitHandle />
+          <SplitPane id="context" defaultSize="26%" minSize="18%" maxSize="45%">
+            <aside aria-label="Details" className="h-full overflow-y-auto">
+              <ViewErrorBoundary key={activeTabId}>
+                <Suspense fallback={<ViewSkeleton />}>
+                  <ContextPanel tab={active} />
+                </Suspense>
+              </ViewErrorBoundary>
+            </aside>
+          </SplitPane>
+        </>
+      )}
+    </Split>
+  );
+}
+
+export function WorkbenchRoot() {
+  useBackgroundWork();
+  const { serverOrigin, platform, userName, userEmail } = useStart();
+  const sidebarHidden = useWorkbench(state => state.leftCollapsed);
+  return (
+    <div className={`flex h-full platform-${platform}`}>
+      {!sidebarHidden && <Sidebar userName={userName} userEmail={userEmail} serverOrigin={serverOrigin} />}
+      <div className="flex min-w-0 flex-1 flex-col">
+        <TabStrip />
+        <Panes serverOrigin={serverOrigin} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,26 @@
+import { useEffect } from 'react';
+import { localPreviewUrl } from '../shared/preview-address.js';
+import { useWorkbench } from '../stores/workbench.js';
+
+/** Opens a preview when an agent wants to see a page of the dev server. */
+export function useAgentPreviewOpen(): void {
+  useEffect(
+    () =>
+      window.qv?.browserAgent.onOpen(({ url, requestId }) => {
+        const address = localPreviewUrl(String(url || ''));
+        if (!address) return; // the agent's tool gives up by itself
+        const { project, openTab } = useWorkbench.getState();
+        openTab({
+          kind: 'preview',
+          title: 'Agent preview',
+          params: {
+            mode: 'web',
+            url: address,
+            projectKey: project?.uniqId,
+            ...(typeof requestId === 'string' && { agentRequest: requestId }),
+          },
+        });
+      }),
+    [],
+  );
+}

@@ -1,0 +1,8 @@
+import { useThemeMode } from '../stores/theme-mode.js';
+import { useAgentPreviewOpen } from './use-agent-preview-open.js';
+
+/** Everything that goes on for as long as the page is open, whatever is in sight. In this order. */
+export function useBackgroundWork(): void {
+  useThemeMode();
+  useAgentPreviewOpen();
+}

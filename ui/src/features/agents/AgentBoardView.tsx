@@ -1,0 +1,3 @@
+import { ComingView } from '../../shared/ComingView.js';
+
+export const AgentBoardView = () => <ComingView what="The work of your agents" />;

@@ -1,0 +1,3 @@
+import { ComingView } from '../../shared/ComingView.js';
+
+export const HomeView = () => <ComingView what="Your chats with agents" />;

@@ -1,0 +1,3 @@
+import { ComingView } from '../../shared/ComingView.js';
+
+export const MyWorkView = () => <ComingView what="The tasks assigned to you" />;

@@ -1,0 +1,9 @@
+import type { FunctionComponent } from 'react';
+import { ComingView } from '../../shared/ComingView.js';
+import type { Tab } from '../../stores/tabs.js';
+
+export interface PreviewTabProps {
+  tab: Tab;
+}
+
+export const PreviewTab: FunctionComponent<PreviewTabProps> = () => <ComingView what="This preview" />;

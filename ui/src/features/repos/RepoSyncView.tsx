@@ -1,0 +1,8 @@
+import type { FunctionComponent } from 'react';
+import { ComingView } from '../../shared/ComingView.js';
+
+export interface RepoSyncViewProps {
+  active: boolean;
+}
+
+export const RepoSyncView: FunctionComponent<RepoSyncViewProps> = () => <ComingView what="The state of your repositories" />;

@@ -1,0 +1,9 @@
+import type { FunctionComponent } from 'react';
+import { ComingView } from '../../shared/ComingView.js';
+
+export interface SettingsViewProps {
+  section: string | undefined;
+  onSection: (section: string) => void;
+}
+
+export const SettingsView: FunctionComponent<SettingsViewProps> = () => <ComingView what="Your settings" />;

@@ -1,0 +1,3 @@
+import { ComingView } from '../../shared/ComingView.js';
+
+export const TodosView = () => <ComingView what="Your to-dos" />;

@@ -1,0 +1,9 @@
+import type { FunctionComponent } from 'react';
+import { ComingView } from '../../shared/ComingView.js';
+
+export interface WebTabProps {
+  serverOrigin: string;
+  path: string;
+}
+
+export const WebTab: FunctionComponent<WebTabProps> = () => <ComingView what="The pages of your server" />;

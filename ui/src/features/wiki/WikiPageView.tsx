@@ -1,0 +1,11 @@
+import type { FunctionComponent } from 'react';
+import type { Source } from '../../api/source.js';
+import { ComingView } from '../../shared/ComingView.js';
+
+export interface WikiPageViewProps {
+  tabId: string;
+  docId: number;
+  source: Source;
+}
+
+export const WikiPageView: FunctionComponent<WikiPageViewProps> = () => <ComingView what="This wiki page" />;

@@ -1,0 +1,47 @@
+// Light, dark, or as the computer has it.
+import { useCallback, useEffect, useState } from 'react';
+import { THEME_SOURCES, type ThemeSource } from '../../../src/contract/shell.js';
+import { readStored, writeStored } from './local-storage.js';
+
+const MODE_KEY = 'qv.theme';
+
+function storedMode(): ThemeSource {
+  const stored = readStored(MODE_KEY);
+  return THEME_SOURCES.find(mode => mode === stored) ?? 'system';
+}
+
+function applyDark(dark: boolean): void {
+  document.documentElement.classList.toggle('dark', dark);
+  document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
+}
+
+/** Before the first render. */
+export function applyStoredThemeMode(): void {
+  const mode = storedMode();
+  applyDark(mode === 'dark' || (mode === 'system' && matchMedia('(prefers-color-scheme: dark)').matches));
+}
+
+/**
+ * Each component that uses it has the mode as it was when it mounted, or as it set it. The root uses it too, so that
+ * the page follows the computer while no theme control is in sight.
+ */
+export function useThemeMode() {
+  const [theme, setMode] = useState(storedMode);
+  useEffect(() => {
+    let late = false;
+    window.qv.setTheme(theme).then(
+      ({ dark }) => late || applyDark(dark),
+      () => {}, // the page keeps the mode it was painted in
+    );
+    const stop = window.qv.onThemeChanged(({ dark }) => storedMode() === 'system' && applyDark(dark));
+    return () => {
+      late = true;
+      stop();
+    };
+  }, [theme]);
+  const setTheme = useCallback((mode: ThemeSource) => {
+    writeStored(MODE_KEY, mode);
+    setMode(mode);
+  }, []);
+  return { theme, setTheme };
+}

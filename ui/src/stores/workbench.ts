@@ -1,0 +1,193 @@
+// What is open and where: the one store of the whole page.
+import { create } from 'zustand';
+import { persist } from 'zustand/middleware';
+import type { ProjectSummary } from '../api/projects.js';
+import { currentSource, followProject, type Source } from '../api/source.js';
+import { readStoredJson, writeStored, writeStoredJson } from './local-storage.js';
+import { HOME_TAB, tabIdFor, type Tab, type TabParams } from './tabs.js';
+import { killTabTerminalSessions } from './terminal-sessions.js';
+
+/** An agent's session that the context pane goes on with in a terminal. */
+export interface ResumeTarget {
+  uuid: string;
+  /** The agent tool's own id of it. */
+  resumeId: string;
+  toolId: string;
+  cli: string;
+  cwd: string | null;
+  title: string;
+  /** It still runs elsewhere, so it goes on as a new one. */
+  fork: boolean;
+}
+
+/** Comes back after a restart. */
+interface Saved {
+  /** In the order of the strip; never empty. */
+  tabs: Tab[];
+  activeTabId: string;
+  /** Shown beside the active tab. */
+  splitTabId: string | null;
+  leftCollapsed: boolean;
+  rightCollapsed: boolean;
+  project: ProjectSummary | null;
+}
+
+export interface Workbench extends Saved {
+  projects: ProjectSummary[];
+  /** The task in the context pane. */
+  quickTaskId: number | null;
+  quickTaskSource: Source | null;
+  resumeTarget: ResumeTarget | null;
+
+  /** Shows the tab of this id, or adds it; answers the id. An open tab keeps its title and params. */
+  openTab: (tab: Omit<Tab, 'id'> & { id?: string }) => string;
+  /** Ends its terminals too. */
+  closeTab: (id: string) => void;
+  activateTab: (id: string) => void;
+  renameTab: (id: string, title: string) => void;
+  /** Lays the patch over the params; undefined clears one. */
+  updateTabParams: (id: string, patch: TabParams) => void;
+  openInSplit: (id: string) => void;
+  closeSplit: () => void;
+  toggleLeft: () => void;
+  toggleRight: () => void;
+  /** The current project stays when the list still has it. */
+  setProjects: (projects: ProjectSummary[], fallback: ProjectSummary | null) => void;
+  setProject: (project: ProjectSummary) => void;
+  /** A task opens the context pane; null leaves it as it is. */
+  setQuickTask: (taskId: number | null, source?: Source) => void;
+  setResumeTarget: (target: ResumeTarget | null) => void;
+}
+
+const initial: Saved = {
+  tabs: [HOME_TAB],
+  activeTabId: HOME_TAB.id,
+  splitTabId: null,
+  leftCollapsed: false,
+  rightCollapsed: false,
+  project: null,
+};
+
+/** A restored terminal starts its tool again, but must never run an agent that nobody asked for just now. */
+function withoutOrders(tab: Tab): Tab {
+  if (tab.kind !== 'terminal' || !tab.params) return tab;
+  const { prompt: _, autoApprove: __, startHidden: ___, ...params } = tab.params;
+  return { ...tab, params };
+}
+
+const savedOf = ({ tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project }: Saved): Saved => ({
+  ...{ tabs: tabs.map(withoutOrders), activeTabId, splitTabId, leftCollapsed, rightCollapsed, project },
+});
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isTab = (value: unknown): value is Tab =>
+  isRecord(value) &&
+  [value['id'], value['kind'], value['title']].every(text => typeof text === 'string') &&
+  (value['params'] === undefined || isRecord(value['params']));
+
+/** Only what has the right form: one foreign value would otherwise break every start. */
+function restored(stored: unknown): Partial<Saved> {
+  const { tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project } = Object(stored) as Record<string, unknown>;
+  if (!Array.isArray(tabs) || tabs.length === 0 || !tabs.every(isTab) || typeof activeTabId !== 'string') return {};
+  return savedOf({
+    tabs,
+    activeTabId,
+    splitTabId: typeof splitTabId === 'string' ? splitTabId : null,
+    leftCollapsed: leftCollapsed === true,
+    rightCollapsed: rightCollapsed === true,
+    project: isRecord(project) && typeof project['uniqId'] === 'string' ? (project as unknown as ProjectSummary) : null,
+  });
+}
+
+export const useWorkbench = create<Workbench>()(
+  persist<Workbench, [], [], Saved>(
+    (set, get) => ({
+      ...initial,
+      projects: [],
+      quickTaskId: null,
+      quickTaskSource: null,
+      resumeTarget: null,
+
+      openTab(tab) {
+        const id = tab.id ?? tabIdFor(tab);
+        const { tabs, activateTab } = get();
+        if (tabs.some(open => open.id === id)) activateTab(id);
+        else set({ tabs: [...tabs, { ...tab, id }], ...(tab.params?.['startHidden'] !== 1 && { activeTabId: id }) });
+        return id;
+      },
+
+      closeTab(id) {
+        const { tabs, activeTabId, splitTabId } = get();
+        const position = tabs.findIndex(tab => tab.id === id);
+        const closed = tabs[position];
+        if (!closed) return;
+        if (closed.kind === 'terminal') {
+          killTabTerminalSessions(id);
+          const cwd = closed.params?.['cwd'];
+          if (cwd) window.qv.checkpoints.clear(id, String(cwd)).catch(() => {});
+        }
+        const others = tabs.filter(tab => tab !== closed);
+        const remaining = others.length > 0 ? others : [HOME_TAB];
+        const active = id === activeTabId ? remaining[Math.max(position - 1, 0)]!.id : activeTabId;
+        set({
+          tabs: remaining,
+          activeTabId: active,
+          splitTabId: splitTabId === id || splitTabId === active ? null : splitTabId,
+        });
+      },
+
+      activateTab: id => set(({ splitTabId }) => ({ activeTabId: id, splitTabId: splitTabId === id ? null : splitTabId })),
+      renameTab: (id, title) => set(({ tabs }) => ({ tabs: tabs.map(tab => (tab.id === id ? { ...tab, title } : tab)) })),
+      updateTabParams: (id, patch) =>
+        set(({ tabs }) => ({
+          tabs: tabs.map(tab => (tab.id === id ? { ...tab, params: { ...tab.params, ...patch } } : tab)),
+        })),
+
+      openInSplit(id) {
+        const { tabs, activeTabId } = get();
+        if (id !== activeTabId) return set({ splitTabId: id });
+        const other = tabs.find(tab => tab.id !== id);
+        if (other) set({ splitTabId: id, activeTabId: other.id });
+      },
+      closeSplit: () => set({ splitTabId: null }),
+      toggleLeft: () => set(({ leftCollapsed }) => ({ leftCollapsed: !leftCollapsed })),
+      toggleRight: () => set(({ rightCollapsed }) => ({ rightCollapsed: !rightCollapsed })),
+
+      setProjects(projects, fallback) {
+        const project = projects.find(({ uniqId }) => uniqId === get().project?.uniqId) ?? fallback;
+        followProject(project);
+        set({ projects, project });
+      },
+      setProject(project) {
+        followProject(project);
+        set({ project });
+      },
+
+      setQuickTask: (taskId, source) =>
+        set(({ rightCollapsed }) => ({
+          quickTaskId: taskId,
+          quickTaskSource: taskId === null ? null : (source ?? currentSource()),
+          rightCollapsed: taskId === null && rightCollapsed,
+        })),
+      setResumeTarget: target =>
+        set(({ rightCollapsed }) => ({ resumeTarget: target, rightCollapsed: target === null && rightCollapsed })),
+    }),
+    {
+      name: 'qv.workbench',
+      partialize: savedOf,
+      merge: (stored, current) => ({ ...current, ...restored(stored) }),
+      storage: {
+        getItem: name => {
+          const stored = readStoredJson(name);
+          return isRecord(stored) ? { state: stored['state'] as Saved } : null;
+        },
+        setItem: writeStoredJson,
+        removeItem: name => writeStored(name, null),
+      },
+    },
+  ),
+);
+
+// The store has read its stored copy by now; requests may follow at once.
+followProject(useWorkbench.getState().project);
