@@ -1,14 +1,17 @@
-// Starts the demo app and gives playwright its pages: those of the windows and those shown inside them.
+// Starts the built app for a test and gives playwright its pages: those of the windows and those shown inside them.
 import { spawn, type ChildProcess } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { WebSocket, WebSocketServer } from 'ws';
-import type { AddressInfo } from 'node:net';
+import { run } from '../src/system/run.js';
 import { sleep } from '../src/system/signal.js';
 
-export async function until<T>(what: string, f: () => T | Promise<T>, ms = 10_000): Promise<NonNullable<T>> {
+export async function until<T>(what: string, f: () => T | Promise<T>, ms = 15_000): Promise<NonNullable<T>> {
   for (const end = Date.now() + ms; Date.now() < end; await sleep(20)) {
     const found = await f();
     if (found) return found;
@@ -34,22 +37,56 @@ async function relay(browserUrl: string): Promise<WebSocketServer> {
     browser.on('message', m => client.send(String(m).replace(/"type":"(app|webview)"/g, '"type":"page"')));
     client.on('close', () => browser.close());
     browser.on('close', () => client.close());
+    browser.on('error', () => client.close());
   });
   return server;
 }
 
+/** A display of its own, so that keys and the clipboard of one test never meet those of another. */
+async function startDisplay(): Promise<{ name: string; server: ChildProcess } | null> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const number = new Promise<string>(r => (server.stdio[3] as Readable).setEncoding('utf8').once('data', r));
+  const missing = new Promise<null>(r => server.once('error', () => r(null)));
+  const name = await Promise.race([number, missing]);
+  return name === null ? null : { name: `:${name.trim()}`, server };
+}
+
+export interface TestOptions {
+  /** The built program; the app itself without it. */
+  program?: string;
+  args?: string[];
+  env?: Record<string, string | undefined>;
+  /** Programs of the desktop that are replaced: each writes down its arguments and prints what `answer` has set. */
+  fakes?: string[];
+}
+
 export class TestApp {
+  /** Everything that the app and its second launches have printed. */
   output = '';
+  process!: ChildProcess;
   #connections: Browser[] = [];
   #relay: WebSocketServer | null = null;
-  process!: ChildProcess;
-  private constructor(readonly folder: string) {}
 
-  /** Programs of the desktop are replaced: each writes down its arguments and prints what `answer` has set. */
-  static async start(): Promise<TestApp> {
+  protected constructor(
+    /** Goes when the test ends; the app's data lies in "data". */
+    readonly folder: string,
+    private readonly o: TestOptions,
+    private readonly display: Awaited<ReturnType<typeof startDisplay>>,
+  ) {}
+
+  static async start(o: TestOptions = {}): Promise<TestApp> {
+    const app = await this.prepare(o);
+    await app.restart();
+    return app;
+  }
+
+  /** For tests that do something before the first start. */
+  static async prepare(o: TestOptions = {}): Promise<TestApp> {
     const folder = await mkdtemp(join(tmpdir(), 'quorvel-test-'));
     await mkdir(join(folder, 'bin'));
-    for (const program of ['zenity', 'notify-send', 'xdg-open']) {
+    for (const program of o.fakes ?? ['zenity', 'notify-send', 'xdg-open', 'xdg-mime']) {
       const path = join(folder, 'bin', program);
       await writeFile(
         path,
@@ -57,52 +94,81 @@ export class TestApp {
       );
       await chmod(path, 0o755);
     }
-    const app = new TestApp(folder);
-    await app.restart();
-    return app;
+    return new this(folder, o, await startDisplay());
   }
 
-  #launch(args: string[]) {
-    return spawn(
-      process.execPath,
-      ['build/demo/main.js', `--data=${join(this.folder, 'data')}`, ...(process.env['DISPLAY'] ? [] : ['--headless']), ...args],
-      {
-        env: {
-          ...process.env,
-          PATH: join(this.folder, 'bin') + delimiter + process.env['PATH'],
-          QV_BROWSER_ARGS: '--remote-debugging-port=0',
-        },
-      },
-    );
+  get dataDir(): string {
+    return join(this.folder, 'data');
+  }
+
+  get env(): NodeJS.ProcessEnv {
+    return {
+      ...process.env,
+      HOME: this.folder,
+      XDG_CONFIG_HOME: join(this.folder, 'config'),
+      XDG_DATA_HOME: join(this.folder, 'share'),
+      PATH: join(this.folder, 'bin') + delimiter + process.env['PATH'],
+      DISPLAY: this.display?.name,
+      QV_BROWSER_ARGS: '--remote-debugging-port=0',
+      ...this.o.env,
+    };
+  }
+
+  #launch(args: string[]): ChildProcess {
+    const program = this.o.program ?? 'build/src/main/index.js';
+    const all = [program, `--user-data-dir=${this.dataDir}`, ...(this.display ? [] : ['--headless']), ...(this.o.args ?? []), ...args];
+    const child = spawn(process.execPath, all, { env: this.env, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
+    for (const stream of [child.stdout!, child.stderr!])
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        this.output += text;
+      });
+    return child;
   }
 
   /** Starts the app, once more with the same data when it has ended. */
   async restart(...args: string[]): Promise<void> {
-    const portFile = join(this.folder, 'data/browser/DevToolsActivePort');
+    const portFile = join(this.dataDir, 'browser/DevToolsActivePort');
     await this.forgetPages();
     this.#relay?.close();
     await rm(portFile, { force: true });
-    const child = (this.process = this.#launch(args));
-    for (const stream of [child.stdout, child.stderr])
-      stream.setEncoding('utf8').on('data', (text: string) => {
-        this.output += text;
-      });
-    const [port, path] = (await until('the browser', () => readFile(portFile, 'utf8').catch(() => null))).split('\n');
+    this.process = this.#launch(args);
+    const found = await until('the browser', async () => {
+      if (this.process.exitCode !== null) throw new Error(`The app ended with ${this.process.exitCode}:\n${this.output}`);
+      return /^\d+\n.+/.exec(await readFile(portFile, 'utf8').catch(() => ''))?.[0];
+    });
+    const [port, path] = found.split('\n');
     this.#relay = await relay(`ws://127.0.0.1:${port}${path}`);
   }
 
-  /** What a second launch prints before it ends. */
-  async launchAgain(...args: string[]): Promise<string> {
+  /** A launch that is expected to end: a second one, or one that fails. */
+  async launchAgain(...args: string[]): Promise<{ code: number | null; output: string }> {
+    const before = this.output.length;
     const child = this.#launch(args);
-    const printed = await child.stdout.setEncoding('utf8').toArray();
-    return printed.join('');
+    const code = await new Promise<number | null>(r => child.once('close', r));
+    return { code, output: this.output.slice(before) };
   }
 
+  /** The exit code, once the app has ended. */
+  async ended(ms?: number): Promise<number | null> {
+    const { process } = this;
+    await until('the end of the app', () => process.exitCode !== null || process.signalCode !== null, ms);
+    return process.exitCode;
+  }
+
+  /** What a replaced program prints from now on; it fails until then. */
   answer(program: string, text: string): Promise<void> {
     return writeFile(join(this.folder, `${program}.answer`), text);
   }
+  /** The arguments that a replaced program was called with, a line for each call. */
   async asked(program: string): Promise<string> {
     return readFile(join(this.folder, `${program}.log`), 'utf8').catch(() => '');
+  }
+
+  /** Real key presses and mouse clicks: xdotool's own words, such as "key", "ctrl+w". Playwright's never reach the browser. */
+  async xdotool(...args: (string | number)[]): Promise<string> {
+    const done = await run('xdotool', args.map(String), { env: { DISPLAY: this.display?.name } });
+    if (!done.ok) throw new Error(done.err);
+    return done.out;
   }
 
   /** The page at an address: "/index.html" names a window, "http://…" the inside of a view. */
@@ -123,20 +189,20 @@ export class TestApp {
 
   /** Forgets all pages: playwright gives a crashed one up for good, though it comes back. */
   async forgetPages(): Promise<void> {
-    for (const b of this.#connections.splice(0)) await b.close();
+    for (const b of this.#connections.splice(0)) await b.close().catch(() => {});
   }
 
   async stop(): Promise<void> {
     await this.forgetPages();
     this.#relay?.close();
-    if (this.process.exitCode === null) {
-      const ended = new Promise(r => this.process.once('exit', r));
+    if (this.process && this.process.exitCode === null && this.process.signalCode === null) {
       this.process.kill();
-      await ended;
+      await this.ended();
     }
+    this.display?.server.kill();
     await until('the files to be free', () =>
       rm(this.folder, { recursive: true, force: true }).then(
-        () => true,
+        () => !existsSync(this.folder),
         () => false,
       ),
     );

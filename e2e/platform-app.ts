@@ -1,0 +1,35 @@
+// Starts the platform without the app, and does in its main process what a test sends (see platform.ts).
+import { fileURLToPath } from 'node:url';
+import { createPlatform } from '../src/platform/chromium/index.js';
+
+const option = (name: string) => process.argv.find(a => a.startsWith(`--${name}=`))?.slice(name.length + 3);
+const platform = createPlatform({
+  name: 'Quorvel Test',
+  ui: option('ui') ?? fileURLToPath(new URL('../../e2e/platform-ui', import.meta.url)),
+  headless: process.argv.includes('--headless'),
+  dataDir: option('user-data-dir')!,
+});
+const log: unknown[] = [];
+
+process.on('message', async ({ n, source, args }: { n: number; source: string; args: unknown[] }) => {
+  try {
+    const f = (0, eval)(`(${source})`) as (...a: unknown[]) => unknown; // oxlint-disable-line no-eval
+    process.send!({ n, value: await f(platform, log, ...args) });
+  } catch (e) {
+    process.send!({ n, error: String(e) });
+  }
+});
+
+process.on('disconnect', () => void platform.app.quit({ force: true }));
+platform.app.onSecondInstance(argv => void log.push({ second: argv }));
+platform.app.onWillQuit(() => console.log('will quit'));
+try {
+  if (!(await platform.app.start())) {
+    console.log('has our arguments');
+    process.exit(0);
+  }
+} catch (e) {
+  console.error((e as Error).message);
+  process.exit(1);
+}
+console.log('started');

@@ -1,0 +1,82 @@
+// With real key presses: those that playwright sends never reach the browser's shortcuts.
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { until } from './app.js';
+import { TestPlatform } from './platform.js';
+import { sleep } from '../src/system/signal.js';
+
+let app: TestPlatform;
+let server: Server;
+let site: string;
+beforeAll(async () => {
+  server = createServer((_, response) => {
+    response.setHeader('Content-Type', 'text/html');
+    response.end(
+      '<title>Inside</title><body style="margin:0"><input style="width:90%;height:100px" value="inner"><script>addEventListener("keydown", e => (document.title += e.key))</script>',
+    );
+  });
+  await new Promise<void>(r => server.listen(0, '127.0.0.1', r));
+  site = `http://localhost:${(server.address() as AddressInfo).port}/`;
+  app = await TestPlatform.start();
+  await app.run(async platform => {
+    await platform.windows.open({
+      page: '/index.html',
+      bounds: { x: 0, y: 0, width: 800, height: 600 },
+      attach: ({ partition }) => ({ partition, guard: { navigate: () => true, open: () => null } }),
+    });
+  });
+  const page = await app.page('/index.html');
+  await page.evaluate(src => {
+    const view = document.createElement('qv-view');
+    view.setAttribute('partition', 'persist:test');
+    view.setAttribute('src', src);
+    document.querySelector('main')!.append(view);
+  }, site);
+});
+afterAll(async () => {
+  await app?.stop();
+  server?.close();
+});
+
+const SHORTCUTS = ['w', 't', 'n', 'h', 'j', 'p', 'u', 'f', 'd', 'o', 's', 'shift+n', 'shift+w', 'shift+t', 'shift+o', 'shift+Delete'];
+
+/** Everything that the browser shows. */
+async function targets(): Promise<string[]> {
+  const page = await app.page('/index.html');
+  const session = await page.context().browser()!.newBrowserCDPSession();
+  const { targetInfos } = await session.send('Target.getTargets');
+  await session.detach();
+  return targetInfos.map(t => `${t.type} ${t.url}`).sort();
+}
+
+test.each([
+  ['our page', '/index.html'],
+  ['an embedded page', 'site'],
+])('the browser does nothing of its own with a key in %s', async (_, where) => {
+  const page = await app.page(where === 'site' ? site : where);
+  const field = page.locator('input');
+  const box = (await (await app.page('/index.html')).locator(where === 'site' ? 'qv-view' : 'input').boundingBox())!;
+  await app.xdotool('mousemove', box.x + 30, box.y + 10, 'click', 1);
+  await until('the focus', () => field.evaluate(f => f === document.activeElement && document.hasFocus()));
+  const before = await targets();
+  for (const key of [...SHORTCUTS.map(k => `ctrl+${k}`), 'alt+Left', 'F1', 'F3', 'F5', 'F7', 'F12', 'shift+Escape']) {
+    await app.xdotool('key', key);
+    await sleep(100);
+    expect(await targets(), key).toEqual(before);
+  }
+  // editing still works
+  await app.xdotool('key', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+v');
+  await until('the pasted text', async () => /^(.+)\1$/.test(await field.inputValue()));
+});
+
+test('a page that stops a key on its way without using it does not set the shortcut off', async () => {
+  const page = await app.page(site);
+  await page.evaluate(() => document.querySelector('input')!.addEventListener('keydown', e => e.stopPropagation()));
+  const box = (await (await app.page('/index.html')).locator('qv-view').boundingBox())!;
+  await app.xdotool('mousemove', box.x + 30, box.y + 10, 'click', 1);
+  const before = await targets();
+  await app.xdotool('key', 'ctrl+t', 'ctrl+w');
+  await sleep(300);
+  expect(await targets()).toEqual(before);
+});

@@ -1,0 +1,33 @@
+// The platform alone, driven from a test: what `run` gets is sent as text and runs in the main process.
+import type { Platform } from '../src/platform/platform.js';
+import { TestApp, until } from './app.js';
+
+export class TestPlatform extends TestApp {
+  #last = 0;
+
+  static override async start(o: Parameters<typeof TestApp.start>[0] = {}): Promise<TestPlatform> {
+    return (await super.start({ program: 'build/e2e/platform-app.js', ...o })) as TestPlatform;
+  }
+
+  override async restart(...args: string[]): Promise<void> {
+    const before = this.output.length;
+    await super.restart(...args);
+    await until('the start', () => this.output.slice(before).includes('started'));
+  }
+
+  /** `log` is a list that lasts as long as the process. */
+  run<T, A extends unknown[]>(f: (platform: Platform, log: unknown[], ...args: A) => T, ...args: A): Promise<Awaited<T>> {
+    const n = ++this.#last;
+    const { process } = this;
+    return new Promise((resolve, reject) => {
+      const take = (m: { n: number; value?: unknown; error?: string }) => {
+        if (m.n !== n) return;
+        process.off('message', take as () => void);
+        if (m.error === undefined) resolve(m.value as Awaited<T>);
+        else reject(new Error(m.error));
+      };
+      process.on('message', take as () => void);
+      process.send({ n, source: f.toString(), args }, e => e && reject(e));
+    });
+  }
+}
