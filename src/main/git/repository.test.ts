@@ -1,0 +1,77 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { githubOf, repositoriesBelow, repository } from './repository.js';
+
+const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-git-')));
+
+function git(folder: string, ...args: string[]): void {
+  const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@quorvel.test', '-c', 'protocol.file.allow=always'];
+  execFileSync('git', [...identity, ...args], { cwd: folder, stdio: 'pipe' });
+}
+
+/** A repository with one commit. */
+function newRepository(folder: string, branch = 'main'): string {
+  mkdirSync(folder, { recursive: true });
+  git(folder, 'init', '-q', '-b', branch);
+  git(folder, 'commit', '-q', '--allow-empty', '-m', 'Start');
+  return folder;
+}
+
+test('a checkout, its worktree, a submodule and a folder outside know where they belong', async () => {
+  const folder = newFolder();
+  const main = newRepository(join(folder, 'shop'));
+  const library = newRepository(join(folder, 'library'));
+  mkdirSync(join(main, 'src'));
+  git(main, 'worktree', 'add', '-q', '../shop-task', '-b', 'task');
+  git(main, 'submodule', 'add', '-q', library, 'parts');
+
+  const own = { defaultBranch: 'main', github: null, remoteUrl: null };
+  expect(await repository(join(main, 'src'))).toEqual({ ...own, root: main, mainRoot: main });
+  const worktree = join(folder, 'shop-task');
+  expect(await repository(worktree)).toEqual({ ...own, root: worktree, mainRoot: main });
+  const parts = join(main, 'parts');
+  expect(await repository(parts)).toMatchObject({ root: parts, mainRoot: parts, remoteUrl: library });
+  for (const none of [folder, join(folder, 'gone'), '', null]) expect(await repository(none)).toBeNull();
+});
+
+test('the default branch is that of origin, else main, else master', async () => {
+  const folder = newFolder();
+  const branchOf = async (path: string) => (await repository(path))?.defaultBranch;
+  const origin = newRepository(join(folder, 'origin'), 'develop');
+  git(folder, 'clone', '-q', 'origin', 'clone');
+  git(join(folder, 'clone'), 'branch', 'main');
+  expect(await branchOf(join(folder, 'clone'))).toBe('develop');
+  expect(await branchOf(origin)).toBe('main');
+  git(origin, 'branch', 'master');
+  expect(await branchOf(origin)).toBe('master');
+  git(origin, 'branch', 'main');
+  expect(await branchOf(origin)).toBe('main');
+});
+
+test.each([
+  ['git@github.com:acme/shop.git', 'acme/shop'],
+  ['ssh://git@github.com/acme/shop', 'acme/shop'],
+  ['https://GitHub.com/Acme/shop.js.GIT/', 'Acme/shop.js'],
+  ['https://github.com/acme/shop/tree', undefined],
+  ['https://gitlab.example/acme/shop', undefined],
+])('%s is %s', (url, name) => {
+  const github = githubOf(url);
+  expect(github ? `${github.owner}/${github.repo}` : undefined).toBe(name);
+});
+
+test('repositories right below a folder count once each, among the first forty folders', async () => {
+  const folder = newFolder();
+  const main = newRepository(join(folder, 'shop'));
+  git(main, 'worktree', 'add', '-q', '../a-task', '-b', 'task');
+  newRepository(join(folder, 'deep/inside'));
+  symlinkSync(newRepository(join(newFolder(), 'linked')), join(folder, 'link'));
+  expect(await repositoriesBelow(folder)).toEqual([{ root: main, remoteUrl: null }]);
+
+  const many = newFolder();
+  for (let i = 0; i < 45; i++) newRepository(join(many, `r${i}`));
+  expect(await repositoriesBelow(many)).toHaveLength(40);
+  expect(await repositoriesBelow(join(many, 'gone'))).toEqual([]);
+});

@@ -1,0 +1,96 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { Dialogs } from '../platform/platform.js';
+import { createProjectFolders, type ProjectFolders } from './project-folders.js';
+import { openSettings } from './settings.js';
+
+let folder: string;
+let folders: ProjectFolders;
+let shown: Parameters<Dialogs['openFolder']>[0][];
+let picked: string | null;
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-folders-')));
+  shown = [];
+  folders = createProjectFolders({
+    settings: openSettings(join(folder, 'settings.json')),
+    dataDir: join(folder, 'data'),
+    getWindow: () => null,
+    dialogs: { openFolder: o => (shown.push(o), Promise.resolve(picked)) },
+  });
+});
+
+function repositoryAt(...path: string[]): string {
+  const at = join(folder, ...path);
+  mkdirSync(at, { recursive: true });
+  execFileSync('git', ['init', '-q'], { cwd: at });
+  return at;
+}
+function link(projectKey: string, path: string | null): Promise<string | null> {
+  picked = path;
+  return folders.chooseProjectFolder(projectKey);
+}
+
+test('the picker starts where the project is and changes nothing when cancelled', async () => {
+  expect(await link('p1', folder)).toBe(folder);
+  expect(await link('p1', null)).toBeNull();
+  expect(await link('', folder)).toBe(folder);
+  expect(folders.projectFolders()).toEqual({ p1: folder });
+  expect(shown).toEqual([
+    { title: 'Choose the code folder for this project', start: homedir() },
+    { title: 'Choose the code folder for this project', start: folder },
+    { title: 'Choose a working folder', start: homedir() },
+  ]);
+});
+
+test('a folder that is gone stays listed until its link is removed', async () => {
+  const gone = repositoryAt('gone');
+  await link('p1', gone);
+  await link('p2', folder);
+  rmSync(gone, { recursive: true });
+  expect(await folders.resolveProjectFolder('p1')).toEqual({ folder: null });
+  expect(folders.projectFolders()).toEqual({ p1: gone, p2: folder });
+  folders.removeProjectFolder('p1');
+  folders.removeProjectFolder('never linked');
+  expect(folders.projectFolders()).toEqual({ p2: folder });
+  expect(folders.projectFolder('constructor')).toBeNull();
+});
+
+test('the one repository in a linked folder takes its place; of several the user chooses', async () => {
+  const parent = join(folder, 'code');
+  const shop = repositoryAt('code', 'shop');
+  await link('p1', parent);
+  expect(await folders.resolveProjectFolder('p1')).toEqual({ folder: shop, detectedFrom: parent });
+  expect(await folders.resolveProjectFolder('p1')).toEqual({ folder: shop });
+
+  const tools = repositoryAt('code', 'tools');
+  await link('p2', parent);
+  const { candidates, ...rest } = await folders.resolveProjectFolder('p2');
+  expect([rest, candidates?.sort()]).toEqual([{ folder: parent }, [shop, tools]]);
+  for (const [key, path] of [
+    ['p2', folder],
+    ['p2', ''],
+    ['', tools],
+    ['p2', join(folder, 'gone')],
+  ] as const)
+    await expect(folders.useProjectRepository(key, path)).rejects.toThrow('That folder is not a git repository.');
+  expect(folders.projectFolders()['p2']).toBe(parent);
+  expect(await folders.useProjectRepository('p2', tools)).toBe(tools);
+  expect(folders.projectFolders()).toEqual({ p1: shop, p2: tools });
+});
+
+test.each([
+  ['ALP-12', 'ALP-12'],
+  ['#12', '12'],
+  ['../../a b/c', 'a-b-c'],
+  ['', 'task'],
+  ['---', 'task'],
+  ['x'.repeat(59) + '-yz', `${'x'.repeat(59)}-`],
+])('the working folder of task %j is %s', (key, name) => {
+  const path = folders.taskFolder(key);
+  expect([basename(path), existsSync(path)]).toEqual([name, true]);
+  expect(path).toBe(join(folder, 'data/agent-tasks', name));
+});
