@@ -1,0 +1,38 @@
+// What may stand in the fields of a task, and how an estimate is written.
+
+export const PRIORITY_OPTIONS = [
+  { value: 0, label: 'High' },
+  { value: 1, label: 'Medium' },
+  { value: 2, label: 'Low' },
+] as const;
+
+/** Hours and minutes: "2:30", "120:00". */
+const DURATION_PATTERN = /^(\d{1,3}):([0-5]\d)$/;
+const TITLE_MAX_CHARS = 255;
+
+// Each answers what is wrong, in words for the user, or null.
+
+export function checkTaskTitle(text: string): string | null {
+  const { length } = text.trim();
+  if (length === 0) return 'Title cannot be empty';
+  return length > TITLE_MAX_CHARS ? `Title cannot exceed ${TITLE_MAX_CHARS} characters` : null;
+}
+
+export const checkStoryPoints = (text: string): string | null =>
+  /^\d*$/.test(text.trim()) ? null : 'Story points must be a whole number (0 or more)';
+
+export const checkDuration = (text: string): string | null =>
+  text.trim() === '' || DURATION_PATTERN.test(text.trim()) ? null : 'Use HH:MM, e.g. 2:30';
+
+/** Empty for no estimate. */
+export function formatDuration(seconds: number | null | undefined): string {
+  if (!seconds) return '';
+  const minutes = Math.round(seconds / 60);
+  return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
+}
+
+/** In seconds; 0 for what is no duration. */
+export function parseDuration(text: string): number {
+  const [, hours, minutes] = DURATION_PATTERN.exec(text.trim()) ?? [];
+  return Number(hours ?? 0) * 3600 + Number(minutes ?? 0) * 60;
+}

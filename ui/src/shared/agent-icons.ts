@@ -1,0 +1,65 @@
+// One agent goes by many names: that of its maker, of its command, of its sessions. These tables lead them to one icon.
+import { AppWindow, Boxes, Globe, Hexagon, Settings, SquareChevronRight, SquareTerminal, type LucideIcon } from 'lucide-react';
+import { AgentBoardIcon } from './agent-board-icon.js';
+
+/** Looked up in lower case. */
+export const AGENT_ICON_ALIASES: Record<string, string> = {
+  claude_code: 'claude',
+  'claude-code': 'claude',
+  anthropic: 'claude',
+  openai: 'codex',
+  chatgpt: 'codex',
+  'codex-cli': 'codex',
+  google: 'gemini',
+  'gemini-cli': 'gemini',
+  gemini_cli: 'gemini',
+  qwen_code: 'qwen',
+  'github-copilot': 'copilot',
+  'cursor-agent': 'cursor',
+  xai: 'grok',
+  'grok-cli': 'grok',
+  meta: 'muse',
+  'muse-spark': 'muse',
+};
+
+/** Drawn in the colour of the text. */
+export const MONOCHROME_ICON_IDS: readonly string[] = ['cursor', 'copilot', 'codex', 'opencode', 'grok'];
+/** So are these, which could not be seen on black. */
+export const DARK_BRAND_COLOURS: readonly string[] = ['000000', '191919'];
+
+interface FallbackIcon {
+  icon: LucideIcon;
+  className?: string;
+}
+
+const console: FallbackIcon = { icon: SquareChevronRight };
+const app: FallbackIcon = { icon: AppWindow };
+const agent: FallbackIcon = { icon: AgentBoardIcon };
+const terminal: FallbackIcon = { icon: SquareTerminal };
+
+/** For ids without an image or a brand glyph. */
+export const FALLBACK_ICONS: Record<string, FallbackIcon> = {
+  powershell: { ...terminal, className: 'text-info' },
+  cmd: console,
+  wsl: console,
+  shell: terminal,
+  bash: terminal,
+  zsh: terminal,
+  'git-bash': terminal,
+  herdr: { icon: Boxes },
+  orca: app,
+  t3code: app,
+  solo: app,
+  codex: { icon: Hexagon },
+  browser: { icon: Globe },
+  settings: { icon: Settings },
+};
+export const fallbackIcon = (id: string): FallbackIcon => (Object.hasOwn(FALLBACK_ICONS, id) ? FALLBACK_ICONS[id]! : agent);
+
+export const iconIdOf = (id: string): string => {
+  const key = id.toLowerCase();
+  return Object.hasOwn(AGENT_ICON_ALIASES, key) ? AGENT_ICON_ALIASES[key]! : id;
+};
+
+/** The icon id of an agent profile and of records like it. */
+export const toolIdOf = (record: { cli?: string | null; kind?: string | null }): string => record.cli || record.kind || '';

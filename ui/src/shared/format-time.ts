@@ -1,0 +1,42 @@
+// Ages and durations. The wordings differ on purpose: rows have less room than sentences.
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+const JUST_NOW_MS = 45 * SECOND;
+
+/** "5 min ago". Both times in milliseconds. */
+export function timeAgo(time: number | null | undefined, now: number): string {
+  if (!time) return '-';
+  const age = Math.max(0, now - time);
+  if (age < JUST_NOW_MS) return 'just now';
+  if (age < HOUR) return `${Math.floor(age / MINUTE)} min ago`;
+  if (age < DAY) return `${Math.floor(age / HOUR)} h ago`;
+  const days = Math.floor(age / DAY);
+  return days < 30 ? `${days} d ago` : `${Math.floor(days / 30)} mo ago`;
+}
+
+/** "5m ago", since a time in any form that a date takes. */
+export function formatAgo(time: string | number | Date | null | undefined): string {
+  if (!time) return '-';
+  const age = Math.max(0, Date.now() - new Date(time).getTime());
+  if (age < MINUTE) return 'just now';
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
+  return age < DAY ? `${Math.floor(age / HOUR)}h ago` : `${Math.floor(age / DAY)}d ago`;
+}
+
+/** "12m", "1h 05m" */
+export function formatSeconds(seconds: number): string {
+  if (seconds < 60) return `${seconds}s`;
+  const minutes = Math.floor(seconds / 60);
+  if (minutes < 60) return `${minutes}m`;
+  return `${Math.floor(minutes / 60)}h ${String(minutes % 60).padStart(2, '0')}m`;
+}
+
+/** The age to show, and the whole date for its tooltip. */
+export function formatWikiDate(value: string | number | null | undefined, now: number): { short: string; full: string } {
+  const date = new Date(value ?? NaN);
+  const time = date.getTime();
+  return Number.isNaN(time) ? { short: '', full: '' } : { short: timeAgo(time, now), full: date.toLocaleString() };
+}
