@@ -2,7 +2,8 @@ import { Refusal } from './core/refusal.js';
 import type { Call } from './core/route.js';
 import type { Project } from './data/projects.js';
 import type { Task } from './data/tasks.js';
-import type { Id } from './records.js';
+import type { WikiPage } from './data/wiki.js';
+import type { Id, Space } from './records.js';
 import type { World } from './world.js';
 
 // Who sees and changes what. Every family asks here, so that a right holds in all of them.
@@ -55,4 +56,32 @@ export function taskByRef(who: Who, ref: string): Task | undefined {
     (/^\d+$/.test(ref) ? world.tasks.get(Number(ref)) : world.tasks.find(item => taskKey(world, item) === ref.toUpperCase()));
   const project = world.projects.get(task?.project_id);
   return project && seesProject(who, project) ? task : undefined;
+}
+
+/** What only admins of the company may do. `action` names the missing right. */
+export function needAdmin({ person }: Pick<Who, 'person'>, action: string): void {
+  if (!person.admin) throw new Refusal(403, 'FORBIDDEN', action);
+}
+
+/** A book of a project is for those who see the project, any other one for everybody but clients. */
+export function seesBook(who: Who, { project_id }: Space): boolean {
+  const project = who.world.projects.get(project_id);
+  return project ? seesProject(who, project) : !who.person.client;
+}
+
+export const seesPage = (who: Who, page: WikiPage) => seesBook(who, who.world.wiki.spaces.need(page.space_id));
+
+export function pageFor(who: Who, id: Id): WikiPage {
+  const page = who.world.wiki.pages.need(id);
+  if (!seesPage(who, page)) throw new Refusal(403, 'You do not have access to this page.');
+  return page;
+}
+
+/** Clients read and comment only. */
+export const editsPages = ({ person }: Pick<Who, 'person'>) => !person.client;
+
+export function editablePage(who: Who, id: Id): WikiPage {
+  const page = pageFor(who, id);
+  if (!editsPages(who)) throw new Refusal(403, 'You do not have permission to change this page.');
+  return page;
 }

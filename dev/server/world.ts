@@ -4,6 +4,7 @@ import type { Kind } from './data/kind.js';
 import { startPeople } from './data/people.js';
 import { startProjects, startSprints, startStatuses, startTypes } from './data/projects.js';
 import { startChecklists, startTasks } from './data/tasks.js';
+import { startWiki } from './data/wiki.js';
 import type { Id, Todo } from './records.js';
 
 /** Everything that one server knows, with its start data. A family with records of its own adds them here. */
@@ -16,6 +17,7 @@ export const createWorld = (kind: Kind, clock: Clock) => ({
   sprints: startSprints(kind, clock),
   ...startTasks(kind, clock),
   ...startChecklists(kind),
+  wiki: startWiki(kind, clock),
   todos: new Table<Todo & { user_id: Id }>('To-do'),
   /** Tasks that a test has locked, with the error that a write gets. */
   refusals: new Map<Id, string>(),

@@ -208,7 +208,7 @@ export function startTasks(kind: Kind, clock: Clock) {
 
 let drawn: Buffer | undefined;
 /** Drawn once for all instances: a test file starts many. */
-const picture = () => (drawn ??= screenshot());
+export const picture = () => (drawn ??= screenshot());
 
 export interface ChecklistGroup {
   id: Id;

@@ -8,6 +8,9 @@ import { taskLists } from './task-lists.js';
 import { taskParts } from './task-parts.js';
 import { tasks } from './tasks.js';
 import { todos } from './todos.js';
+import { wikiExplorer } from './wiki-explorer.js';
+import { wikiAppend, wikiPages } from './wiki-pages.js';
+import { wikiTeamwork } from './wiki-teamwork.js';
 
 /** Every call that the servers answer. A new family is one more line. */
 export const families: Family[] = [
@@ -24,4 +27,8 @@ export const families: Family[] = [
   taskParts,
   sprints,
   todos,
+  wikiExplorer,
+  wikiPages,
+  wikiAppend,
+  wikiTeamwork,
 ];
