@@ -41,7 +41,10 @@ export async function readJson(request: IncomingMessage): Promise<unknown> {
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
     size += chunk.length;
-    if (size > MAX_BODY_BYTES) throw new Error('Request body too large'); // leaving the loop destroys the request
+    if (size > MAX_BODY_BYTES) {
+      request.socket.destroy();
+      throw new Error('Request body too large');
+    }
     chunks.push(chunk);
   }
   if (size === 0) return undefined;

@@ -1,0 +1,150 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ServerError, type ToolClient } from './client.js';
+import { createRouter, type Source, type ToolRouter } from './router.js';
+
+/** What each server has: numbers of projects and tasks, or the status of its failure. */
+let servers: Record<Source, { projects: number[] | number; tasks: Record<string, true | number> }>;
+let connected: boolean;
+let asked: string[];
+let now: number;
+let router: ToolRouter;
+
+beforeEach(() => {
+  servers = { qd: { projects: [11, 12], tasks: { 4: true, 5: true } }, v4: { projects: [12, 13], tasks: { 5: true, 6: true } } };
+  [connected, asked, now] = [true, [], 0];
+  const clientFor = (source: Source) =>
+    ({
+      async projects() {
+        asked.push(`${source} projects`);
+        const { projects } = servers[source];
+        if (typeof projects === 'number') throw new ServerError('down', projects);
+        return projects.map(id => ({ id, uniqId: `${source}-p${id}` }));
+      },
+      async task(ref: unknown) {
+        asked.push(`${source} task ${String(ref)}`);
+        const found = servers[source].tasks[String(ref)] ?? 404;
+        if (found !== true) throw new ServerError('no', found);
+        return { id: Number(ref) };
+      },
+    }) as ToolClient;
+  router = createRouter({ clientFor, v4Connected: async () => connected, now: () => now });
+});
+
+const targetOf = (input: Record<string, unknown>, kind: 'read' | 'update' = 'update') =>
+  router.resolve({ kind }, input).catch((e: Error) => e.message);
+const both = (what: string) =>
+  `${what} exists on the desktop server and on v4 production. Pass source "qd" or "v4", or use its uniq_id.`;
+const unclear = (keys: string) =>
+  `Say which server ${keys} is on: pass source "qd" (the desktop server) or "v4" (v4 production).`;
+
+test.each<[input: Record<string, unknown>, target: string, kind?: 'read']>([
+  [{ task_id: '4', source: 'v4' }, 'v4'],
+  [{ source: 'V4' }, 'Unknown source "V4". Use "qd" for the desktop server or "v4" for v4 production.'],
+  [{ project_id: '11' }, 'qd'],
+  [{ project_id: 13 }, 'v4'],
+  [{ project_id: 'v4-p12' }, 'v4'],
+  [{ project_id: '12' }, both('Project 12')],
+  [{ project_id: '99' }, unclear('project_id'), 'read'],
+  [{ project_id: '99', task_id: ' 6 ' }, 'v4'],
+  [{ task_id: '5' }, both('Task 5'), 'read'],
+  [{ sprint_id: 3, page_id: '4', user_id: 5 }, unclear('sprint_id, page_id')],
+  [{ user_id: 5 }, 'both', 'read'],
+  [{ title: 'x', parent_id: null, space_id: '' }, 'qd'],
+  // The number of a defect is no number of a task.
+  [{ work_item_type: 'story', work_item_id: 6 }, 'v4'],
+  [{ work_item_type: 'project', work_item_id: 11 }, 'qd'],
+  [{ work_item_type: 'defect', work_item_id: 6 }, unclear('work_item_id')],
+])('%j goes to %s', async (input, target, kind) => {
+  expect(await targetOf(input, kind)).toBe(target);
+});
+
+test('without v4 everything goes to the desktop server, unless the call names v4', async () => {
+  connected = false;
+  expect([await targetOf({ sprint_id: 3 }), await targetOf({}, 'read'), await targetOf({ source: 'v4' })]).toEqual([
+    'qd',
+    'qd',
+    'v4',
+  ]);
+  expect(asked).toEqual([]);
+  connected = true;
+  now = 60_000;
+  expect(await targetOf({}, 'read')).toBe('both');
+});
+
+test('a write waits until the other server has said that it does not have the number', async () => {
+  for (const status of [0, 502]) {
+    servers.v4.tasks[4] = status;
+    expect(await targetOf({ task_id: '4' }, 'read')).toBe('qd');
+    expect(await targetOf({ task_id: '4' })).toBe(unclear('task_id'));
+    servers.v4.projects = status;
+    now += 120_000;
+    expect(await targetOf({ project_id: '11' }, 'read')).toBe('qd');
+    expect(await targetOf({ project_id: '11' })).toBe(unclear('project_id'));
+    expect(await targetOf({ project_id: 'qd-p11' })).toBe('qd');
+  }
+  servers.v4.tasks[4] = 403;
+  expect(await targetOf({ task_id: '4' })).toBe('qd');
+});
+
+test('owners are remembered for two minutes, ambiguity never', async () => {
+  const input = { task_id: '4' };
+  await targetOf(input);
+  now = 119_999;
+  await targetOf(input);
+  expect(asked).toEqual(['qd task 4', 'v4 task 4']);
+  now = 120_000;
+  await targetOf(input);
+  expect(asked).toHaveLength(4);
+  await targetOf({ task_id: '5' });
+  await targetOf({ task_id: '5' });
+  expect(asked).toHaveLength(8);
+});
+
+test('answers name their server, and two become one', async () => {
+  const run = async (answers: Partial<Record<Source, unknown>>) => {
+    const clients = new Map<unknown, Source>();
+    const clientFor = (source: Source) => {
+      const client = {} as ToolClient;
+      clients.set(client, source);
+      return client;
+    };
+    const tool = async (_: unknown, client: ToolClient) => {
+      const source = clients.get(client)!;
+      if (!(source in answers)) throw new Error(`${source} is down`);
+      return answers[source];
+    };
+    const router = createRouter({ clientFor, v4Connected: async () => true });
+    return router.run({ kind: 'read', run: tool }, {}).catch((e: object) => ({ error: String(e), ...e }));
+  };
+  const page = (id: number, source: string) => ({ items: [{ id }], total: id, page: 1, source });
+  const note = 'v4 production could not be read: v4 is down';
+
+  expect(await run({ qd: [{ id: 1 }, 'x'], v4: [{ id: 2 }] })).toEqual({
+    source: 'both',
+    result: [{ id: 1, source: 'qd' }, 'x', { id: 2, source: 'v4' }],
+  });
+  expect(await run({ qd: page(1, 'x'), v4: page(2, 'x') })).toEqual({
+    source: 'both',
+    result: {
+      items: [
+        { id: 1, source: 'qd' },
+        { id: 2, source: 'v4' },
+      ],
+      total: 3,
+      page: 1,
+      source: 'both',
+    },
+  });
+  expect(await run({ qd: { id: 1 }, v4: { id: 2 } })).toEqual({
+    source: 'both',
+    result: {
+      results: [
+        { id: 1, source: 'qd' },
+        { id: 2, source: 'v4' },
+      ],
+    },
+  });
+  expect(await run({ qd: [{ id: 1 }] })).toEqual({ source: 'qd', result: { items: [{ id: 1, source: 'qd' }], note } });
+  expect(await run({ qd: { id: 1 } })).toEqual({ source: 'qd', result: { id: 1, source: 'qd', note } });
+  expect(await run({ v4: [] })).toEqual({ error: 'Error: qd is down' });
+});

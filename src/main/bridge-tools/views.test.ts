@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { createClient } from './client.js';
+import { hoursToClock, pageOf, plainText, priorityCode, priorityName, secondsToHours, statusMasters } from './views.js';
+
+test.each([
+  ['<p>a</p><p>b</p>', 'a\nb'],
+  ['a<BR />b<br>c', 'a\nb\nc'],
+  ['<h2 class="x">T</h2><ul><li>1</li>\n\n\n<li>2</li></ul>', 'T\n1\n\n2'],
+  ['&amp;lt;b&gt; &quot;&#39;&#039;&nbsp;x ', `<b> "'' x`],
+  ['1 < 2 <b>and</b> 3 < 4', '1 and 3 < 4'],
+  [null, ''],
+])('%j reads as %j', (html, text) => expect(plainText(html)).toBe(text));
+
+test('a long line of "<" is read at once', () => {
+  const started = performance.now();
+  expect(plainText('<'.repeat(200_000), Infinity)).toHaveLength(200_000);
+  expect(performance.now() - started).toBeLessThan(500);
+});
+
+test('words and units', () => {
+  expect(statusMasters('open, closed')).toEqual([1, 2, 3]);
+  expect([statusMasters(''), statusMasters(' , ')]).toEqual([undefined, []]);
+  expect([null, '1', 2, 7, undefined].map(priorityName)).toEqual(['high', 'medium', 'low', 'none', 'none']);
+  expect(priorityCode(' Urgent ')).toBe(0);
+  expect(() => priorityCode('Huge')).toThrow('Unknown priority "Huge". Use low, medium, high or urgent.');
+  expect([1.5, 0.25, 10, 1.999].map(hoursToClock)).toEqual(['1:30', '0:15', '10:00', '2:00']);
+  expect([5400, 100, 'x', null].map(secondsToHours)).toEqual([1.5, 0.03, 0, 0]);
+  const all = Array.from({ length: 45 }, (_, i) => i + 1);
+  expect(pageOf(all, 3)).toEqual({ items: [41, 42, 43, 44, 45], total: 45, page: 3, limit: 20 });
+  expect(pageOf(all, 0, 500)).toMatchObject({ page: 1, limit: 100 });
+});
+
+const client = (ok: boolean, status: number, data?: unknown, error?: string) =>
+  createClient(async () => ({ ok, status, data, ...(error && { error }) }));
+const failed = (error: unknown, action?: string) => ({ success: false, error, action });
+
+test.each<[api: string, lab: string, ...answer: Parameters<typeof client>]>([
+  ['T', 'T', false, 400, failed('T')],
+  ['T', 'T', true, 200, failed('T')],
+  ['T', 'Quorvel request failed (400)', false, 400, failed({ message: 'T' })],
+  ['Quorvel request failed (500)', 'Quorvel request failed (500)', false, 500, null],
+  ['Signed out.', 'Signed out.', false, 401, undefined, 'Signed out.'],
+  ['You do not have permission for this in Quorvel (Edit Task).', 'FORBIDDEN', false, 403, failed('FORBIDDEN', 'Edit Task')],
+  ['You do not have permission for this in Quorvel.', 'FORBIDDEN', false, 403, failed('FORBIDDEN')],
+  ['Defects are turned off for this company.', 'DEFECTS_DISABLED', false, 400, failed('DEFECTS_DISABLED')],
+  ['constructor', 'constructor', false, 400, failed('constructor')],
+])('an agent reads "%s", or "%s" of a flat endpoint', async (api, lab, ...answer) => {
+  const status = answer[1];
+  await expect(client(...answer).api({ path: '/' })).rejects.toMatchObject({ message: api, status });
+  await expect(client(...answer).lab({ path: '/' })).rejects.toMatchObject({ message: lab, status });
+});
+
+test('successes come with and without an envelope', async () => {
+  const answers = async (data: unknown) => [
+    await client(true, 200, data).api({ path: '/' }),
+    await client(true, 200, data).lab({ path: '/' }).catch(String),
+  ];
+  expect(await answers({ success: true, data: [1], page: 2 })).toEqual([[1], { success: true, data: [1], page: 2 }]);
+  expect(await answers([1])).toEqual([[1], [1]]);
+  expect(await answers(null)).toEqual([null, 'Error: Quorvel request failed (200)']);
+});
