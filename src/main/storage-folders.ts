@@ -4,7 +4,7 @@ import { lstat, opendir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FolderUsage } from '../contract/storage.js';
 
-export const WALK_MAX_ENTRIES = 200_000;
+const WALK_MAX_ENTRIES = 200_000;
 const WALK_MAX_MS = 8000;
 const BLOCK_BYTES = 512;
 /** Entries looked at together: more make the event loop wait, fewer make the walk slow. */
@@ -12,7 +12,8 @@ const AT_ONCE = 64;
 
 /** Shared by everything in one folder. */
 interface Budget {
-  visited: number;
+  /** Entries that may still be looked at. */
+  left: number;
   deadline: number;
   partial: boolean;
 }
@@ -22,27 +23,26 @@ async function sizeOf(top: string, budget: Budget): Promise<number> {
   const waiting = [top];
   let total = 0;
   while (waiting.length > 0) {
-    const left = WALK_MAX_ENTRIES - budget.visited;
-    if (left <= 0 || performance.now() > budget.deadline) {
+    if (budget.left === 0 || performance.now() > budget.deadline) {
       budget.partial = true;
       break;
     }
-    const paths = waiting.splice(-Math.min(left, AT_ONCE));
-    budget.visited += paths.length;
+    const paths = waiting.splice(-Math.min(budget.left, AT_ONCE));
+    budget.left -= paths.length;
     const found = await Promise.all(paths.map(path => lstat(path).catch(() => null)));
     for (const [i, entry] of found.entries()) {
       if (!entry) continue;
       total += entry.blocks > 0 ? entry.blocks * BLOCK_BYTES : entry.size;
-      if (entry.isDirectory()) await addChildren(paths[i]!, waiting);
+      if (entry.isDirectory()) await addChildren(paths[i]!, waiting, budget.left);
     }
   }
   return total;
 }
 
-async function addChildren(folder: string, waiting: string[]): Promise<void> {
+async function addChildren(folder: string, waiting: string[], left: number): Promise<void> {
   try {
     for await (const { name } of await opendir(folder, { bufferSize: 256 })) {
-      if (waiting.length > WALK_MAX_ENTRIES) return; // more will not be looked at
+      if (waiting.length > left) return; // there are more than the walk will look at
       waiting.push(join(folder, name));
     }
   } catch {
@@ -50,8 +50,8 @@ async function addChildren(folder: string, waiting: string[]): Promise<void> {
   }
 }
 
-export async function folderUsage(path: string): Promise<FolderUsage> {
-  const budget: Budget = { visited: 0, deadline: performance.now() + WALK_MAX_MS, partial: false };
+export async function folderUsage(path: string, maxEntries = WALK_MAX_ENTRIES): Promise<FolderUsage> {
+  const budget: Budget = { left: maxEntries, deadline: performance.now() + WALK_MAX_MS, partial: false };
   const breakdown: FolderUsage['breakdown'] = [];
   for (const name of await readdir(path).catch(() => [])) breakdown.push({ name, bytes: await sizeOf(join(path, name), budget) });
   breakdown.sort((a, b) => b.bytes - a.bytes);
