@@ -58,6 +58,16 @@ export function taskByRef(who: Who, ref: string): Task | undefined {
   return project && seesProject(who, project) ? task : undefined;
 }
 
+/** The same, or a refusal. */
+export function needTask(who: Who, ref: string): Task {
+  const task = taskByRef(who, ref);
+  if (!task) throw new Refusal(404, 'Task not found.');
+  return task;
+}
+
+/** Finds a task by its key or unique id. A mere number, as in the name of a branch, does not name a task. */
+export const taskByName = (who: Who, name: string) => (/^\d+$/.test(name) ? undefined : taskByRef(who, name));
+
 /** What only admins of the company may do. `action` names the missing right. */
 export function needAdmin({ person }: Pick<Who, 'person'>, action: string): void {
   if (!person.admin) throw new Refusal(403, 'FORBIDDEN', action);

@@ -25,9 +25,12 @@ export function touch({ world, person, clock }: Call, task: Task, action: string
 /** Removes a task with all that hangs on it, and the places where others name it. */
 export function removeTask(world: World, task: Task): void {
   const gone = new Set<Id | null>(withChildren(world, task).map(item => item.id));
-  for (const table of [world.comments, world.files, world.activities]) {
+  const { comments, files, activities, spinoffs, defectLinks, timeLogs } = world;
+  for (const table of [comments, files, activities, spinoffs, defectLinks, timeLogs]) {
     for (const row of table.where(item => gone.has(item.task_id))) table.remove(row.id);
   }
+  // The work was done all the same: it stays on the board, under the project.
+  for (const session of world.agentSessions) if (gone.has(session.task_id)) session.task_id = null;
   world.links.removeWhere(link => gone.has(link.task_id) || gone.has(link.target_id));
   const groups = world.checklistGroups.where(group => group.work_item_type === 'task' && gone.has(group.work_item_id));
   for (const { id } of groups) {

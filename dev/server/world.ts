@@ -1,10 +1,13 @@
 import type { Clock } from './core/clock.js';
 import { Table } from './core/table.js';
+import { startAgents } from './data/agents.js';
 import type { Kind } from './data/kind.js';
 import { startPeople } from './data/people.js';
 import { startProjects, startSprints, startStatuses, startTypes } from './data/projects.js';
 import { startChecklists, startTasks } from './data/tasks.js';
 import { startWiki } from './data/wiki.js';
+import { startTestLab } from './data/test-lab.js';
+import type { TimeLog } from './data/time-logs.js';
 import type { Id, Todo } from './records.js';
 
 /** Everything that one server knows, with its start data. A family with records of its own adds them here. */
@@ -18,6 +21,9 @@ export const createWorld = (kind: Kind, clock: Clock) => ({
   ...startTasks(kind, clock),
   ...startChecklists(kind),
   wiki: startWiki(kind, clock),
+  ...startAgents(),
+  ...startTestLab(kind, clock),
+  timeLogs: new Table<TimeLog>('Time log'),
   todos: new Table<Todo & { user_id: Id }>('To-do'),
   /** Tasks that a test has locked, with the error that a write gets. */
   refusals: new Map<Id, string>(),

@@ -1,4 +1,4 @@
-import type { Day, Id } from '../records.js';
+import type { Day, Id, Iso } from '../records.js';
 import { Refusal } from './refusal.js';
 
 type Fields = Record<string, unknown>;
@@ -96,6 +96,16 @@ export class Input {
     const time = /^\d{4}-\d\d-\d\d$/.test(value) ? Date.parse(`${value}T00:00:00Z`) : NaN;
     // A 30th of February would be taken as a day in March.
     if (Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== value) throw wrong(name, 'a date such as 2026-05-10');
+    return value;
+  }
+
+  /** A point in time; null when missing. */
+  time(name: string): Iso | null {
+    const value = this.text(name);
+    if (value === '') return null;
+    if (!/^\d{4}-\d\d-\d\dT[\d:.]+Z$/.test(value) || Number.isNaN(Date.parse(value))) {
+      throw wrong(name, 'a time such as 2026-05-10T08:30:00.000Z');
+    }
     return value;
   }
 

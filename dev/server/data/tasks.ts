@@ -16,6 +16,8 @@ export interface Task {
   custom_status_id: Id;
   priority: 0 | 1 | 2;
   assign_to: Id | null;
+  /** The agent that the task is given to. */
+  agent_profile_id: Id | null;
   milestone_id: Id | null;
   epic_id: Id | null;
   feature_id: Id | null;
@@ -41,6 +43,7 @@ export const blankTask = (created: Iso) => ({
   custom_status_id: 1,
   priority: 1 as const,
   assign_to: null,
+  agent_profile_id: null,
   milestone_id: null,
   epic_id: null,
   feature_id: null,

@@ -1,13 +1,20 @@
 import type { Family } from '../core/route.js';
+import { agentBoard } from './agent-board.js';
+import { agentProfiles } from './agent-profiles.js';
+import { agentReports } from './agent-report.js';
 import { backlogs } from './backlog.js';
+import { deviceTokens, devices } from './devices.js';
 import { people } from './people.js';
 import { projects } from './projects.js';
-import { browserSignIn, deviceCheck, deviceTokens, loginForm, webPages } from './sign-in.js';
+import { browserSignIn, loginForm, webPages } from './sign-in.js';
 import { sprints } from './sprints.js';
 import { taskLists } from './task-lists.js';
 import { taskParts } from './task-parts.js';
 import { tasks } from './tasks.js';
+import { testLab } from './test-lab.js';
+import { timeLogs } from './time-logs.js';
 import { todos } from './todos.js';
+import { workItems } from './work-items.js';
 import { wikiExplorer } from './wiki-explorer.js';
 import { wikiAppend, wikiPages } from './wiki-pages.js';
 import { wikiTeamwork } from './wiki-teamwork.js';
@@ -18,7 +25,7 @@ export const families: Family[] = [
   loginForm,
   webPages,
   deviceTokens,
-  deviceCheck,
+  devices,
   people,
   projects,
   taskLists,
@@ -27,6 +34,12 @@ export const families: Family[] = [
   taskParts,
   sprints,
   todos,
+  agentProfiles,
+  agentBoard,
+  agentReports,
+  workItems,
+  testLab,
+  timeLogs,
   wikiExplorer,
   wikiPages,
   wikiAppend,

@@ -60,21 +60,3 @@ export const webPages: Family = {
   answers: 'data',
   routes: PAGES.map(path => get(path, ({ request, person }) => html(webPage(request.path, person)))),
 };
-
-export const deviceTokens: Family = {
-  answers: 'data',
-  on: 'desktop',
-  routes: [
-    post('/agent-board/api/device-tokens', ({ body, person, sessions }) => {
-      body.line('name');
-      return { token: sessions.addDevice(person.id) };
-    }),
-  ],
-};
-
-export const deviceCheck: Family = {
-  answers: 'data',
-  on: 'desktop',
-  caller: 'device',
-  routes: [get('/agent-board/api/v1/me', ({ person }) => ({ id: person.id, name: person.firstName }))],
-};

@@ -1,4 +1,4 @@
-import { projectByUid, projectFor, seenProjects, taskByRef } from '../access.js';
+import { projectByUid, projectFor, seenProjects, taskByName } from '../access.js';
 import { Refusal } from '../core/refusal.js';
 import { get, type Call, type Family } from '../core/route.js';
 import { masterOf, membersOf, sprintsOf, statusesOf, typesOf } from '../task-rows.js';
@@ -18,7 +18,7 @@ export const taskLists: Family = {
     get('/scrum/api/activity/overdue', call => ownOpenTasks(call, day => day < call.clock.day())),
     get('/scrum/api/activity/upcoming', call => ownOpenTasks(call, day => day >= call.clock.day())),
     get('/view/resolve/:ref', call => {
-      const task = /^\d+$/.test(call.ids.ref) ? undefined : taskByRef(call, call.ids.ref);
+      const task = taskByName(call, call.ids.ref);
       if (!task) throw new Refusal(404, 'Task not found.');
       return { taskId: task.id };
     }),
