@@ -1,5 +1,11 @@
 import { type Argument, push, request } from './channel.js';
 
+/** Where a click on a notification leads: a view of the page, and what that view needs to know. */
+export interface NotificationTarget {
+  view: string;
+  [detail: string]: unknown;
+}
+
 export interface NotificationInput {
   title: string;
   body: string;
@@ -16,6 +22,7 @@ const notification: Argument<NotificationInput> = {
 };
 
 export const notify = {
-  show: request('notify:show', notification).as<(input: NotificationInput) => unknown>(),
-  onOpen: push('notify:open').of<unknown>(),
+  /** Answers whether it was shown: never while the user is looking at the workbench. */
+  show: request('notify:show', notification).as<(input: NotificationInput) => boolean>(),
+  onOpen: push('notify:open').of<NotificationTarget>(),
 };

@@ -20,7 +20,7 @@ export interface SettingsSnapshot {
 export const settings = {
   settings: request('settings:get').as<() => SettingsSnapshot>(),
   setAgentTracking: request('settings:set-tracking', flag).as<(enabled: boolean) => void>(),
-  setNotifications: request('settings:set-notifications', flag).as<(enabled: boolean) => unknown>(),
+  setNotifications: request('settings:set-notifications', flag).as<(enabled: boolean) => boolean>(),
   setAgentWikiPageLimit: request('settings:set-wiki-page-limit', numberAsGiven).as<(limit: number) => number>(),
   setAgentQuorvelTools: request('settings:set-agent-tools', text).as<(toolset: string) => AgentToolset>(),
 };

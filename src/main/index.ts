@@ -1,5 +1,6 @@
 // The app's entry: starts everything in order and hands each part what it needs.
 import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { signInBridge } from '../bridges/signin.js';
@@ -7,7 +8,9 @@ import { webGlobals } from '../bridges/web.js';
 import { workbenchBridge } from '../bridges/workbench.js';
 import { qvSignIn } from '../contract/signin.js';
 import { createPlatform } from '../platform/chromium/index.js';
+import { launch } from '../system/run.js';
 import { createApiBridge } from './api-bridge.js';
+import { integrateAppImage } from './appimage.js';
 import { createAuth, findDeepLink } from './auth.js';
 import { createBridge } from './bridge.js';
 import { answerRequests } from './channels.js';
@@ -15,6 +18,7 @@ import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, PROTOCOL } from './constants.js';
 import { installCrashHandlers } from './crashes.js';
 import { createDataSource } from './data-source.js';
 import { openMainLog } from './main-log.js';
+import { createNotifications } from './notifications.js';
 import { createProjectFolders } from './project-folders.js';
 import { installQuitGuard } from './quit-guard.js';
 import { configureSession } from './server-sessions.js';
@@ -23,6 +27,8 @@ import { openSettings } from './settings.js';
 import { createStorage } from './storage.js';
 import { createTaskFiles } from './task-files.js';
 import { isSafeExternalUrl, normalizeServerUrl } from './urls.js';
+import { createUpdater } from './updater.js';
+import { findUpdateSource } from './updater-source.js';
 import { createWindows } from './windows.js';
 import { createWorkbench } from './workbench.js';
 import { registerIpc } from './workbench-channels.js';
@@ -31,6 +37,9 @@ const root = fileURLToPath(new URL('../../..', import.meta.url));
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
 const argv = process.argv.slice(2);
 const userDataDir = argv.find(a => a.startsWith('--user-data-dir='))?.slice('--user-data-dir='.length);
+/** The packaged build that runs: one file, which nobody has installed. */
+const appImage = process.platform === 'linux' ? process.env['APPIMAGE'] : undefined;
+const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
 const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
 const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
@@ -93,12 +102,35 @@ const bridge = createBridge({
   onSignedOut: session.handleSessionExpired,
 });
 
+const notifications = createNotifications({
+  ...{ settings, notify: system.notify, getWindow: getWorkbench },
+  listSessions: () => ({ sessions: [] }),
+});
+const updater = createUpdater({
+  ...{ app, dialogs: platform.dialogs, version },
+  source: findUpdateSource({ resources: root, appImage, folder: join(app.dataDir, 'update'), version }),
+  present(state) {
+    void getWorkbench()?.push('update:state', state);
+    return getWorkbench() !== null;
+  },
+  // A link among the arguments has been followed already.
+  relaunch: () =>
+    process.once('exit', () =>
+      launch(
+        appImage!,
+        argv.filter(a => a !== findDeepLink(argv)),
+      ),
+    ),
+});
+
 installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench: workbench.getWorkbench });
-void system.registerScheme(PROTOCOL, [
-  process.execPath,
-  fileURLToPath(import.meta.url),
-  ...(userDataDir ? [`--user-data-dir=${app.dataDir}`] : []), // or the link would reach an instance with another profile
-]);
+if (appImage) void integrateAppImage({ appImage, icon: join(root, 'ui/out/icon.png'), dataHome });
+else
+  void system.registerScheme(PROTOCOL, [
+    process.execPath,
+    fileURLToPath(import.meta.url),
+    ...(userDataDir ? [`--user-data-dir=${app.dataDir}`] : []), // or the link would reach an instance with another profile
+  ]);
 
 configureSession({
   sessions,
@@ -110,7 +142,7 @@ configureSession({
 answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
 registerIpc({
   ...{ platform, settings, data, windows, workbench, bridge, liveServer, version, openExternalSafely, serverOrigin },
-  ...{ taskFiles, folders, storage, quitGuard },
+  ...{ taskFiles, folders, storage, quitGuard, notifications, updater },
   onSignedOut: session.handleSessionExpired,
   signOut: () => session.signOut(),
   setAgentTracking: enabled => settings.set({ agentTracking: enabled }),
@@ -133,3 +165,7 @@ if (settings.get('signedIn') === true) await session.showMain();
 else await session.showSignIn();
 const link = findDeepLink(argv);
 if (link) await session.handleDeepLink(link);
+
+notifications.start();
+app.onWillQuit(notifications.stop);
+updater.startAutoUpdates();

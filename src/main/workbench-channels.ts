@@ -8,11 +8,13 @@ import { effectiveAgentToolset, effectiveWikiPageLimit, validAgentToolset, valid
 import type { Bridge } from './bridge.js';
 import { answerRequests } from './channels.js';
 import type { DataSource } from './data-source.js';
+import type { Notifications } from './notifications.js';
 import type { ProjectFolders } from './project-folders.js';
 import type { QuitGuard } from './quit-guard.js';
 import type { Settings } from './settings.js';
 import type { Storage } from './storage.js';
 import type { TaskFiles } from './task-files.js';
+import type { Updater } from './updater.js';
 import type { AppWindows } from './windows.js';
 import type { Workbench } from './workbench.js';
 
@@ -26,6 +28,8 @@ export function registerIpc(o: {
   folders: ProjectFolders;
   storage: Storage;
   quitGuard: QuitGuard;
+  notifications: Notifications;
+  updater: Updater;
   bridge: Bridge;
   liveServer: string;
   version: string;
@@ -35,7 +39,7 @@ export function registerIpc(o: {
   signOut: () => Promise<void>;
   setAgentTracking: (enabled: boolean) => void;
 }): void {
-  const { taskFiles, folders, storage } = o;
+  const { taskFiles, folders, storage, notifications, updater } = o;
   const { platform, settings, data, workbench, bridge, liveServer, version, serverOrigin } = o;
   const pushToWorkbench = (channel: string, payload?: unknown) => void workbench.getWorkbench()?.push(channel, payload);
 
@@ -68,6 +72,12 @@ export function registerIpc(o: {
     'storage:get-template': storage.getTemplate,
     'storage:set-template': storage.setTemplate,
 
+    'notify:show': notifications.show,
+    'settings:set-notifications': notifications.setEnabled,
+
+    'update:state': updater.updateState,
+    'update:check': updater.checkNow,
+    'update:install': updater.installNow,
     'update:running': o.quitGuard.runningCounts,
 
     'live:status': () => data.liveStatus(serverOrigin()),
@@ -85,7 +95,7 @@ export function registerIpc(o: {
       agentTracking: Boolean(settings.get('agentTracking')),
       serverUrl: serverOrigin(),
       version,
-      notifications: settings.get('notifications') !== false,
+      notifications: notifications.isEnabled(),
       agentWikiPageLimit: effectiveWikiPageLimit(settings.get('agentWikiPageLimit')),
       agentQuorvelTools: effectiveAgentToolset(settings.get('agentQuorvelTools')),
     }),

@@ -1,0 +1,48 @@
+// An AppImage is one file that nobody installs. So that quorvel:// links reach it, each start makes sure that the desktop knows it.
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { run } from '../system/run.js';
+import { writeWhole } from '../system/write-file.js';
+import { PROTOCOL } from './constants.js';
+
+const DESKTOP_FILE = 'quorvel.desktop';
+const ICON_FILE = 'quorvel.png';
+const WM_CLASS = 'quorvel';
+
+/** Quotes only where the desktop entry rules ask for them: xdg-open cannot start a program whose name is quoted. */
+export const quoteExecArg = (path: string) =>
+  /[\s"'\\<>~|&;$*?#()`]/.test(path) ? `"${path.replace(/["`$\\]/g, '\\$&')}"` : path;
+
+const desktopEntry = (appImage: string, icon: string) => `[Desktop Entry]
+Type=Application
+Name=Quorvel
+Comment=Quorvel project management
+Exec=${quoteExecArg(appImage)} %U
+Icon=${icon}
+Terminal=false
+Categories=Office;
+MimeType=x-scheme-handler/${PROTOCOL};
+StartupWMClass=${WM_CLASS}
+`;
+
+function writeIfChanged(file: string, content: Buffer): void {
+  try {
+    if (readFileSync(file).equals(content)) return;
+  } catch {
+    // missing, or not readable: written anew
+  }
+  mkdirSync(dirname(file), { recursive: true });
+  writeWhole(file, content, 0o644);
+}
+
+/** Never fails: without it the app runs, but links do not come back to it. */
+export async function integrateAppImage(o: { appImage: string; icon: string; dataHome: string }): Promise<void> {
+  try {
+    const icon = join(o.dataHome, 'icons', ICON_FILE);
+    writeIfChanged(icon, readFileSync(o.icon));
+    writeIfChanged(join(o.dataHome, 'applications', DESKTOP_FILE), Buffer.from(desktopEntry(o.appImage, icon)));
+    await run('xdg-mime', ['default', DESKTOP_FILE, `x-scheme-handler/${PROTOCOL}`], { timeLimit: 10_000 });
+  } catch (e) {
+    console.warn('[linux] could not register the AppImage desktop entry', e);
+  }
+}

@@ -1,0 +1,77 @@
+// What the update feed and the update settings of a build say. A build and its feed are written by dev/package*.ts.
+import { createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
+
+/** Lies beside the package.json of a packaged build. A build without it never looks for updates. */
+export const FEED_CONFIG_FILE = 'app-update.yml';
+
+export interface FeedConfig {
+  feed: string;
+  /** Ed25519: the only key whose releases the build takes. */
+  key: KeyObject;
+}
+
+export const feedConfigText = ({ feed, key }: FeedConfig) =>
+  `feed: ${feed}\nkey: ${key.export({ type: 'spki', format: 'der' }).toString('base64')}\n`;
+
+export function readFeedConfig(text: string): FeedConfig {
+  const value = (name: string) => new RegExp(`^${name}: (\\S+)$`, 'm').exec(text)?.[1] ?? '';
+  const key = createPublicKey({ key: Buffer.from(value('key'), 'base64'), type: 'spki', format: 'der' });
+  return { feed: new URL(value('feed')).href, key };
+}
+
+export interface Release {
+  version: string;
+  /** The build's address, absolute or from the feed's folder. */
+  file: string;
+  size: number;
+  /** In base64. */
+  sha512: string;
+  /** HTML; or an entry for each version since the last one. */
+  notes: string | readonly { note?: string | null }[];
+}
+
+/** The signature holds the version to the bytes: an old build cannot be offered again under a new number. */
+const signedPart = ({ version, file, size, sha512, notes }: Release) =>
+  Buffer.from(JSON.stringify([version, file, size, sha512, notes]));
+
+export const feedText = (release: Release, privateKey: KeyObject) =>
+  `${JSON.stringify({ ...release, signature: sign(null, signedPart(release), privateKey).toString('base64') }, null, 2)}\n`;
+
+/** Fails with a sentence for the user. */
+export function readFeed(text: string, key: KeyObject): Release {
+  let feed: Release & { signature?: unknown };
+  try {
+    feed = Object(JSON.parse(text));
+  } catch {
+    throw new Error('The update feed is not readable.');
+  }
+  if (!verify(null, signedPart(feed), key, Buffer.from(String(feed.signature), 'base64')))
+    throw new Error('The update feed is not signed by the maker of this build.');
+  return feed;
+}
+
+const VERSION = /^(\d+)\.(\d+)\.(\d+)(-.+)?$/;
+
+/** Never a pre-release and never a step back, whatever the installed version is. */
+export function isUpdate(offered: string, installed: string): boolean {
+  const [a, b] = [VERSION.exec(offered), VERSION.exec(installed)];
+  if (!a || !b || a[4]) return false;
+  const step = [1, 2, 3].map(i => Number(a[i]) - Number(b[i])).find(difference => difference !== 0);
+  return step === undefined ? b[4] !== undefined : step > 0;
+}
+
+const NOTES_LIMIT = 4000;
+
+/** Release notes as the update card shows them. */
+export function plainNotes(notes: Release['notes']): string {
+  const text = (typeof notes === 'string' ? notes : notes.map(entry => entry.note ?? '').join('\n'))
+    .replace(/<li[^>]*>/gi, '- ')
+    .replace(/<(br|\/p|\/li|\/h[1-6]|\/div)[^>]*>/gi, '\n')
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/&nbsp;/g, ' ')
+    .replace(/[ \t]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+  return text.length > NOTES_LIMIT ? `${text.slice(0, NOTES_LIMIT)}...` : text;
+}
