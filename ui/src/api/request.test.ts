@@ -1,0 +1,73 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ApiRequest, ApiResult } from '../../../src/contract/data.js';
+import { photoUrl } from './photo.js';
+import { loadProjects, resolveProject } from './projects.js';
+import { requestApi, requestApiEnvelope } from './request.js';
+import { followProject } from './source.js';
+
+const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
+beforeEach(() => {
+  api.mockReset();
+  vi.stubGlobal('window', { qv: { api } });
+  followProject(null);
+});
+
+const ok = (data: unknown): ApiResult => ({ ok: true, status: 200, data });
+const failed = (status: number, data: unknown, error?: string): ApiResult => ({
+  ok: false,
+  status,
+  data,
+  ...(error && { error }),
+});
+const outcome = (call: Promise<unknown>) => call.catch((e: Error & { status: number }) => [e.message, e.status]);
+
+test.each<[ApiResult, unknown, unknown]>([
+  [ok({ success: true, data: [1, 2] }), [1, 2], { success: true, data: [1, 2] }],
+  [ok({ success: true }), undefined, { success: true }],
+  [ok([{ success: false }]), [{ success: false }], [{ success: false }]],
+  [ok(null), null, ['Request failed (200)', 200]],
+  [ok({ success: false, error: { message: 'No access' } }), ['No access', 200], ['Request failed (200)', 200]],
+  [ok({ success: false }), ['Request failed', 200], ['Request failed (200)', 200]],
+  [failed(404, { error: 'Not found' }), ['Not found', 404], ['Not found', 404]],
+  [failed(500, null), ['Request failed (500)', 500], ['Request failed (500)', 500]],
+  [failed(0, undefined, "Can't reach the server (x)."), ["Can't reach the server (x).", 0], ["Can't reach the server (x).", 0]],
+])('%j', async (result, inner, whole) => {
+  api.mockResolvedValue(result);
+  expect(await outcome(requestApi({ path: '/' }))).toEqual(inner);
+  expect(await outcome(requestApiEnvelope({ path: '/' }))).toEqual(whole);
+});
+
+test('projects come from both servers, and a project is asked for on its own', async () => {
+  const switchers: Record<string, unknown> = {
+    qd: { all: [{ uniqId: 'a' }, { uniqId: 'b' }], latest: null, recent: [{ uniqId: 'b' }] },
+    v4: { all: [{ uniqId: 'c' }], latest: { uniqId: 'c' } },
+  };
+  api.mockImplementation(({ source }) => Promise.resolve(ok({ success: true, data: switchers[source!] })));
+  const { projects, latest, v4Connected } = await loadProjects();
+  expect(projects.map(p => p.uniqId + p.source)).toEqual(['aqd', 'bqd', 'cv4']);
+  expect([latest?.uniqId, v4Connected]).toEqual(['b', true]);
+
+  api.mockClear();
+  await Promise.all([resolveProject('c'), resolveProject('c')]);
+  expect(api.mock.calls).toMatchObject([[{ query: { uniq_id: 'c' }, source: 'v4' }]]);
+
+  api.mockImplementation(({ source }) =>
+    Promise.resolve(source === 'v4' ? failed(0, null, 'v4 production is not connected.') : ok({ success: true, data: {} })),
+  );
+  expect(await loadProjects()).toEqual({ projects: [], latest: null, v4Connected: false });
+});
+
+test('a project that could not be resolved is asked for again', async () => {
+  api.mockResolvedValueOnce(failed(500, null)).mockResolvedValue(ok({ success: true, data: { id: 5 } }));
+  await expect(resolveProject('x')).rejects.toThrow('Request failed (500)');
+  expect(await resolveProject('x')).toEqual({ id: 5 });
+});
+
+test.each([
+  [' ann.png ', '/photo?file=ann.png&source=v4'],
+  ['DATA:image/png;base64,AA', 'DATA:image/png;base64,AA'],
+  ['https://x.example/a b.png', 'https://x.example/a b.png'],
+  ['../ann.png', undefined],
+  ['a'.repeat(201), undefined],
+  [null, undefined],
+])('photo %s', (value, url) => expect(photoUrl(value, 'v4')).toBe(url));

@@ -1,0 +1,59 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ApiRequest } from '../../../src/contract/data.js';
+import { followProject } from './source.js';
+import { addTaskComment, fetchTaskDetail, startTaskIfNew, taskKeyOf, type TaskDetail } from './tasks.js';
+
+const sent: ApiRequest[] = [];
+let answer: unknown;
+const dispatchEvent = vi.fn();
+beforeEach(() => {
+  sent.length = 0;
+  dispatchEvent.mockClear();
+  vi.stubGlobal('window', {
+    dispatchEvent,
+    qv: {
+      api(request: ApiRequest) {
+        sent.push(request);
+        return Promise.resolve({ ok: answer !== null, status: answer === null ? 403 : 200, data: answer });
+      },
+    },
+  });
+  followProject({ source: 'v4' });
+});
+
+const task = { id: 7, custom_status_id: 1, project: { id: 3 }, source: 'qd' } as TaskDetail;
+const [toDo, late, first, early] = [
+  { id: 1, status_master_id: 1 },
+  { id: 2, status_master_id: 2, seq: 3 },
+  { id: 3, status_master_id: 2 },
+  { id: 4, status_master_id: 2, seq: 1 },
+];
+
+test.each([
+  ['moves to the first status in progress', [toDo, late, first, early], 1, 3],
+  ['stays when it was begun', [toDo, late], 2, null],
+  ['stays without such a status', [toDo], 1, null],
+  ['stays in a status that nobody knows', [toDo, late], 9, null],
+])('a task %s', async (_, statuses, custom_status_id, to) => {
+  answer = statuses;
+  expect(await startTaskIfNew({ ...task, custom_status_id })).toBe(to !== null);
+  expect(sent.slice(1)).toEqual(
+    to === null ? [] : [{ method: 'PATCH', path: '/scrum/api/tasks/7/status', body: { custom_status_id: to }, source: 'qd' }],
+  );
+});
+
+test('a task is tagged with the server it came from', async () => {
+  answer = { success: true, data: { id: 7, source: 'elsewhere' } };
+  expect((await fetchTaskDetail(7)).source).toBe('v4');
+  expect((await fetchTaskDetail(7, 'qd')).source).toBe('qd');
+  expect(taskKeyOf({ case_no: 4, project: { short_name: '' } })).toBe('#4');
+});
+
+test('screens hear of a comment once the server has taken it', async () => {
+  answer = null;
+  await expect(addTaskComment(7, 'Hello')).rejects.toThrow();
+  expect(dispatchEvent).not.toHaveBeenCalled();
+  answer = { success: true, data: { id: 1 } };
+  await addTaskComment(7, 'Hello');
+  expect((dispatchEvent.mock.calls[0]![0] as CustomEvent).detail).toEqual({ taskId: 7, source: 'v4' });
+});

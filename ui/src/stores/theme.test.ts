@@ -1,0 +1,87 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { contrastRatio, cssDeclarations, normalizeHex } from './theme-colors.js';
+import { parseThemeFile } from './theme-file.js';
+
+const styles = () => document.getElementById('qv-custom-theme')?.textContent ?? null;
+
+async function load(stored: Record<string, string> = {}) {
+  localStorage.clear();
+  for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
+  vi.resetModules();
+  const theme = await import('./theme.js');
+  theme.loadStoredTheme();
+  return theme;
+}
+beforeEach(() => document.getElementById('qv-custom-theme')?.remove());
+
+test('colours', () => {
+  expect([' #ABC ', '#F47722', '#abcd', 'abc', 7, '#fff;}'].map(normalizeHex)).toEqual([
+    '#aabbcc',
+    '#f47722',
+    null,
+    null,
+    null,
+    null,
+  ]);
+  expect(contrastRatio('#fff', '#000')).toBe(21);
+  expect(contrastRatio('#123456', '#123456')).toBe(1);
+  expect(contrastRatio('red', '#000')).toBe(21);
+});
+
+test('text on the accent is white or black, whichever can be read', () => {
+  expect(cssDeclarations({ accent: '#f47722' })).toContain('--primary-foreground: #000000;');
+  expect(cssDeclarations({ accent: '#2563eb' })).toContain('--primary-foreground: #ffffff;');
+  expect(cssDeclarations({ border: '#fff', muted: 'url(x)' })).toBe(
+    '--border: #ffffff; --input: #ffffff; --sidebar-border: #ffffff;',
+  );
+});
+
+test.each([
+  [[], 'The file is not a theme.'],
+  [{ version: '1', name: 'x' }, 'Unknown theme key "name".'],
+  [{ version: '1' }, 'Unsupported theme version.'],
+  [{ version: 1, light: [] }, '"light" must be an object of colours.'],
+  [{ version: 1, dark: { link: '#fff' } }, 'Unknown colour "dark.link".'],
+  [{ version: 1, dark: { accent: '#ffff' } }, '"dark.accent" must be a hex colour like #f47722.'],
+  [{ version: 1, radius: 1.26 }, 'Radius must be a number from 0 to 1.25.'],
+  [{ version: 1, radius: null }, 'Radius must be a number from 0 to 1.25.'],
+])('theme file %j is refused', (value, error) => expect(parseThemeFile(value)).toEqual({ error }));
+
+test('a theme file is read in its normal form', () => {
+  expect(parseThemeFile({ version: 1, light: null, dark: { border: ' #ABC ' }, radius: 1.25 })).toEqual({
+    theme: { version: 1, light: {}, dark: { border: '#aabbcc' }, radius: 1.25 },
+  });
+});
+
+test('a theme writes only what it sets, and the empty one nothing', async () => {
+  const { setCustomTheme, resetTheme } = await load();
+  expect(styles()).toBeNull();
+  setCustomTheme({ version: 1, light: {}, dark: {}, radius: 0.5 });
+  expect(styles()).toBe(':root { --radius: 0.5rem; }');
+  setCustomTheme({ version: 1, light: {}, dark: { border: '#111111' } });
+  expect(styles()).toBe(':root.dark { --border: #111111; --input: #111111; --sidebar-border: #111111; }');
+  resetTheme();
+  expect(styles()).toBeNull();
+});
+
+test('the accent of the workspace fills in where none is chosen, on dark only if it can be seen', async () => {
+  const theme = await load({
+    'qv.theme.workspace-accent': '#1E3A8A',
+    'qv.theme.custom': '{"version":1,"light":{"border":"#eee"},"dark":{}}',
+  });
+  const accents = () => (['light', 'dark'] as const).map(palette => theme.themeColorsFor(theme.getCustomTheme(), palette).accent);
+  expect(accents()).toEqual(['#1e3a8a', undefined]);
+  expect(theme.accentPresets()[0]).toEqual({ name: 'Workspace', color: '#1e3a8a' });
+  const told = vi.fn();
+  theme.subscribeTheme(told);
+  theme.setWorkspaceAccent('#F47722');
+  theme.setWorkspaceAccent('#f47722');
+  expect(told).toHaveBeenCalledTimes(1);
+  expect(accents()).toEqual(['#f47722', '#f47722']);
+  expect(theme.accentPresets()[0]!.name).toBe('Quorvel');
+  theme.setCustomTheme({ version: 1, light: { accent: '#000000' }, dark: {} });
+  expect(accents()).toEqual(['#000000', '#f47722']);
+  theme.setWorkspaceAccent('orange');
+  expect(localStorage.getItem('qv.theme.workspace-accent')).toBeNull();
+});

@@ -1,0 +1,145 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ProjectSummary } from '../api/projects.js';
+import { currentSource } from '../api/source.js';
+
+const KEY = 'qv.workbench';
+const project = (uniqId: string, source: 'qd' | 'v4' = 'qd'): ProjectSummary => ({ uniqId, name: uniqId, shortName: '', source });
+
+/** A page that has just loaded, with what an earlier one left in storage. */
+async function load(stored?: unknown) {
+  localStorage.clear();
+  if (stored !== undefined) localStorage.setItem(KEY, typeof stored === 'string' ? stored : JSON.stringify(stored));
+  vi.resetModules();
+  const { useWorkbench } = await import('./workbench.js');
+  return useWorkbench.getState;
+}
+const storedTabs = () => (JSON.parse(localStorage.getItem(KEY)!) as { state: { tabs: unknown[] } }).state.tabs;
+
+const killed: number[] = [];
+const cleared: unknown[][] = [];
+beforeEach(() => {
+  killed.length = cleared.length = 0;
+  let terminals = 0;
+  window.qv = {
+    terminal: {
+      create: () => Promise.resolve({ id: ++terminals, name: 'Terminal', cwd: '/' }),
+      kill: (id: number) => killed.push(id),
+      onData: () => () => {},
+      onExit: () => () => {},
+    },
+    checkpoints: {
+      clear: (...args: unknown[]) => {
+        cleared.push(args);
+        return Promise.reject(new Error('No such folder.'));
+      },
+    },
+  } as unknown as typeof window.qv;
+});
+
+test('the same view, task or wiki page has one tab, each terminal its own', async () => {
+  const state = await load();
+  const open = (kind: 'tasks' | 'task' | 'terminal', params?: object) =>
+    state().openTab({ kind, title: kind, ...(params && { params: { ...params } }) });
+  expect([open('tasks'), open('tasks')]).toEqual(['tasks', 'tasks']);
+  expect(open('task', { taskId: 42 })).toBe('task-42');
+  expect(open('task', { taskId: 42, source: 'v4' })).toBe('task-v4-42');
+  expect(open('terminal')).not.toBe(open('terminal'));
+  expect(state().tabs).toHaveLength(6);
+});
+
+test('closing a tab shows its left neighbour, and the last one to close leaves Home', async () => {
+  const state = await load();
+  for (const kind of ['tasks', 'board', 'wiki', 'inbox'] as const) state().openTab({ kind, title: kind });
+  state().activateTab('board');
+  state().openInSplit('tasks');
+  state().closeTab('board');
+  expect(state()).toMatchObject({ activeTabId: 'tasks', splitTabId: null });
+  state().activateTab('home');
+  state().closeTab('home');
+  expect(state().activeTabId).toBe('tasks');
+  for (const id of ['tasks', 'wiki', 'inbox', 'home', 'home']) state().closeTab(id);
+  expect(state()).toMatchObject({ tabs: [{ id: 'home', kind: 'home', title: 'Home' }], activeTabId: 'home' });
+});
+
+test('the active tab moves to the split only when another can take its place', async () => {
+  const state = await load();
+  state().openInSplit('home');
+  expect(state().splitTabId).toBeNull();
+  state().openTab({ kind: 'tasks', title: 'Tasks' });
+  state().openInSplit('tasks');
+  expect(state()).toMatchObject({ activeTabId: 'home', splitTabId: 'tasks' });
+  state().openTab({ kind: 'tasks', title: 'Tasks' });
+  expect(state()).toMatchObject({ activeTabId: 'tasks', splitTabId: null });
+});
+
+test('closing a terminal ends the processes of all its panes and drops its checkpoints', async () => {
+  const state = await load();
+  const { ensureTerminalSession } = await import('./terminal-sessions.js');
+  const id = state().openTab({ id: 'terminal-5-1', kind: 'terminal', title: 'Bash', params: { cwd: '/code' } });
+  for (const key of [id, `${id}::right`, 'terminal-5-10']) await ensureTerminalSession(key, { toolId: 'bash' });
+  state().closeTab(id);
+  expect(killed.sort()).toEqual([1, 2]);
+  expect(cleared).toEqual([[id, '/code']]);
+});
+
+test('a terminal comes back without the orders that it was started with', async () => {
+  const state = await load();
+  const orders = { prompt: 'Delete it', autoApprove: 1, startHidden: 1 };
+  const id = state().openTab({ kind: 'terminal', title: 'Codex', params: { toolId: 'codex', ...orders } });
+  expect(state().activeTabId).toBe('home');
+  const kept = { id, kind: 'terminal', title: 'Codex', params: { toolId: 'codex' } };
+  expect(storedTabs()[1]).toEqual(kept);
+  // An older or foreign version may have stored them all the same.
+  const next = await load({ state: { tabs: [{ ...kept, params: { toolId: 'codex', ...orders } }], activeTabId: id } });
+  expect(next().tabs).toEqual([kept]);
+});
+
+test.each([
+  ['no JSON', '{'],
+  ['no record', '7'],
+  ['no state', { version: 0 }],
+  ['tabs that are no list', { state: { tabs: { length: 1 }, activeTabId: 'home' } }],
+  ['no tabs', { state: { tabs: [], activeTabId: 'home' } }],
+  ['a tab that is none', { state: { tabs: [null], activeTabId: 'home' } }],
+  ['params that are none', { state: { tabs: [{ id: 'a', kind: 'task', title: 'A', params: 'x' }], activeTabId: 'a' } }],
+])('a stored value with %s does not stop the start', async (_, stored) => {
+  const state = await load(stored);
+  expect(state()).toMatchObject({ tabs: [{ id: 'home' }], activeTabId: 'home', splitTabId: null, project: null });
+});
+
+test('the store works without storage', async () => {
+  const broken = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('Full');
+  });
+  const state = await load();
+  state().openTab({ kind: 'tasks', title: 'Tasks' });
+  expect(state().activeTabId).toBe('tasks');
+  broken.mockRestore();
+});
+
+test('requests follow the current project, also right after a restart', async () => {
+  const state = await load({
+    state: { tabs: [{ id: 'home', kind: 'home', title: 'Home' }], activeTabId: 'home', project: project('p', 'v4') },
+  });
+  const source = (await import('../api/source.js')).currentSource;
+  expect([currentSource(), source()]).toEqual(['qd', 'v4']);
+  state().setQuickTask(7);
+  expect(state().quickTaskSource).toBe('v4');
+  const fresh = { ...project('p', 'v4'), name: 'Renamed' };
+  state().setProjects([project('a'), fresh], project('a'));
+  expect(state().project).toBe(fresh);
+  state().setProjects([project('a')], null);
+  expect([state().project, source()]).toEqual([null, 'qd']);
+});
+
+test('a task or a session to resume opens the details pane; taking it away leaves the pane as it is', async () => {
+  const state = await load();
+  state().toggleRight();
+  state().setQuickTask(null);
+  expect(state().rightCollapsed).toBe(true);
+  state().setQuickTask(3, 'v4');
+  expect(state()).toMatchObject({ rightCollapsed: false, quickTaskSource: 'v4' });
+  state().setQuickTask(null);
+  expect(state()).toMatchObject({ rightCollapsed: false, quickTaskSource: null });
+});
