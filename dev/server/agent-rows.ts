@@ -1,9 +1,9 @@
 import { taskKey } from './access.js';
-import type { AgentSession, StoredSpinoff } from './data/agents.js';
-import { fullName } from './data/people.js';
+import type { AgentSession, Profile, StoredSpinoff } from './data/agents.js';
+import { fullName, type Account } from './data/people.js';
 import { STORY } from './data/projects.js';
 import type { Task } from './data/tasks.js';
-import type { BoardSession, Id, Iso, ItemRef, Spinoff } from './records.js';
+import type { AgentProfile, BoardSession, Id, Iso, ItemRef, Spinoff } from './records.js';
 import type { World } from './world.js';
 
 /** A session with its subagents. What they use counts as its own; the time it waits for them is its own anyway. */
@@ -96,6 +96,16 @@ export const spinoffRow = (world: World, { id, uuid, purpose, cli, model, create
   created_by_name: fullName(world.people.need(user_id)),
   session_ids: world.agentSessions.where(session => session.spinoff_id === id).map(session => session.id),
 });
+
+export function profileRow(person: Account, { user_id, ...profile }: Profile): AgentProfile {
+  return { ...profile, can_edit: person.admin || user_id === person.id };
+}
+
+/** The agent that a task is given to. One that has been removed holds no task any more. */
+export function assignedProfile(world: World, task: Task): Profile | undefined {
+  const profile = world.profiles.get(task.agent_profile_id);
+  return profile?.is_active ? profile : undefined;
+}
 
 export const itemRef = (world: World, task: Task): ItemRef => ({ id: task.id, key: taskKey(world, task), title: task.title });
 

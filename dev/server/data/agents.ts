@@ -1,5 +1,5 @@
 import { Table } from '../core/table.js';
-import type { AgentProfile, BoardSession, Id, Iso, Purpose } from '../records.js';
+import type { AgentProfile, BoardSession, Id, Iso, Purpose, SessionStatus } from '../records.js';
 
 /** An agent that tasks can be given to. */
 export interface Profile extends Omit<AgentProfile, 'can_edit'> {
@@ -62,6 +62,9 @@ export interface StoredSpinoff {
   user_id: Id;
   created: Iso;
 }
+
+/** In the order of the board's lanes: the most urgent first. */
+export const SESSION_STATUSES: SessionStatus[] = ['needs_attention', 'error', 'working', 'idle', 'done'];
 
 const builtIn = { kind: 'agent', model: null, instructions: null, is_active: true, is_builtin: true, user_id: null };
 

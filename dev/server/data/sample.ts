@@ -2,7 +2,10 @@ import type { Clock } from '../core/clock.js';
 import type { Id } from '../records.js';
 import { newTask } from '../task-changes.js';
 import type { World } from '../world.js';
+import { addAgentWork } from './sample-agents.js';
 import { SAMPLE_TASKS, type SampleTask } from './sample-tasks.js';
+import { addTestWork } from './sample-test-lab.js';
+import { addTimeLogs } from './sample-time-logs.js';
 
 /** More of everything, for people to look at. */
 export function addSample(world: World, clock: Clock): void {
@@ -13,6 +16,9 @@ export function addSample(world: World, clock: Clock): void {
   addTasks(world, clock, 11, SAMPLE_TASKS[world.kind][11]);
   addTasks(world, clock, 12, SAMPLE_TASKS[world.kind][12]);
   addNotes(world, clock);
+  addTestWork(world, clock);
+  addTimeLogs(world, clock);
+  if (world.kind === 'desktop') addAgentWork(world, clock);
 }
 
 function addTasks(world: World, clock: Clock, project_id: Id, samples: SampleTask[]): void {

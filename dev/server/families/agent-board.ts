@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { editableTask, needTask, projectByUid, seenProjects, taskByRef, taskKey } from '../access.js';
 import {
+  assignedProfile,
   cliName,
   costOf,
   grouped,
   identityOf,
   isStory,
   itemRef,
+  profileRow,
   runsOf,
   sessionRow,
   spinoffRow,
@@ -16,15 +18,12 @@ import {
 } from '../agent-rows.js';
 import { Refusal } from '../core/refusal.js';
 import { get, post, type Call, type Family } from '../core/route.js';
+import { SESSION_STATUSES } from '../data/agents.js';
 import { fullName } from '../data/people.js';
 import type { Task } from '../data/tasks.js';
-import type { AgentBoard, Id, SessionStatus, TaskThread, ThreadSummary } from '../records.js';
+import type { AgentBoard, Id, TaskThread, ThreadSummary } from '../records.js';
 import { isEpic, withChildren } from '../task-rows.js';
 import type { World } from '../world.js';
-import { assignedAgent } from './agent-profiles.js';
-
-/** The most urgent first. */
-const LANES: SessionStatus[] = ['needs_attention', 'error', 'working', 'idle', 'done'];
 
 /** What agents did: on a board, and in the thread of each task. */
 export const agentBoard: Family = {
@@ -56,7 +55,7 @@ function board(call: Call): AgentBoard {
     viewer_user_id: person.id,
     users: Object.fromEntries([...people].map(id => [id, { id, name: fullName(world.people.need(id)) }])),
     agents: agentsOf(world, shown),
-    lanes: LANES,
+    lanes: SESSION_STATUSES,
     cards: cards(world, inside),
     project_sessions: rows(inside.filter(({ session }) => session.task_id === null)),
     unlinked: rows(outside),
@@ -89,10 +88,10 @@ function cards(world: World, runs: Run[]): AgentBoard['cards'] {
     if (!task) return [];
     const { case_no, epic_id, parent_task_id } = task;
     const sessions = ofTask.map(run => sessionRow(world, run));
-    const lane = LANES.find(status => sessions.some(session => session.status === status)) ?? 'idle';
+    const lane = SESSION_STATUSES.find(status => sessions.some(session => session.status === status)) ?? 'idle';
     return [{ task: { ...itemRef(world, task), case_no, epic_id, parent_task_id }, lane, sessions }];
   });
-  return found.sort((one, other) => LANES.indexOf(one.lane) - LANES.indexOf(other.lane));
+  return found.sort((one, other) => SESSION_STATUSES.indexOf(one.lane) - SESSION_STATUSES.indexOf(other.lane));
 }
 
 /** What was done on a task and on those below it, latest first. */
@@ -133,10 +132,11 @@ function threads(call: Call): ThreadSummary[] {
 type TaskCall = Call & { ids: { ref: string } };
 
 function thread(call: TaskCall): TaskThread {
-  const { world, ids } = call;
+  const { world, person, ids } = call;
   const task = needTask(call, ids.ref);
+  const profile = assignedProfile(world, task);
   return {
-    assigned_agent: assignedAgent(call, task),
+    assigned_agent: profile ? profileRow(person, profile) : null,
     can_assign_agent: !world.refusals.has(task.id),
     sessions: threadOf(world, task, runsOf(world)).map(run => {
       const { id, uuid, cli, model, user_id, status, started_at, last_event_at, active_seconds, branch, spinoff_id, task_id } =

@@ -1,5 +1,5 @@
 import { editableTask, needTask, seenProjects } from '../access.js';
-import { cliName, itemRef, runsOf } from '../agent-rows.js';
+import { assignedProfile, cliName, itemRef, profileRow, runsOf } from '../agent-rows.js';
 import type { Input } from '../core/input.js';
 import { Refusal } from '../core/refusal.js';
 import { del, get, patch, post, put, type Call, type Family } from '../core/route.js';
@@ -26,7 +26,7 @@ export const agentProfiles: Family = {
     post('/agent-board/api/agent-profiles', create),
     patch('/agent-board/api/agent-profiles/#id', change),
     del('/agent-board/api/agent-profiles/#id', remove),
-    get('/agent-board/api/tasks/:ref/agent', call => assignedAgent(call, taskOf(call))),
+    get('/agent-board/api/tasks/:ref/agent', call => assigned(call, taskOf(call))),
     put('/agent-board/api/tasks/:ref/agent', assign),
     get('/agent-board/api/task-agents', call =>
       eachTask(
@@ -45,12 +45,7 @@ export const agentProfiles: Family = {
   ],
 };
 
-const mayEdit = ({ person }: Call, profile: Profile) => person.admin || profile.user_id === person.id;
-
-function shown(call: Call, profile: Profile): AgentProfile {
-  const { user_id: _user, ...fields } = profile;
-  return { ...fields, can_edit: mayEdit(call, profile) };
-}
+const shown = ({ person }: Call, profile: Profile) => profileRow(person, profile);
 
 function create(call: Call) {
   const { body, world, person } = call;
@@ -77,7 +72,7 @@ function remove(call: Call & { ids: { id: Id } }) {
 
 function editable(call: Call & { ids: { id: Id } }): Profile {
   const profile = call.world.profiles.need(call.ids.id);
-  if (!mayEdit(call, profile)) throw new Refusal(403, 'You do not have permission to change this agent.');
+  if (!shown(call, profile).can_edit) throw new Refusal(403, 'You do not have permission to change this agent.');
   return profile;
 }
 
@@ -95,13 +90,7 @@ const tuned = (body: Input) => ({
 
 const taskOf = (call: Call & { ids: { ref: string } }) => needTask(call, call.ids.ref);
 
-/** An agent that has been removed holds no task any more. */
-function assignedProfile(world: World, task: Task): Profile | undefined {
-  const profile = world.profiles.get(task.agent_profile_id);
-  return profile?.is_active ? profile : undefined;
-}
-
-export function assignedAgent(call: Call, task: Task): AgentProfile | null {
+function assigned(call: Call, task: Task): AgentProfile | null {
   const profile = assignedProfile(call.world, task);
   return profile ? shown(call, profile) : null;
 }
@@ -114,7 +103,7 @@ function assign(call: Call & { ids: { ref: string } }) {
   if (profile && !profile.is_active) throw new Refusal(400, 'This agent has been removed.');
   task.agent_profile_id = id;
   touch(call, task, profile ? `gave the task to ${profile.name}` : 'took the agent off the task');
-  return assignedAgent(call, task);
+  return assigned(call, task);
 }
 
 /** An answer for each of the asked ids; `task` is missing where there is none, or none that this person sees. */

@@ -2,12 +2,11 @@ import { seenProjects, taskByName, taskKey } from '../access.js';
 import type { Input } from '../core/input.js';
 import { Refusal } from '../core/refusal.js';
 import { get, post, type Call, type Family } from '../core/route.js';
-import { blankSession, type AgentSession } from '../data/agents.js';
+import { blankSession, SESSION_STATUSES, type AgentSession } from '../data/agents.js';
 import type { Id, SessionStatus } from '../records.js';
 
 const MAX_SESSIONS = 100;
 const MAX_EVENTS = 500;
-const STATUSES: SessionStatus[] = ['working', 'needs_attention', 'idle', 'done', 'error'];
 const TOTALS = ['active_seconds', 'tokens_input', 'tokens_output', 'tokens_cache_read', 'tokens_cache_write'] as const;
 
 export const deviceTokens: Family = {
@@ -76,7 +75,7 @@ function setStatus(session: AgentSession, { seq, status, status_reason }: Change
 function readEvent(event: Input) {
   event.one('event_type', ['status_change']);
   event.time('occurred_at');
-  const status = event.one('status', STATUSES);
+  const status = event.one('status', SESSION_STATUSES);
   const phase = event.keyed('payload').text('reason');
   return { uuid: event.line('session_uuid'), seq: event.whole('seq'), status, status_reason: reasonOf(phase, status) };
 }
@@ -114,7 +113,11 @@ function readSession(input: Input) {
     facts: Object.fromEntries(Object.entries(facts).filter(([, value]) => value)) as Partial<typeof facts>,
     totals: TOTALS.map(name => [name, input.number(name)] as const),
     cost: input.has('cost_usd') ? input.number('cost_usd') : null,
-    change: { seq: input.whole('seq'), status: input.has('status') ? input.one('status', STATUSES) : null, status_reason: null },
+    change: {
+      seq: input.whole('seq'),
+      status: input.has('status') ? input.one('status', SESSION_STATUSES) : null,
+      status_reason: null,
+    },
   };
 }
 

@@ -104,8 +104,7 @@ function saveDefect(call: Call) {
     case_id: related(body, project_id, id => world.cases.need(id)),
   });
   if (old) return { defect: Object.assign(old, fields) };
-  const defect_no = Math.max(0, ...[...world.defects].map(defect => defect.defect_no)) + 1;
-  const blank = { ...blankDefect(clock.iso()), project_id, defect_no };
+  const blank = { ...blankDefect(clock.iso()), project_id, defect_no: world.defects.size + 1 };
   return { defect: world.defects.add({ ...blank, title: body.line('title', 500), ...fields }) };
 }
 

@@ -1,0 +1,184 @@
+import { taskKey } from '../access.js';
+import type { Clock } from '../core/clock.js';
+import type { Id, Purpose, SessionStatus } from '../records.js';
+import type { World } from '../world.js';
+import { blankSession, type AgentSession } from './agents.js';
+import type { Task } from './tasks.js';
+
+const [ANN, BO] = [7, 8];
+const [CLAUDE, CODEX, QA] = [1, 2, 3];
+
+const MODELS = {
+  opus: ['claude_code', 'anthropic', 'claude-opus-5-5'],
+  sonnet: ['claude_code', 'anthropic', 'claude-sonnet-5-5'],
+  haiku: ['claude_code', 'anthropic', 'claude-haiku-4-5-20251001'],
+  gpt: ['codex', 'openai', 'gpt-5-codex'],
+  qwen: ['opencode', 'ollama', 'qwen3-coder'],
+} as const;
+
+interface SampleSession {
+  who: Id;
+  model: keyof typeof MODELS;
+  status: SessionStatus;
+  reason?: string;
+  /** The title of the task; without one the session is on its own. */
+  task?: string;
+  /** Minutes since it was last heard of. */
+  ago: number;
+  /** Minutes of work. */
+  minutes: number;
+  /** Models of its subagents. */
+  subagents?: (keyof typeof MODELS)[];
+  /** It was started from the task as a further agent. */
+  purpose?: Purpose;
+}
+
+const SESSIONS: SampleSession[] = [
+  {
+    who: ANN,
+    model: 'opus',
+    status: 'needs_attention',
+    reason: 'Asks whether it may run the database migration',
+    task: 'Requests with an empty subject disappear',
+    ago: 4,
+    minutes: 38,
+  },
+  {
+    who: BO,
+    model: 'gpt',
+    status: 'error',
+    reason: 'The usage limit of this account is reached',
+    task: 'Reset link opens a blank page on iPad',
+    ago: 26,
+    minutes: 17,
+  },
+  {
+    who: ANN,
+    model: 'sonnet',
+    status: 'working',
+    task: 'Totals are off by a cent with three tax rates',
+    ago: 0,
+    minutes: 52,
+    subagents: ['haiku', 'haiku'],
+  },
+  { who: BO, model: 'opus', status: 'working', task: 'Load the dashboard in under a second', ago: 1, minutes: 94 },
+  { who: ANN, model: 'sonnet', status: 'working', task: 'Download an invoice as PDF', ago: 1, minutes: 9, purpose: 'qa' },
+  { who: ANN, model: 'opus', status: 'done', task: 'Download an invoice as PDF', ago: 45, minutes: 71, subagents: ['haiku'] },
+  { who: BO, model: 'sonnet', status: 'idle', task: 'Show who is working on a request', ago: 70, minutes: 12, purpose: 'review' },
+  { who: ANN, model: 'gpt', status: 'idle', task: 'Fix login', ago: 95, minutes: 33 },
+  { who: ANN, model: 'qwen', status: 'idle', task: 'See all my invoices in one list', ago: 180, minutes: 21 },
+  { who: BO, model: 'sonnet', status: 'idle', reason: 'Went quiet while working', ago: 150, minutes: 6 },
+  { who: ANN, model: 'opus', status: 'done', task: 'Fix login', ago: 120, minutes: 48 },
+  { who: ANN, model: 'sonnet', status: 'done', task: 'Search finds nothing with an accent', ago: 15, minutes: 26 },
+  { who: BO, model: 'opus', status: 'done', task: 'Order history in pages of fifty', ago: 1500, minutes: 63 },
+  { who: ANN, model: 'sonnet', status: 'done', task: 'Move the staff handbook', ago: 1620, minutes: 30 },
+];
+
+/** Who has which task, by its title. */
+const ASSIGNED: Record<string, Id> = {
+  'Requests with an empty subject disappear': CLAUDE,
+  'Reset link opens a blank page on iPad': CODEX,
+  'Download an invoice as PDF': QA,
+  'Remove the unused chart library': CODEX,
+  'Send a reminder a week after the due date': CLAUDE,
+};
+
+/** Sessions of the last hours in every status, and half a year of earlier ones for the reports. */
+export function addAgentWork(world: World, clock: Clock): void {
+  const named = (title: string | undefined) => world.tasks.find(task => task.title === title);
+  for (const [title, profile] of Object.entries(ASSIGNED)) {
+    const task = named(title);
+    if (task) task.agent_profile_id = profile;
+  }
+  for (let at = 160; at >= 1; at -= 1) {
+    // The nearer to today, the more: agents had to be tried out first.
+    const days = (at / 160) ** 1.6 * 170 + 2;
+    addPastSession(world, clock, at, weekday(clock, days), 'done');
+  }
+  for (const sample of SESSIONS) {
+    const task = named(sample.task);
+    const session = addSession(world, clock, { ...sample, task, days: sample.ago / 1440 });
+    if (task && sample.purpose) session.spinoff_id = addSpinoff(world, clock, task, session, sample.purpose);
+    for (const model of sample.subagents ?? []) {
+      const part = { ...sample, model, minutes: sample.minutes / 4, days: sample.ago / 1440 };
+      addSession(world, clock, { ...part, status: 'done', task }).parent_id = session.id;
+    }
+  }
+  // Somebody's own session, in a folder that belongs to no project.
+  const notes = addSession(world, clock, { who: ANN, model: 'haiku', status: 'idle', minutes: 4, days: 0.2, task: undefined });
+  Object.assign(notes, { project_id: null, repo_name: 'notes' });
+  const waiting = named('Fix login');
+  if (waiting) addSpinoff(world, clock, waiting, null, 'review');
+}
+
+/** The same moment or, at a weekend, the Friday before. */
+function weekday(clock: Clock, days: number): number {
+  const day = new Date(clock.now() - days * 86_400_000).getDay();
+  return days + (day === 0 ? 2 : day === 6 ? 1 : 0);
+}
+
+function addSpinoff(world: World, clock: Clock, task: Task, session: AgentSession | null, purpose: Purpose): Id {
+  const id = world.spinoffs.nextId;
+  return world.spinoffs.add({
+    uuid: uuid('b', id),
+    task_id: task.id,
+    purpose,
+    agent_profile_id: purpose === 'qa' ? QA : CLAUDE,
+    cli: 'claude',
+    model: session?.model ?? null,
+    instructions: null,
+    from_session_id: null,
+    user_id: session?.user_id ?? ANN,
+    created: session?.started_at ?? clock.iso(-0.005),
+  }).id;
+}
+
+/** One of many, where a list has to be long. `at`, its place in the row, decides everything about it. */
+export function addPastSession(world: World, clock: Clock, at: number, days: number, status: SessionStatus): AgentSession {
+  const tasks = world.tasks.where(task => task.project_id === 11);
+  const task = at % 9 === 0 ? undefined : tasks[(at * 7) % tasks.length];
+  const model = (['opus', 'sonnet', 'sonnet', 'gpt', 'opus', 'haiku', 'qwen'] as const)[at % 7] ?? 'opus';
+  return addSession(world, clock, { who: at % 3 ? ANN : BO, model, status, task, days, minutes: 5 + ((at * 37) % 80) });
+}
+
+const uuid = (kind: 'a' | 'b', id: Id) => `${kind.repeat(8)}-0000-4000-8000-${String(id).padStart(12, '0')}`;
+
+type Fields = Pick<SampleSession, 'who' | 'model' | 'status' | 'reason' | 'minutes'> & { task: Task | undefined; days: number };
+
+function addSession(world: World, clock: Clock, { who, status, reason, task, days, minutes, ...fields }: Fields): AgentSession {
+  const [cli, provider, model] = MODELS[fields.model];
+  const tokens = {
+    tokens_input: Math.round(minutes * 900),
+    tokens_output: Math.round(minutes * 1300),
+    tokens_cache_read: Math.round(minutes * 61_000),
+    tokens_cache_write: Math.round(minutes * 4100),
+  };
+  const dollars =
+    tokens.tokens_input * 3 + tokens.tokens_output * 15 + tokens.tokens_cache_read * 0.3 + tokens.tokens_cache_write * 3.75;
+  return world.agentSessions.add({
+    ...blankSession(clock.iso(-days)),
+    ...tokens,
+    uuid: uuid('a', world.agentSessions.nextId),
+    user_id: who,
+    cli,
+    provider,
+    model,
+    status,
+    status_reason: reason ?? null,
+    branch: task ? branchOf(world, task) : 'main',
+    repo_name: 'portal',
+    started_at: clock.iso(-days - minutes / 1000),
+    last_event_at: clock.iso(-days),
+    active_seconds: Math.round(minutes * 60),
+    cost_usd: provider === 'ollama' ? 0 : Math.round(dollars / 10_000) / 100,
+    cost_source: 'estimated from list prices',
+    task_id: task?.id ?? null,
+    project_id: task?.project_id ?? 11,
+  });
+}
+
+/** Such as "alp-12-totals-are-off". */
+function branchOf(world: World, task: Task): string {
+  const words = `${taskKey(world, task)} ${task.title}`.toLowerCase().match(/[a-z0-9]+/g) ?? [];
+  return words.slice(0, 5).join('-');
+}
