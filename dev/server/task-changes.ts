@@ -32,6 +32,7 @@ export function removeTask(world: World, task: Task): void {
   // The work was done all the same: it stays on the board, under the project.
   for (const session of world.agentSessions) if (gone.has(session.task_id)) session.task_id = null;
   world.links.removeWhere(link => gone.has(link.task_id) || gone.has(link.target_id));
+  world.wiki.links.removeWhere(link => link.target_type === 'task' && gone.has(link.target_id));
   const groups = world.checklistGroups.where(group => group.work_item_type === 'task' && gone.has(group.work_item_id));
   for (const { id } of groups) {
     world.checklistItems.removeWhere(item => item.group_id === id);

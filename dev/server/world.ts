@@ -1,6 +1,7 @@
 import type { Clock } from './core/clock.js';
 import { Table } from './core/table.js';
 import { startAgents } from './data/agents.js';
+import { startChecklistFramework } from './data/checklist-framework.js';
 import type { Kind } from './data/kind.js';
 import { startPeople } from './data/people.js';
 import { startProjects, startSprints, startStatuses, startTypes } from './data/projects.js';
@@ -8,7 +9,7 @@ import { startChecklists, startTasks } from './data/tasks.js';
 import { startWiki } from './data/wiki.js';
 import { startTestLab } from './data/test-lab.js';
 import type { TimeLog } from './data/time-logs.js';
-import type { Id, Todo } from './records.js';
+import type { ContextEntry, Id, Todo } from './records.js';
 
 /** Everything that one server knows, with its start data. A family with records of its own adds them here. */
 export const createWorld = (kind: Kind, clock: Clock) => ({
@@ -20,6 +21,8 @@ export const createWorld = (kind: Kind, clock: Clock) => ({
   sprints: startSprints(kind, clock),
   ...startTasks(kind, clock),
   ...startChecklists(kind),
+  ...startChecklistFramework(),
+  contextEntries: new Table<ContextEntry>('Context entry'),
   wiki: startWiki(kind, clock),
   ...startAgents(),
   ...startTestLab(kind, clock),

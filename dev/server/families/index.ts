@@ -4,6 +4,9 @@ import { agentProfiles } from './agent-profiles.js';
 import { agentReports } from './agent-report.js';
 import { backlogs } from './backlog.js';
 import { deviceTokens, devices } from './devices.js';
+import { checklistFramework } from './checklist-framework.js';
+import { checklists } from './checklists.js';
+import { contextEntries } from './context-entries.js';
 import { people } from './people.js';
 import { projects } from './projects.js';
 import { browserSignIn, loginForm, webPages } from './sign-in.js';
@@ -34,6 +37,9 @@ export const families: Family[] = [
   taskParts,
   sprints,
   todos,
+  checklists,
+  checklistFramework,
+  contextEntries,
   agentProfiles,
   agentBoard,
   agentReports,

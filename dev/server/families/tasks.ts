@@ -1,4 +1,5 @@
 import { editableTask, projectFor, taskFor } from '../access.js';
+import { attachTemplates } from '../checklist-changes.js';
 import type { Input } from '../core/input.js';
 import { Refusal } from '../core/refusal.js';
 import { del, get, patch, post, put, type Call, type Family } from '../core/route.js';
@@ -187,6 +188,7 @@ function create(call: Call) {
   const task = newTask(world, clock.iso(), fields);
   for (const apply of links) apply(task);
   world.tasks.put(task);
+  attachTemplates(world, task);
   touch(call, task, 'created the task');
   return taskRow(world, task);
 }
@@ -208,6 +210,7 @@ function createSubtask(call: TaskCall) {
     feature_id: isFeature(parent) ? parent.id : parent.feature_id,
   });
   world.tasks.put(task);
+  attachTemplates(world, task);
   touch(call, task, 'created the task');
   return taskRow(world, task);
 }
