@@ -16,7 +16,8 @@ function describe({ chats, terminals }: RunningWork): string {
   const names = terminals.map(terminal => terminal.name).join(', ');
   return [
     chats > 0 && `${chats} Home chat ${chats === 1 ? 'turn' : 'turns'} still answering`,
-    names && `${terminals.length} ${terminals.length === 1 ? 'terminal' : 'terminals'} with a running process (${names})`,
+    terminals.length > 0 &&
+      `${terminals.length} ${terminals.length === 1 ? 'terminal' : 'terminals'} with a running process (${names})`,
   ]
     .filter(Boolean)
     .join('\n');
@@ -113,7 +114,10 @@ export function installQuitGuard(o: {
       pendingQuit = false;
       if (stopped === null || window.closed) return false;
       if (stopped === 'work') stopWork();
-      if (quit) void app.quit();
+      if (quit) {
+        leaving = true; // processes that are still ending are no reason to ask again
+        void app.quit();
+      }
       return true;
     },
   };

@@ -1,0 +1,109 @@
+// The question before a quit, with real windows and real processes to lose.
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type * as QuitGuardModule from '../src/main/quit-guard.js';
+import { until } from './app.js';
+import { TestPlatform } from './platform.js';
+
+const MODULE = pathToFileURL('build/src/main/quit-guard.js').href;
+let app: TestPlatform;
+let pids: number[];
+
+beforeEach(async () => {
+  app = await TestPlatform.start();
+  pids = await app.run(async (platform, log, url) => {
+    const load = new Function('url', 'return import(url)') as (url: string) => Promise<typeof QuitGuardModule>;
+    const { installQuitGuard } = await load(url);
+    const { spawn } = process.getBuiltinModule('node:child_process');
+    const start = () => spawn('sleep', ['1000']);
+    const [terminals, chats] = [[start(), start()], [start()]];
+    const running = (all: typeof chats) => all.filter(child => child.exitCode === null && child.signalCode === null);
+    const window = await platform.windows.open({ page: '/index.html' });
+    const guard = installQuitGuard({
+      ...{ app: platform.app, dialogs: platform.dialogs, getWindow: () => window },
+      runningChatCount: () => running(chats).length,
+      busyTerminals: () =>
+        Promise.resolve(running(terminals).map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
+      stopAllChats: () => void chats.forEach(child => child.kill()),
+      killAllTerminals: () => void terminals.forEach(child => child.kill()),
+    });
+    window.onClosing(() => guard.mayClose(window));
+    platform.app.onWindowsClosed(() => void platform.app.quit());
+    return [...terminals, ...chats].map(child => child.pid!);
+  }, MODULE);
+});
+afterEach(() => app.stop());
+
+function alive(): number {
+  return pids.filter(pid => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  }).length;
+}
+const quit = () => app.run(platform => void platform.app.quit());
+const close = () => app.run(platform => void platform.windows.all()[0]!.close());
+const questions = async () => (await app.asked('zenity')).split('--question').length - 1;
+
+/** The box stays open until the returned function says which button is pressed. */
+async function heldBox(): Promise<(button: 'first' | 'Cancel') => Promise<void>> {
+  const answer = join(app.folder, 'held');
+  await writeFile(
+    join(app.folder, 'bin/zenity'),
+    `#!/bin/sh\necho "$*" >> '${app.folder}/zenity.log'\nuntil [ -e '${answer}' ]; do sleep 0.02; done\nexit $(cat '${answer}')\n`,
+  );
+  return button => writeFile(answer, button === 'first' ? '0' : '1');
+}
+
+test('a cancelled quit stops nothing, a confirmed one everything', async () => {
+  await quit();
+  await until('the question', async () => (await questions()) === 1);
+  const asked = await app.asked('zenity');
+  for (const text of [
+    'Quit Quorvel?',
+    'Quitting will stop:\n1 Home chat turn still answering\n2 terminals with a running process (claude, npm test)',
+    '--ok-label=Quit anyway --cancel-label=Cancel --default-cancel',
+  ])
+    expect(asked).toContain(text);
+  expect(alive()).toBe(3);
+
+  await app.answer('zenity', '');
+  await quit();
+  expect(await app.ended()).toBe(0);
+  expect([await questions(), alive()]).toEqual([2, 0]);
+});
+
+test('closing the window asks once, ends the work and with the last window the app', async () => {
+  await close();
+  await until('the question', async () => (await questions()) === 1);
+  expect(await app.asked('zenity')).toContain('Close the window?\n\nClosing the window will stop:\n1 Home');
+  expect(alive()).toBe(3);
+  await app.answer('zenity', '');
+  await close();
+  expect(await app.ended()).toBe(0);
+  expect([await questions(), alive()]).toEqual([2, 0]);
+});
+
+test.each([
+  ['first', 0],
+  ['Cancel', 3],
+] as const)('a quit during the question about closing waits for its answer: %s', async (button, left) => {
+  const press = await heldBox();
+  await close();
+  await until('the question', async () => (await questions()) === 1);
+  await quit();
+  await press(button);
+  if (left === 0) expect(await app.ended()).toBe(0);
+  else expect(await app.run(platform => platform.windows.all().length)).toBe(1);
+  expect([await questions(), alive()]).toEqual([1, left]);
+});
+
+test('a forced quit, as for an update, asks nothing and leaves nothing', async () => {
+  await app.run(platform => void platform.app.quit({ force: true }));
+  expect(await app.ended()).toBe(0);
+  expect([await questions(), alive()]).toEqual([0, 0]);
+});
