@@ -3,6 +3,7 @@ import { PanelLeft, PanelRight, Plus, X } from 'lucide-react';
 import { cx } from '../kit/cx.js';
 import { IconButton } from '../kit/icon-button.js';
 import { Menu } from '../kit/menu.js';
+import { openWebPreview } from '../shared/open-preview.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { TabIcon } from './TabIcon.js';
@@ -11,7 +12,6 @@ import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 const NEW_TABS: Omit<Tab, 'id'>[] = [
   { kind: 'terminal', title: 'Terminal' },
   { kind: 'web', title: 'Quorvel', params: { path: '/' } },
-  { kind: 'preview', title: 'Preview', params: { mode: 'web' } },
   { kind: 'task', title: 'Task' },
   { kind: 'wiki-page', title: 'Wiki page' },
 ];
@@ -93,6 +93,9 @@ export function TabStrip() {
               {tab.title}
             </Menu.Item>
           ))}
+          <Menu.Item icon={<TabIcon kind="preview" />} onSelect={() => openWebPreview()}>
+            Preview
+          </Menu.Item>
         </Menu.Content>
       </Menu.Root>
       <span className="flex-1" />

@@ -28,6 +28,10 @@ export interface Tab {
 export const HOME_TAB_ID = 'home';
 export const HOME_TAB: Tab = { id: HOME_TAB_ID, kind: 'home', title: 'Home' };
 
+/** The server's own wiki pages: with a fixed id they open in one tab. */
+export const WIKI_WEB_TAB_ID = 'web-wiki';
+export const WIKI_WEB_PATH = '/wiki/docs';
+
 let opened = 0;
 
 /** The same task or wiki page has the same id, so that opening it again shows the tab that is there. */

@@ -1,0 +1,37 @@
+// The choices and fixed texts of the Home chat.
+
+/** Marks the text box, so that the digit keys of the model picker can tell that it has the focus. */
+export const COMPOSER_MARK = 'data-chat-composer';
+/** The agent's own login, beside its saved accounts. */
+export const DEFAULT_LOGIN_VALUE = '';
+export const FILE_DRAG_TYPE = 'Files';
+export const COMMANDS_MENU_TITLE = 'Commands';
+export const MENTIONS_MENU_TITLE = 'Mention a project, task, wiki page or file';
+
+export const EFFORT_OPTIONS = [
+  { value: '', label: 'Auto' },
+  { value: 'low', label: 'Low' },
+  { value: 'medium', label: 'Medium' },
+  { value: 'high', label: 'High' },
+] as const;
+
+export const ACCESS_OPTIONS = [
+  { value: 'full', label: 'Full access', hint: 'The agent can create and change items' },
+  { value: 'ask', label: 'Ask before changes', hint: 'You approve each create, update or delete (not Codex)' },
+  { value: 'read', label: 'Read only', hint: 'The agent can only look things up' },
+] as const;
+export const ASK_ACCESS = 'ask';
+export const CODEX_ASK_MESSAGE = 'Codex cannot ask before changes. Pick Full access or Read only.';
+
+export const HOME_SUGGESTIONS = [
+  'What is overdue for me?',
+  'Plan the next sprint from the backlog',
+  'Add a task to review the release notes, high priority, due Friday',
+  'Log 2 hours on my current task',
+] as const;
+/** Those that change nothing. */
+export const READ_ONLY_SUGGESTIONS = HOME_SUGGESTIONS.slice(0, 2);
+
+export const CHAT_READY_TITLE = 'Chat reply ready';
+export const CHAT_FAILED_TITLE = 'Chat reply failed';
+export const CHAT_FALLBACK_TITLE = 'Home chat';

@@ -1,0 +1,18 @@
+import { create } from 'zustand';
+import type { AutomationState } from '../../../src/contract/automations.js';
+
+interface Store {
+  /** Null until it is loaded. */
+  state: AutomationState | null;
+  error: string | null;
+  setState: (state: AutomationState) => void;
+  setError: (error: string) => void;
+}
+
+/** What the main process last said about the automations. */
+export const useAutomationsState = create<Store>()(set => ({
+  state: null,
+  error: null,
+  setState: state => set({ state, error: null }),
+  setError: error => set({ error }),
+}));
