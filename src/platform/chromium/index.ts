@@ -103,7 +103,9 @@ export function createPlatform(o: PlatformOptions): Platform {
       windows.unresponsive.on(url => void unresponsive.emit(url));
       pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
         const window = windows!.ofTarget(targetId);
-        const page = window ?? views.ofTarget(targetId);
+        const view = views.ofTarget(targetId);
+        if (view?.targetId === targetId) view.crashed();
+        const page = window ?? view;
         if (page) pageGone.emit({ window, url: page.url, reason: status, exitCode: errorCode });
       });
       await Promise.all([downloads.start(), sessions.start()]);

@@ -12,7 +12,7 @@ export type ToPage =
   | { view: string; event: keyof ViewEvents; detail: unknown }
   | { progress: number | null }
   | { notice: number; title: string; body: string }
-  | { popup: number; page: string; features: string };
+  | { popup: string; page: string; features: string };
 
 export function pageScript(config: { origin: string; bridge: Bridge | null }): void {
   const scope = globalThis as unknown as { qvPost?: (m: string) => void };
@@ -91,33 +91,39 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
   // ---- embedded views ----
   type NewWindow = { attach(frame: Element): void; discard?(): void };
   type NewWindowEvent = Event & { window: NewWindow; targetUrl: string; initialWidth: number; initialHeight: number };
-  type PermissionEvent = Event & { permission: string; request: { allow(): void } };
+  type PermissionEvent = Event & { permission: string; request: { url?: string; allow(): void; deny(): void } };
   interface Frame extends HTMLElement {
     partition: string;
     src: string;
     clearData?(o: object, types: object): Promise<void>;
   }
   const views = new Map<string, View>();
-  const popups = new Map<number, { window: NewWindow; partition: string }>();
+  const popups = new Map<string, { window: NewWindow; partition: string }>();
 
-  const makeFrame = (page: Document, partition: string): Frame => {
+  /** The main process knows the frame by its key. */
+  const makeFrame = (page: Document, partition: string, key: string): Frame => {
     const frame = page.createElement('controlledframe') as Frame;
     frame.style.cssText = 'display:block;width:100%;height:100%;border:0;overflow:hidden';
     frame.partition = partition;
     frame.addEventListener('permissionrequest', e => {
-      if ((e as PermissionEvent).permission === 'download') (e as PermissionEvent).request.allow();
+      e.preventDefault();
+      const { permission, request } = e as PermissionEvent;
+      if (permission === 'download') return request.allow(); // the user is asked where to
+      ask('permission', [key, permission, request.url ?? ''], true).then(
+        allowed => (allowed ? request.allow() : request.deny()),
+        () => request.deny(),
+      );
     });
     frame.addEventListener('newwindow', e => {
       e.preventDefault();
       const { window: opened, targetUrl, initialWidth, initialHeight } = e as NewWindowEvent;
-      const n = ++last;
-      popups.set(n, { window: opened, partition });
-      void ask('popup', [n, targetUrl, initialWidth, initialHeight], true).then(allowed => {
-        if (!allowed) {
-          popups.delete(n);
-          opened.discard?.();
-        }
-      });
+      const popup = crypto.randomUUID();
+      popups.set(popup, { window: opened, partition });
+      const refuse = () => {
+        popups.delete(popup);
+        opened.discard?.();
+      };
+      ask('popup', [key, popup, targetUrl, initialWidth, initialHeight], true).then(allowed => allowed || refuse(), refuse);
     });
     return frame;
   };
@@ -136,7 +142,7 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
         if (!setup || this.#key !== key) return;
         if (!('HTMLControlledFrameElement' in window)) throw new Error('This browser cannot embed pages.');
         const { partition, clear } = setup as { partition: string; clear: boolean };
-        const frame = makeFrame(document, partition);
+        const frame = makeFrame(document, partition, key);
         if (clear) {
           frame.src = 'about:blank';
           this.#root.replaceChildren(frame);
@@ -202,10 +208,10 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
   customElements.define('qv-view', View);
 
   // A pop-up is a window of our own, whose page gives room to the contents that the server's page opened.
-  const placePopup = (n: number, page: string, features: string) => {
-    const popup = popups.get(n);
+  const placePopup = (key: string, page: string, features: string) => {
+    const popup = popups.get(key);
     const opened = openWindow(page, '_blank', features);
-    popups.delete(n);
+    popups.delete(key);
     if (!popup || !opened) return;
     let reloaded = false;
     const timer = setInterval(() => {
@@ -218,7 +224,7 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
         return;
       }
       clearInterval(timer);
-      const frame = makeFrame(opened.document, popup.partition);
+      const frame = makeFrame(opened.document, popup.partition, key);
       (opened.document.querySelector('main') ?? opened.document.body).replaceChildren(frame);
       popup.window.attach(frame);
     }, 15);

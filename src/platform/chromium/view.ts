@@ -9,8 +9,18 @@ import type { ChromiumSession } from './sessions.js';
 import { Signal, within } from '../../system/signal.js';
 import type { ChromiumWindow } from './window.js';
 
+type Console = Parameters<Parameters<View['onConsole']>[0]>[0];
+
 const withoutHash = (url: string) => url.split('#', 1)[0]!;
 const errorName = (text: string) => text.replace('net::', '');
+const LEVELS: Record<string, string> = { debug: 'verbose', warning: 'warning', error: 'error', assert: 'error' };
+
+/** What pages may do without asking, once the browser has been told: by the names of the guard and of the browser. */
+const GRANTS = {
+  'clipboard-sanitized-write': ['clipboard-write'],
+  notifications: ['notifications'],
+  media: ['microphone', 'camera'],
+};
 
 export class ChromiumView implements View {
   static #lastId = 0;
@@ -19,19 +29,23 @@ export class ChromiumView implements View {
   title = '';
   loading = false;
   destroyed = false;
-  /** The address that the app itself is loading: the guard isn't asked about it. */
-  #own: string | null = null;
-  #back: Protocol.Page.NavigationEntry | null = null;
-  #forward: Protocol.Page.NavigationEntry | null = null;
+  /** The address that the app itself is about to load, and then that navigation: the guard isn't asked about it. */
+  #ownUrl: string | null = null;
+  #ownLoader = '';
   /** The navigation under way in the top frame. */
   #loader = '';
+  #back: Protocol.Page.NavigationEntry | null = null;
+  #forward: Protocol.Page.NavigationEntry | null = null;
   /** The address that could not be loaded, while the browser shows its error page. */
   #broken: string | null = null;
+  /** Of the page, on the screen. */
+  #corner = { x: 0, y: 0 };
+  #judgedOrigins = new Set<string>();
   #navigated = new Signal<[string, boolean]>();
   #ready = new Signal();
   #stopped = new Signal();
   #failed = new Signal<[LoadError]>();
-  #console = new Signal<[{ level: string; text: string; source: string; line: number }]>();
+  #console = new Signal<[Console]>();
   #menu = new Signal<[MenuContext]>();
   #destroyed = new Signal();
   onNavigated = this.#navigated.on;
@@ -47,44 +61,57 @@ export class ChromiumView implements View {
     readonly session: ChromiumSession,
     readonly setup: ViewSetup,
     readonly page: Session,
-    private readonly mainFrame: string,
-    private readonly emit: <E extends keyof ViewEvents>(event: E, detail: ViewEvents[E]) => void,
+    /** Also the name of the page's top frame. */
+    readonly targetId: string,
+    readonly key: string,
     ask: (kind: string, text: string) => Promise<boolean>,
   ) {
     page.on('Fetch.requestPaused', p => this.#judge(p));
+    page.on('Page.frameStartedNavigating', p => {
+      if (p.frameId !== targetId) return;
+      this.#loader = p.loaderId;
+      if (withoutHash(p.url) !== this.#ownUrl) return;
+      this.#ownUrl = null;
+      this.#ownLoader = p.loaderId;
+    });
     page.on('Page.frameRequestedNavigation', p => {
       // mailto: and the like make no request, and the browser does nothing with them
-      if (p.frameId === mainFrame && !/^(https?|about|blob|data|javascript):/i.test(p.url))
+      if (p.frameId === targetId && !/^(https?|about|blob|data|javascript):/i.test(p.url))
         setup.guard.navigate(p.url, 'page', this);
     });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#moved(frame.url + (frame.urlFragment ?? ''), false);
     });
     page.on('Page.navigatedWithinDocument', p => {
-      if (p.frameId === mainFrame) this.#moved(p.url, true);
+      if (p.frameId === targetId) this.#moved(p.url, true);
     });
     page.on('Page.domContentEventFired', () => {
+      if (this.url === '') return; // our own start address
       this.#ready.emit();
-      emit('ready', null);
+      this.#tell('ready', null);
     });
     page.on('Page.frameStartedLoading', p => {
-      if (p.frameId === mainFrame) {
-        this.loading = true;
-        void this.#refresh();
-      }
+      if (p.frameId !== targetId) return;
+      this.loading = true;
+      void this.#refresh();
     });
     page.on('Page.frameStoppedLoading', p => {
-      if (p.frameId !== mainFrame) return;
-      this.loading = false;
-      this.#stopped.emit();
+      if (p.frameId !== targetId) return;
+      this.#stop();
       void this.#refresh();
       void session.pull(); // the page's scripts set cookies too
     });
     page.on('Page.downloadWillBegin', p => session.pageDownload(p.guid, p.url, p.suggestedFilename));
     page.on('Page.javascriptDialogOpening', async p => {
-      const accept = p.type === 'beforeunload' || (p.type !== 'prompt' && (await ask(p.type, p.message)));
+      const accept = p.type === 'beforeunload' || (p.type !== 'prompt' && (await ask(p.type, p.message).catch(() => false)));
       page.tell('Page.handleJavaScriptDialog', { accept });
     });
+    this.#watchRequests();
+    this.#watchConsole();
+  }
+
+  #watchRequests(): void {
+    const { page, session } = this;
     const documents = new Map<string, string>();
     page.on('Network.requestWillBeSent', p => {
       if (p.type === 'Document') documents.set(p.requestId, p.request.url);
@@ -101,18 +128,19 @@ export class ChromiumView implements View {
       documents.delete(p.requestId);
       if (e.mainFrame && !e.aborted) this.#broken = e.url;
       this.#failed.emit(e);
-      emit('failed', e);
-    });
-    page.on('Page.frameStartedNavigating', p => {
-      if (p.frameId === mainFrame) this.#loader = p.loaderId;
+      this.#tell('failed', e);
     });
     page.on('Network.responseReceivedExtraInfo', p => {
       if (Object.keys(p.headers).some(h => h.toLowerCase() === 'set-cookie')) void session.pull();
     });
+  }
+
+  #watchConsole(): void {
+    const { page } = this;
     page.on('Runtime.consoleAPICalled', p => {
       const at = p.stackTrace?.callFrames[0];
       this.#console.emit({
-        level: p.type,
+        level: LEVELS[p.type] ?? 'info',
         text: p.args.map(a => String(a.value ?? a.description ?? a.type)).join(' '),
         source: at?.url ?? '',
         line: (at?.lineNumber ?? -1) + 1,
@@ -126,6 +154,15 @@ export class ChromiumView implements View {
         line: x.lineNumber + 1,
       });
     });
+    // what the browser itself has to say, such as a file that was not found
+    page.on('Log.entryAdded', ({ entry: e }) => {
+      this.#console.emit({ level: e.level, text: e.text, source: e.url ?? '', line: (e.lineNumber ?? -1) + 1 });
+    });
+  }
+
+  /** To the element in our page. */
+  #tell<E extends keyof ViewEvents>(event: E, detail: ViewEvents[E]): void {
+    void this.window.bridge.send({ view: this.key, event, detail });
   }
 
   async start(): Promise<void> {
@@ -133,36 +170,91 @@ export class ChromiumView implements View {
     await Promise.all([
       page.send('Page.enable'),
       page.send('Network.enable'),
-      page.send('Runtime.enable'),
+      page.send('Log.enable'),
       page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
-      page.send('Network.setUserAgentOverride', { userAgent: session.userAgent }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `if (window === top) for (const [k, v] of Object.entries(${JSON.stringify(setup.globals ?? {})})) Object.defineProperty(window, k, { value: Object.freeze(v) })`,
+        runImmediately: true, // a pop-up has begun without us
+      }),
+      this.#listen(page),
+      session.join(page),
     ]);
-    const globals = JSON.stringify(setup.globals ?? {});
-    await page.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `if (window === top) for (const [k, v] of Object.entries(${globals})) Object.defineProperty(window, k, { value: Object.freeze(v) })`,
-    });
-    cancelBrowserKeys(page);
-    await listenToGuest(page, { focus: has => this.window.noteFocus(page, has), menu: m => void this.#menu.emit(m) });
-    await session.join(page);
-    await this.#refresh(); // a pop-up has begun without us
-    this.emit('attached', { id: this.id });
+    await this.#refresh();
+    this.#tell('attached', { id: this.id });
+  }
+
+  /** Also to a frame that the browser keeps in a process of its own, since its site is another one. */
+  async #listen(frame: Session): Promise<void> {
+    cancelBrowserKeys(frame);
+    await Promise.all([
+      frame.send('Runtime.enable'),
+      frame.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent }),
+      listenToGuest(frame, {
+        focus: has => this.window.noteFocus(frame, has),
+        corner: at => {
+          this.#corner = at;
+        },
+        menu: m => void this.#menu.emit({ ...m, x: m.x - this.#corner.x, y: m.y - this.#corner.y }),
+        fullscreen: () => {
+          if (!this.allows('fullscreen', this.url)) void this.run('document.exitFullscreen()').catch(() => {});
+        },
+      }),
+    ]);
+  }
+
+  adoptFrame(frame: Session): void {
+    frame.tell('Page.enable');
+    this.#listen(frame).catch(() => {}); // gone again
+  }
+
+  allows(permission: string, url: string): boolean {
+    return URL.canParse(url) && this.setup.guard.permission?.(permission, new URL(url).origin) === true;
+  }
+
+  retitle(title: string): void {
+    if (title === this.title) return;
+    void this.#refresh();
+  }
+
+  #stop(): void {
+    this.loading = false;
+    this.#stopped.emit();
+  }
+
+  /** Its process has ended; the next load starts another. */
+  crashed(): void {
+    this.#broken = this.url;
+    this.#stop();
   }
 
   gone(): void {
     this.destroyed = true;
     this.session.leave(this.page);
     this.window.noteFocus(this.page, false);
+    this.#stop();
     this.#destroyed.emit();
   }
 
   #judge(p: Protocol.Fetch.RequestPausedEvent): void {
     const { url } = p.request;
     const redirect = p.redirectedRequestId !== undefined;
-    const own = !redirect && this.#own === withoutHash(url);
-    if (own) this.#own = null;
-    const go = p.frameId !== this.mainFrame || own || this.setup.guard.navigate(url, redirect ? 'redirect' : 'page', this);
+    const own = !redirect && p.networkId === this.#ownLoader;
+    const go = p.frameId !== this.targetId || own || this.setup.guard.navigate(url, redirect ? 'redirect' : 'page', this);
+    if (go) this.#grant(url);
     if (go) this.page.tell('Fetch.continueRequest', { requestId: p.requestId });
     else this.page.tell('Fetch.failRequest', { requestId: p.requestId, errorReason: 'Aborted' });
+  }
+
+  /** Before the first page of an origin runs. */
+  #grant(url: string): void {
+    const { origin } = new URL(url);
+    if (this.#judgedOrigins.has(origin)) return;
+    this.#judgedOrigins.add(origin);
+    for (const [permission, names] of Object.entries(GRANTS)) {
+      if (!this.allows(permission, url)) continue;
+      for (const name of names)
+        this.window.browser.pipe.tell('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+    }
   }
 
   #moved(url: string, inPage: boolean): void {
@@ -171,7 +263,7 @@ export class ChromiumView implements View {
     this.#broken = null;
     this.url = url;
     this.#navigated.emit(url, inPage);
-    this.emit('navigated', { url, inPage });
+    this.#tell('navigated', { url, inPage });
     void this.#refresh();
   }
 
@@ -184,27 +276,33 @@ export class ChromiumView implements View {
     const here = h.entries[h.currentIndex];
     this.title = here?.title ?? '';
     if (here && !here.url.startsWith('about:blank#')) this.url = here.url;
-    this.emit('state', { url: this.url, title: this.title, loading: this.loading, back: !!this.#back, forward: !!this.#forward });
+    this.#tell('state', {
+      url: this.url,
+      title: this.title,
+      loading: this.loading,
+      back: !!this.#back,
+      forward: !!this.#forward,
+    });
   }
 
   async load(url: string): Promise<void> {
     const address = new URL(url).href;
-    this.#own = withoutHash(address);
-    const stopped = new Promise<void>(r => {
+    this.#ownUrl = withoutHash(address);
+    const { errorText, loaderId } = await this.page.send('Page.navigate', { url: address });
+    if (errorText) throw new Error(errorName(errorText));
+    if (!loaderId || !this.loading) return; // only the part after "#" changed, or the page was that quick
+    await new Promise<void>(r => {
       const off = this.onStopped(() => {
         off();
         r();
       });
     });
-    const { errorText, loaderId } = await this.page.send('Page.navigate', { url: address });
-    if (errorText) throw new Error(errorName(errorText));
-    if (loaderId) await stopped; // else only the part after "#" changed
   }
 
   /** Page.reload would reload the window around the view. */
   async reload(): Promise<void> {
     if (this.#broken) return this.load(this.#broken);
-    this.#own = withoutHash(this.url);
+    this.#ownUrl = withoutHash(this.url);
     await this.run('location.reload()');
   }
 
@@ -215,7 +313,7 @@ export class ChromiumView implements View {
   async go(step: -1 | 1): Promise<void> {
     const entry = step < 0 ? this.#back : this.#forward;
     if (!entry) return;
-    this.#own = withoutHash(entry.url);
+    this.#ownUrl = withoutHash(entry.url);
     await this.page.send('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
