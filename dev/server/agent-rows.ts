@@ -49,7 +49,8 @@ export const ownTokens = (session: AgentSession) => sumOf(COUNTERS, name => sess
 
 export const tokensOf = (run: Run) => sumOf(allOf(run), ownTokens);
 
-export const costOf = (run: Run) => sumOf(allOf(run), session => session.cost_usd ?? 0);
+/** In dollars, without the dust of adding fractions. */
+export const costOf = (runs: Run[]) => Number(sumOf(runs.flatMap(allOf), session => session.cost_usd ?? 0).toFixed(6));
 
 export function sessionRow(world: World, run: Run): BoardSession {
   const {
@@ -65,7 +66,7 @@ export function sessionRow(world: World, run: Run): BoardSession {
   return {
     ...row,
     ...sums,
-    cost_usd: allOf(run).every(session => session.cost_usd === null) ? null : costOf(run),
+    cost_usd: allOf(run).every(session => session.cost_usd === null) ? null : costOf([run]),
     ended_at: row.status === 'done' ? row.last_event_at : null,
     purpose: world.spinoffs.get(spinoff_id)?.purpose ?? null,
     agent_identity_id: identityOf(world, row.user_id, row.cli).id,

@@ -74,9 +74,10 @@ const table = {
   },
   /** On the Agent Board, in every status, all of the last week. */
   sessions(world, size, clock) {
+    const tasks = world.tasks.where(task => task.project_id === PROJECT);
     while (world.agentSessions.size < size) {
       const at = world.agentSessions.size;
-      addPastSession(world, clock, at, (at % 100) / 16, SESSION_STATUSES[at % 5] ?? 'idle');
+      addPastSession(world, clock, tasks, at, (at % 100) / 16, SESSION_STATUSES[at % 5] ?? 'idle');
     }
   },
   projects(world, size) {

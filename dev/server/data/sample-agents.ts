@@ -1,12 +1,15 @@
 import { taskKey } from '../access.js';
 import type { Clock } from '../core/clock.js';
 import type { Id, Purpose, SessionStatus } from '../records.js';
+import { isEpic } from '../task-rows.js';
 import type { World } from '../world.js';
 import { blankSession, type AgentSession } from './agents.js';
 import type { Task } from './tasks.js';
 
 const [ANN, BO] = [7, 8];
 const [CLAUDE, CODEX, QA] = [1, 2, 3];
+const PAST = 160;
+const DAY_MS = 86_400_000;
 
 const MODELS = {
   opus: ['claude_code', 'anthropic', 'claude-opus-5-5'],
@@ -90,10 +93,11 @@ export function addAgentWork(world: World, clock: Clock): void {
     const task = named(title);
     if (task) task.agent_profile_id = profile;
   }
-  for (let at = 160; at >= 1; at -= 1) {
+  const begun = world.tasks.where(task => task.project_id === 11 && task.custom_status_id !== 1 && !isEpic(task));
+  for (let at = PAST; at >= 1; at -= 1) {
     // The nearer to today, the more: agents had to be tried out first.
-    const days = (at / 160) ** 1.6 * 170 + 2;
-    addPastSession(world, clock, at, weekday(clock, days), 'done');
+    const days = (at / PAST) ** 1.6 * 170 + 2;
+    addPastSession(world, clock, begun, at, atWork(clock, days, at), 'done');
   }
   for (const sample of SESSIONS) {
     const task = named(sample.task);
@@ -111,10 +115,12 @@ export function addAgentWork(world: World, clock: Clock): void {
   if (waiting) addSpinoff(world, clock, waiting, null, 'review');
 }
 
-/** The same moment or, at a weekend, the Friday before. */
-function weekday(clock: Clock, days: number): number {
-  const day = new Date(clock.now() - days * 86_400_000).getDay();
-  return days + (day === 0 ? 2 : day === 6 ? 1 : 0);
+/** How many days ago it was, moved to office hours and off the weekend. */
+function atWork(clock: Clock, days: number, at: number): number {
+  const date = new Date(clock.now() - days * DAY_MS);
+  date.setDate(date.getDate() - ({ 0: 2, 6: 1 }[date.getDay()] ?? 0));
+  date.setHours(10 + ((at * 5) % 8), (at * 17) % 60);
+  return (clock.now() - date.getTime()) / DAY_MS;
 }
 
 function addSpinoff(world: World, clock: Clock, task: Task, session: AgentSession | null, purpose: Purpose): Id {
@@ -134,11 +140,10 @@ function addSpinoff(world: World, clock: Clock, task: Task, session: AgentSessio
 }
 
 /** One of many, where a list has to be long. `at`, its place in the row, decides everything about it. */
-export function addPastSession(world: World, clock: Clock, at: number, days: number, status: SessionStatus): AgentSession {
-  const tasks = world.tasks.where(task => task.project_id === 11);
+export function addPastSession(world: World, clock: Clock, tasks: Task[], at: number, days: number, status: SessionStatus): void {
   const task = at % 9 === 0 ? undefined : tasks[(at * 7) % tasks.length];
   const model = (['opus', 'sonnet', 'sonnet', 'gpt', 'opus', 'haiku', 'qwen'] as const)[at % 7] ?? 'opus';
-  return addSession(world, clock, { who: at % 3 ? ANN : BO, model, status, task, days, minutes: 5 + ((at * 37) % 80) });
+  addSession(world, clock, { who: at % 3 ? ANN : BO, model, status, task, days, minutes: 5 + ((at * 37) % 80) });
 }
 
 const uuid = (kind: 'a' | 'b', id: Id) => `${kind.repeat(8)}-0000-4000-8000-${String(id).padStart(12, '0')}`;

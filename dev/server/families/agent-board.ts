@@ -65,7 +65,7 @@ function board(call: Call): AgentBoard {
       sessions: shown.length,
       active_seconds: sumOf(shown, ({ session }) => session.active_seconds),
       tokens: sumOf(shown, tokensOf),
-      cost_usd: sumOf(shown, costOf),
+      cost_usd: costOf(shown),
     },
   };
 }

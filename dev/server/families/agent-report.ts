@@ -92,7 +92,7 @@ function totals(runs: Run[]): AgentReport['totals'] {
       cache_read: sum('tokens_cache_read'),
       cache_write: sum('tokens_cache_write'),
     },
-    cost_usd: sumOf(runs, costOf),
+    cost_usd: costOf(runs),
     tokens_per_session: share(total, runs.length),
     tasks,
     tokens_per_task: share(sumOf(onTasks, tokensOf), tasks),
