@@ -19,19 +19,18 @@ beforeEach(async () => {
     const { spawn } = process.getBuiltinModule('node:child_process');
     const start = () => spawn('sleep', ['1000']);
     const [terminals, chats] = [[start(), start()], [start()]];
-    const running = (all: typeof chats) => all.filter(child => child.exitCode === null && child.signalCode === null);
+    const pids = [...terminals, ...chats].map(child => child.pid!);
     const window = await platform.windows.open({ page: '/index.html' });
     const guard = installQuitGuard({
       ...{ app: platform.app, dialogs: platform.dialogs, getWindow: () => window },
-      runningChatCount: () => running(chats).length,
-      busyTerminals: () =>
-        Promise.resolve(running(terminals).map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
-      stopAllChats: () => void chats.forEach(child => child.kill()),
-      killAllTerminals: () => void terminals.forEach(child => child.kill()),
+      runningChatCount: () => chats.length,
+      busyTerminals: () => Promise.resolve(terminals.map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
+      stopAllChats: () => void chats.splice(0).forEach(child => child.kill()),
+      killAllTerminals: () => void terminals.splice(0).forEach(child => child.kill()),
     });
     window.onClosing(() => guard.mayClose(window));
     platform.app.onWindowsClosed(() => void platform.app.quit());
-    return [...terminals, ...chats].map(child => child.pid!);
+    return pids;
   }, MODULE);
 });
 afterEach(() => app.stop());

@@ -35,5 +35,6 @@ export interface WorkspaceSession extends SessionSummary {
 export const agents = {
   agentSessions: request('agents:sessions').as<() => { tracking: boolean; sessions: WorkspaceSession[] }>(),
   agentLastMessage: request('agents:last-message', text).as<(uuid: string) => unknown>(),
-  agentTaskFolder: request('agents:task-folder', text).as<(key: string) => unknown>(),
+  /** Where agents work on a task whose project has no code folder; made when missing. */
+  agentTaskFolder: request('agents:task-folder', text).as<(key: string) => string>(),
 };

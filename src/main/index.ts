@@ -77,6 +77,7 @@ const auth = createAuth(openExternalSafely);
 const workbench = createWorkbench({
   ...{ platform, settings, bridge: workbenchBridge, openExternalSafely },
   mayClose: window => quitGuard.mayClose(window),
+  stopWork: () => quitGuard.stopWork(),
 });
 const { getWorkbench } = workbench;
 const quitGuard = installQuitGuard({

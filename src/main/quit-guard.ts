@@ -32,6 +32,7 @@ export function installQuitGuard(o: {
   getWindow: () => AppWindow | null;
   runningChatCount: () => number;
   busyTerminals: () => Promise<RunningWork['terminals']>;
+  /** These two count nothing any more that they have stopped, even if it takes a while to end. */
   stopAllChats: () => void;
   killAllTerminals: () => void;
 }) {
@@ -92,6 +93,7 @@ export function installQuitGuard(o: {
 
   return {
     runningWork,
+    stopWork,
     async runningCounts(): Promise<RunningCounts> {
       const { chats, terminals } = await runningWork();
       return { chats, terminals: terminals.length };
@@ -114,10 +116,7 @@ export function installQuitGuard(o: {
       pendingQuit = false;
       if (stopped === null || window.closed) return false;
       if (stopped === 'work') stopWork();
-      if (quit) {
-        leaving = true; // processes that are still ending are no reason to ask again
-        void app.quit();
-      }
+      if (quit) void app.quit();
       return true;
     },
   };

@@ -20,6 +20,8 @@ export function createWorkbench(o: {
   openExternalSafely: (url: string) => void;
   /** Asked when the user closes the window. */
   mayClose: (window: AppWindow) => Promise<boolean>;
+  /** Ends the chats and terminals of somebody who signs out. */
+  stopWork: () => void;
 }) {
   const { platform, settings, openExternalSafely } = o;
   const workbench = new OneWindow();
@@ -72,7 +74,10 @@ export function createWorkbench(o: {
   return {
     openWorkbench,
     getWorkbench: workbench.get,
-    closeWorkbench: () => workbench.destroy(),
+    closeWorkbench() {
+      o.stopWork();
+      return workbench.destroy();
+    },
     reloadUi,
     async applyTheme(theme: string): Promise<{ dark: boolean }> {
       const known = THEME_SOURCES.includes(theme as ThemeSource) ? (theme as ThemeSource) : 'system';
