@@ -281,3 +281,34 @@ test('the other server has the same page number, another text, and no way to add
     await v4.close();
   }
 });
+
+test('in the sample books every page, task, file and excerpt that a page names is there', async () => {
+  for (const kind of ['desktop', 'v4'] as const) {
+    const demo = await startStandIn({ kind, sample: true });
+    try {
+      const client = await signIn(demo);
+      const broken: string[] = [];
+      const check = async (title: string, path: string) => {
+        const response = await fetch(demo.url + path, { headers: client.headers });
+        await response.arrayBuffer();
+        if (response.status !== 200) broken.push(`${title}: ${path}`);
+      };
+      for (const { id, title, content } of demo.world.wiki.pages) {
+        await check(title, `${API}/explorer/path?key=page:${id}`);
+        for (const [, page] of content.matchAll(/data-doc(?:ref)?="(\d+)"/g)) await check(title, `${API}/doc/${page}`);
+        for (const [, task] of content.matchAll(/data-task="(\d+)"/g)) await check(title, `/scrum/api/tasks/${task}/detail`);
+        for (const [, file] of content.matchAll(/ src="([^"]+)"/g)) await check(title, file ?? '');
+        for (const [, page, name] of content.matchAll(/data-doc="(\d+)" data-name="(\w+)"/g)) {
+          await check(title, `${API}/excerpt/${page}?name=${name}`);
+        }
+      }
+      expect(broken).toEqual([]);
+      const { data } = await client.get<{ items: Notice[] }>(`${API}/notifications?limit=30`);
+      const times = data.items.map(notice => notice.created);
+      expect(times).toEqual(times.toSorted().toReversed());
+      expect((await client.get<{ reviews: unknown[] }>(`${API}/my-work`)).data.reviews).toHaveLength(1);
+    } finally {
+      await demo.close();
+    }
+  }
+});

@@ -61,3 +61,14 @@ export function screenshot(): Buffer {
     return box?.[4] ?? [225, 228, 234];
   });
 }
+
+/** Bars from left to right, as high as their share of the first. */
+export function barChart(values: number[]): Buffer {
+  const [width, height, step] = [480, 240, 480 / values.length];
+  return png(width, height, (x, y) => {
+    const value = values[Math.floor(x / step)] ?? 0;
+    const inBar = x % step > step * 0.2 && x % step < step * 0.8;
+    if (inBar && height - 20 - y < (value / (values[0] ?? 1)) * (height - 50) && y < height - 20) return [37, 99, 235];
+    return y === height - 20 || (y < height - 20 && (height - 20 - y) % 48 === 0) ? [216, 220, 227] : [255, 255, 255];
+  });
+}

@@ -6,6 +6,7 @@ import { addAgentWork } from './sample-agents.js';
 import { SAMPLE_TASKS, type SampleTask } from './sample-tasks.js';
 import { addTestWork } from './sample-test-lab.js';
 import { addTimeLogs } from './sample-time-logs.js';
+import { addWiki } from './sample-wiki.js';
 
 /** More of everything, for people to look at. */
 export function addSample(world: World, clock: Clock): void {
@@ -16,6 +17,7 @@ export function addSample(world: World, clock: Clock): void {
   addTasks(world, clock, 11, SAMPLE_TASKS[world.kind][11]);
   addTasks(world, clock, 12, SAMPLE_TASKS[world.kind][12]);
   addNotes(world, clock);
+  addWiki(world, clock);
   addTestWork(world, clock);
   addTimeLogs(world, clock);
   if (world.kind === 'desktop') addAgentWork(world, clock);
@@ -56,10 +58,22 @@ Team,29.00
 Company,99.00
 `;
 
-/** Ann's own list, and a file that can be read in a preview. */
+/** Ann's own list, what agents are told, and a file that can be read in a preview. */
 function addNotes(world: World, clock: Clock): void {
   const file = { task_id: 8, name: 'old-prices.csv', type: 'text/csv', bytes: Buffer.from(PRICES), user_id: 8 };
   world.files.add({ ...file, created: clock.iso(-9), comment_id: null });
+  world.contextEntries.add({
+    title: 'How we write',
+    body: 'Short sentences. Say what happened, then what to do about it. British spelling.',
+    project_id: null,
+    is_active: true,
+  });
+  world.contextEntries.add({
+    title: 'Tests',
+    body: 'Every bug fix brings a test that fails without it. Run the whole suite before you hand a task on.',
+    project_id: 11,
+    is_active: true,
+  });
   const labels = ['Answer Cy about the order numbers', 'Book a room for the review', 'Read the notes of the last retrospective'];
   for (const [at, label] of labels.entries()) {
     const done = at === 1;

@@ -4,6 +4,7 @@ import { get, post, type Call, type Family } from '../core/route.js';
 import { fullName } from '../data/people.js';
 import type { WikiPage } from '../data/wiki.js';
 import type { Id, LinkedDoc, SearchHit } from '../records.js';
+import { lastReview } from '../wiki-changes.js';
 import { plainText } from '../wiki-text.js';
 import { WikiTree } from '../wiki-tree.js';
 
@@ -92,10 +93,10 @@ function search(call: Call): { results: SearchHit[] } {
 
 function myWork(call: Call) {
   const { world, person } = call;
-  const { pages, reviews, actions, spaces } = world.wiki;
+  const { pages, actions, spaces } = world.wiki;
   const seen = pages.where(page => seesPage(call, page));
-  const waits = ({ id }: WikiPage) => {
-    const last = reviews.where(step => step.document_id === id).at(-1);
+  const waits = (page: WikiPage) => {
+    const last = lastReview(world, page);
     return last?.action === 'submit' && last.reviewer_id === person.id;
   };
   return {

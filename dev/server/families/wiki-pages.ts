@@ -6,7 +6,7 @@ import { fullName } from '../data/people.js';
 import { bookKey, emptyPage, pageKey, type PageFile, type PageLink, type WikiPage } from '../data/wiki.js';
 import type { Attachment, Id, Revision, WikiDoc, WikiLink } from '../records.js';
 import { taskRow } from '../task-rows.js';
-import { changePage } from '../wiki-changes.js';
+import { changePage, lastReview } from '../wiki-changes.js';
 import { excerptOf, leadsTo, plainText } from '../wiki-text.js';
 
 /** Of one save or one addition. */
@@ -81,7 +81,7 @@ const STATES = { submit: 'in_review', approve: 'approved', request_changes: 'cha
 function docRow(call: Call, page: WikiPage): WikiDoc {
   const { world, person } = call;
   const { id, title, icon, space_id, content, content_mode, pub_state, modified, frontmatter } = page;
-  const review = world.wiki.reviews.where(step => step.document_id === id).at(-1);
+  const review = lastReview(world, page);
   return {
     ...{ id, title, icon, space_id, content, content_mode, pub_state, modified, frontmatter },
     content_text: plainText(content),

@@ -4,8 +4,7 @@ import { get, post, type Call, type Family } from '../core/route.js';
 import { fullName } from '../data/people.js';
 import type { PageAction, PageComment, Watch } from '../data/wiki.js';
 import type { ActionItem, Id, Notice, ReviewEvent, WikiComment } from '../records.js';
-import { notify, watchKey } from '../wiki-changes.js';
-import { mentioned } from '../wiki-text.js';
+import { addAction, addComment, addReview, lastReview, watchKey } from '../wiki-changes.js';
 
 /** What people do around a page: comments, action items, reviews, watches and the notices of all that. */
 export const wikiTeamwork: Family = {
@@ -14,7 +13,9 @@ export const wikiTeamwork: Family = {
     get('/wiki/docs/api/comments/#id', call => ({
       comments: ofPage(call, call.world.wiki.comments).map(comment => commentRow(call, comment)),
     })),
-    post('/wiki/docs/api/comments/#id/add', comment),
+    post('/wiki/docs/api/comments/#id/add', call => {
+      addComment(call, pageFor(call, call.ids.id), call.body.line('body'));
+    }),
     post('/wiki/docs/api/comment-resolve/#id', call => {
       const found = onPage(call, call.world.wiki.comments.need(call.ids.id));
       found.is_resolved = !found.is_resolved;
@@ -26,7 +27,7 @@ export const wikiTeamwork: Family = {
       items: ofPage(call, call.world.wiki.actions).map(item => actionRow(call, item)),
     })),
     get('/wiki/docs/api/my-action-items', ownActions),
-    post('/wiki/docs/api/action-items/save', addAction),
+    post('/wiki/docs/api/action-items/save', saveAction),
     post('/wiki/docs/api/action-items/toggle/#id', call => {
       const item = onPage(call, call.world.wiki.actions.need(call.ids.id));
       item.is_done = !item.is_done;
@@ -81,22 +82,6 @@ function reactionsOf({ person }: Call, { reactions }: PageComment): WikiComment[
   });
 }
 
-function comment(call: PageCall) {
-  const { body, world, person, clock } = call;
-  const page = pageFor(call, call.ids.id);
-  const text = body.line('body');
-  world.wiki.comments.add({
-    document_id: page.id,
-    user_id: person.id,
-    created: clock.iso(),
-    is_resolved: false,
-    anchor_text: '',
-    body: text,
-    reactions: [],
-  });
-  for (const id of mentioned(text)) notify(call, id, 'mention', page, title => `You are mentioned in ${title}`);
-}
-
 function react(call: PageCall) {
   const { body, world, person } = call;
   const found = onPage(call, world.wiki.comments.need(call.ids.id));
@@ -119,22 +104,17 @@ function ownActions(call: Call) {
   return { items: world.wiki.actions.where(item => item.assignee_id === person.id).map(item => actionRow(call, item)) };
 }
 
-function addAction(call: Call) {
-  const { body, world, person } = call;
+function saveAction(call: Call) {
+  const { body, world } = call;
   const page = pageFor(call, body.id('document_id'));
   // Screens and tools say "nobody" in different ways.
   const assignee = body.raw('assignee_id') === '' ? null : body.optionalId('assignee_id');
-  const item = world.wiki.actions.add({
-    document_id: page.id,
+  const { id } = addAction(call, page, {
     text: body.line('text', 500),
     assignee_id: assignee && world.people.need(assignee).id,
     due_date: body.day('due_date'),
-    is_done: false,
   });
-  if (assignee && assignee !== person.id) {
-    notify(call, assignee, 'action_item', page, title => `You have a new action item on ${title}`);
-  }
-  return { item: { id: item.id } };
+  return { item: { id } };
 }
 
 function reviewEvents(call: PageCall): { events: ReviewEvent[] } {
@@ -147,35 +127,22 @@ function reviewEvents(call: PageCall): { events: ReviewEvent[] } {
 const NOTE_MAX = 2000;
 
 function submit(call: PageCall) {
-  const { body, world, person, clock } = call;
+  const { body, world } = call;
   const page = editablePage(call, call.ids.id);
   const reviewer = world.people.need(body.id('reviewer_id'));
   if (!seesPage({ world, person: reviewer }, page)) throw new Refusal(400, 'The reviewer does not have access to this page.');
-  if (ofPage(call, world.wiki.reviews).at(-1)?.action === 'submit') throw new Refusal(409, 'This page is in review already.');
-  const note = body.text('note', NOTE_MAX);
-  const step = { document_id: page.id, user_id: person.id, reviewer_id: reviewer.id, note, created: clock.iso() };
-  world.wiki.reviews.add({ ...step, action: 'submit' });
-  notify(call, reviewer.id, 'review_request', page, title => `${title} waits for your review`);
+  if (lastReview(world, page)?.action === 'submit') throw new Refusal(409, 'This page is in review already.');
+  addReview(call, page, { action: 'submit', reviewer_id: reviewer.id, note: body.text('note', NOTE_MAX) });
 }
 
 function decide(call: PageCall) {
-  const { body, world, person, clock } = call;
+  const { body, world, person } = call;
   const page = pageFor(call, call.ids.id);
-  const asked = ofPage(call, world.wiki.reviews).at(-1);
   const action = body.one('action', ['approve', 'request_changes']);
+  const asked = lastReview(world, page);
   if (asked?.action !== 'submit') throw new Refusal(409, 'This page is not in review.');
   if (asked.reviewer_id !== person.id) throw new Refusal(403, 'Only the reviewer can decide about this page.');
-  const note = body.text('note', NOTE_MAX);
-  world.wiki.reviews.add({
-    document_id: page.id,
-    user_id: person.id,
-    reviewer_id: person.id,
-    action,
-    note,
-    created: clock.iso(),
-  });
-  if (action === 'approve') notify(call, asked.user_id, 'review', page, title => `${title} was approved`);
-  else notify(call, asked.user_id, 'changes_requested', page, title => `Changes are wanted in ${title}`);
+  addReview(call, page, { action, reviewer_id: person.id, note: body.text('note', NOTE_MAX) });
 }
 
 const SCOPES = ['page', 'subtree', 'space'] as const;
