@@ -10,7 +10,7 @@ const LOADING = [
   ['Order history', '2.1 s', '62 %'],
   ['Open invoices', '0.6 s', '18 %'],
   ['Messages', '0.4 s', '12 %'],
-  ['All the rest', '0.3 s', '8 %'],
+  ['All the rest', '0.3 s', '9 %'],
 ];
 
 const alpha: SampleBook = {
@@ -229,7 +229,7 @@ ${table(LOADING)}
 <ol><li>Load the order history when somebody scrolls to it. <strong>Saves 2 s for nine visitors out of ten.</strong></li>
 <li>Ask for invoices and messages at the same time.</li><li>Drop the chart library that nothing uses any more.</li></ol>`,
       files: [
-        { name: 'loading-time.png', type: 'image/png', bytes: () => barChart([62, 18, 12, 8]) },
+        { name: 'loading-time.png', type: 'image/png', bytes: () => barChart([62, 18, 12, 9]) },
         {
           name: 'loading-time.csv',
           type: 'text/csv',
