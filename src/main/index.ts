@@ -1,7 +1,7 @@
 // The app's entry: starts everything in order and hands each part what it needs.
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { signInBridge } from '../bridges/signin.js';
 import { webGlobals } from '../bridges/web.js';
@@ -94,7 +94,7 @@ const session = createSessionController({
 
 const taskFiles = createTaskFiles({ data, serverOrigin, onSignedOut: session.handleSessionExpired });
 const folders = createProjectFolders({ settings, dialogs: platform.dialogs, getWindow: getWorkbench, dataDir: app.dataDir });
-const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: root });
+const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: resolve(root) });
 app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.get('source') ?? undefined));
 
 const bridge = createBridge({
