@@ -54,7 +54,7 @@ async function startDisplay(): Promise<{ name: string; server: ChildProcess } | 
 }
 
 export interface TestOptions {
-  /** The built program; the app itself without it. */
+  /** The built program or a package; the app itself without it. */
   program?: string;
   args?: string[];
   env?: Record<string, string | undefined>;
@@ -116,8 +116,9 @@ export class TestApp {
 
   #launch(args: string[]): ChildProcess {
     const program = this.o.program ?? 'build/src/main/index.js';
-    const all = [program, `--user-data-dir=${this.dataDir}`, ...(this.display ? [] : ['--headless']), ...(this.o.args ?? []), ...args];
-    const child = spawn(process.execPath, all, { env: this.env, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
+    const all = [`--user-data-dir=${this.dataDir}`, ...(this.display ? [] : ['--headless']), ...(this.o.args ?? []), ...args];
+    const [command, before] = program.endsWith('.js') ? [process.execPath, [program]] : [program, []];
+    const child = spawn(command, [...before, ...all], { env: this.env, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
     for (const stream of [child.stdout!, child.stderr!])
       stream.setEncoding('utf8').on('data', (text: string) => {
         this.output += text;

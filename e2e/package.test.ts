@@ -1,0 +1,145 @@
+// Takes a packaged build from one version to the next, over a feed of this machine.
+import { createHash, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, beforeEach, afterEach, expect, test } from 'vitest';
+import type { Qv } from '../src/contract/channels.js';
+import { buildPackage } from '../dev/package-build.js';
+import { writeFeed } from '../dev/package-sign.js';
+import { feedText } from '../src/main/updater-feed.js';
+import { TestApp, until } from './app.js';
+
+declare const qv: Qv;
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const ours = generateKeyPairSync('ed25519').privateKey;
+const folder = mkdtempSync(join(tmpdir(), 'quorvel-feed-'));
+let server: Server;
+let old: string;
+let next: string;
+let feed = '';
+/** What becomes of a build on its way. */
+let spoil: (build: Buffer) => Buffer = build => build;
+/** The versions that have asked for the feed. */
+const asked: string[] = [];
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    if (request.url !== '/feed.json') {
+      const build = readFileSync(join(folder, basename(request.url!)));
+      response.writeHead(200, { 'Content-Length': build.length });
+      const sent = spoil(build);
+      response.write(sent, () => (sent.length < build.length ? response.destroy() : response.end()));
+      return;
+    }
+    asked.push(request.headers['user-agent']!.split('/')[1]!);
+    response.end(feed);
+  });
+  await new Promise<void>(r => server.listen(0, '127.0.0.1', r));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/feed.json`;
+  const updates = { feed: address, key: createPublicKey(ours) };
+  [old, next] = await Promise.all(
+    ['1.0.0', '1.1.0'].map(version => buildPackage({ root, folder, version, updates })) as [Promise<string>, Promise<string>],
+  );
+});
+afterAll(() => {
+  server?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+let app: TestApp;
+let installed: string;
+beforeEach(async () => {
+  const program = join(mkdtempSync(join(folder, 'installed-')), 'Quorvel app.run');
+  copyFileSync(old, program);
+  installed = program;
+  asked.length = 0;
+  app = await TestApp.prepare({ program, env: { XDG_CACHE_HOME: undefined } });
+  mkdirSync(app.dataDir);
+  writeFileSync(join(app.dataDir, 'settings.json'), JSON.stringify({ signedIn: true, serverUrl: 'http://127.0.0.1:9' }));
+});
+afterEach(() => app.stop());
+
+const offer = (build: string, key: KeyObject, notes = '') => {
+  feed = readFileSync(writeFeed(build, notes, key), 'utf8');
+};
+const isNow = (build: string) => readFileSync(installed).equals(readFileSync(build));
+const check = async () => (await app.page('/index.html')).evaluate(() => qv.update.check());
+const state = async () => (await app.page('/index.html')).evaluate(() => qv.update.state());
+const version = async () => (await app.page('/index.html')).evaluate(async () => (await qv.info()).version);
+
+test('a build takes the next version when it ends, and nothing that is old, forged or damaged', async () => {
+  const { privateKey: foreign } = generateKeyPairSync('ed25519');
+  const bytes = readFileSync(next);
+  const release = { file: basename(next), size: bytes.length, sha512: createHash('sha512').update(bytes).digest('base64') };
+  feed = feedText({ ...release, version: '0.9.0', notes: '' }, ours);
+  await app.restart();
+  expect(await version()).toBe('1.0.0');
+  expect(await check()).toEqual({ result: 'current', version: '1.0.0' });
+
+  offer(next, foreign);
+  expect(await check()).toMatchObject({ result: 'error', error: 'The update feed is not signed by the maker of this build.' });
+  expect((await state()).status).toBe('idle');
+
+  offer(next, ours, '<ul><li>Faster</li></ul>');
+  const damage: [typeof spoil, RegExp][] = [
+    [build => build.subarray(0, build.length / 2), /^The update could not be downloaded: .+\.$/],
+    [build => build.fill(0, 1_000_000, 1_000_001), /^The downloaded update is damaged/],
+  ];
+  for (const [how, error] of damage) {
+    spoil = how;
+    expect(await check()).toEqual({ result: 'updating', version: '1.1.0' });
+    await until('the failure', async () => (await state()).status === 'error');
+    expect((await state()).error).toMatch(error);
+  }
+  app.process.kill();
+  await app.ended();
+  expect(isNow(old)).toBe(true);
+
+  spoil = build => build;
+  await app.restart(); // it looks for updates by itself
+  await until('the update', async () => (await state()).status === 'ready');
+  expect(await state()).toEqual({ status: 'ready', version: '1.1.0', percent: 100, notes: '- Faster', error: null });
+  expect(isNow(old)).toBe(true);
+  app.process.kill();
+  await app.ended();
+  expect(isNow(next)).toBe(true);
+  expect(readdirSync(join(installed, '..'))).toEqual([basename(installed)]);
+
+  await app.restart();
+  expect(await version()).toBe('1.1.0');
+  expect(readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build has gone
+});
+
+/** The processes that run from the unpacked builds of this test. */
+const running = () =>
+  readdirSync('/proc')
+    .filter(entry => /^\d+$/.test(entry))
+    .filter(pid => {
+      try {
+        return readlinkSync(`/proc/${pid}/exe`).startsWith(join(app.folder, '.cache'));
+      } catch {
+        return false; // ended, or a part of the kernel
+      }
+    })
+    .map(Number);
+
+test('"Restart now" ends the app and starts the new version; links reach the file wherever it lies', async () => {
+  offer(next, ours);
+  await app.restart();
+  await until('the update', async () => (await state()).status === 'ready');
+  const entry = readFileSync(join(app.folder, 'share/applications/quorvel.desktop'), 'utf8');
+  expect(entry).toContain(`\nExec="${installed}" %U\n`);
+  expect(await app.asked('xdg-mime')).toBe('default quorvel.desktop x-scheme-handler/quorvel\n');
+
+  await (await app.page('/index.html')).evaluate(() => void qv.update.install());
+  expect(await app.ended()).toBe(0);
+  expect(isNow(next)).toBe(true);
+  await until('the new version', () => asked.includes('1.1.0'));
+  for (const pid of running()) process.kill(pid);
+  await until('its end', () => running().length === 0);
+});
