@@ -1,27 +1,26 @@
 // The screen of each kind of tab, and what it gets from the tab's params. Each loads when the first tab of its kind opens.
-import { lazy, memo, useState, type ReactNode } from 'react';
+import { memo, useState, type ReactNode } from 'react';
 import { HomeView } from '../features/home/HomeView.js';
+import { lazyView } from '../shared/lazy-view.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 
-const InboxView = lazy(async () => ({ default: (await import('../features/inbox/InboxView.js')).InboxView }));
-const AutomationsView = lazy(async () => ({
-  default: (await import('../features/automations/AutomationsView.js')).AutomationsView,
-}));
-const RepoSyncView = lazy(async () => ({ default: (await import('../features/repos/RepoSyncView.js')).RepoSyncView }));
-const MyWorkView = lazy(async () => ({ default: (await import('../features/mywork/MyWorkView.js')).MyWorkView }));
-const TodosView = lazy(async () => ({ default: (await import('../features/todos/TodosView.js')).TodosView }));
-const TasksView = lazy(async () => ({ default: (await import('../features/tasks/TasksView.js')).TasksView }));
-const BoardView = lazy(async () => ({ default: (await import('../features/board/BoardView.js')).BoardView }));
-const AgentBoardView = lazy(async () => ({ default: (await import('../features/agents/AgentBoardView.js')).AgentBoardView }));
-const ThreadsView = lazy(async () => ({ default: (await import('../features/threads/ThreadsView.js')).ThreadsView }));
-const TaskDetailView = lazy(async () => ({ default: (await import('../features/task/TaskDetailView.js')).TaskDetailView }));
-const TerminalView = lazy(async () => ({ default: (await import('../features/terminal/TerminalView.js')).TerminalView }));
-const SettingsView = lazy(async () => ({ default: (await import('../features/settings/SettingsView.js')).SettingsView }));
-const WebTab = lazy(async () => ({ default: (await import('../features/web/WebTab.js')).WebTab }));
-const PreviewTab = lazy(async () => ({ default: (await import('../features/preview/PreviewTab.js')).PreviewTab }));
-const WikiView = lazy(async () => ({ default: (await import('../features/wiki/WikiView.js')).WikiView }));
-const WikiPageView = lazy(async () => ({ default: (await import('../features/wiki/WikiPageView.js')).WikiPageView }));
+const InboxView = lazyView(async () => (await import('../features/inbox/InboxView.js')).InboxView);
+const AutomationsView = lazyView(async () => (await import('../features/automations/AutomationsView.js')).AutomationsView);
+const RepoSyncView = lazyView(async () => (await import('../features/repos/RepoSyncView.js')).RepoSyncView);
+const MyWorkView = lazyView(async () => (await import('../features/mywork/MyWorkView.js')).MyWorkView);
+const TodosView = lazyView(async () => (await import('../features/todos/TodosView.js')).TodosView);
+const TasksView = lazyView(async () => (await import('../features/tasks/TasksView.js')).TasksView);
+const BoardView = lazyView(async () => (await import('../features/board/BoardView.js')).BoardView);
+const AgentBoardView = lazyView(async () => (await import('../features/agents/AgentBoardView.js')).AgentBoardView);
+const ThreadsView = lazyView(async () => (await import('../features/threads/ThreadsView.js')).ThreadsView);
+const TaskDetailView = lazyView(async () => (await import('../features/task/TaskDetailView.js')).TaskDetailView);
+const TerminalView = lazyView(async () => (await import('../features/terminal/TerminalView.js')).TerminalView);
+const SettingsView = lazyView(async () => (await import('../features/settings/SettingsView.js')).SettingsView);
+const WebTab = lazyView(async () => (await import('../features/web/WebTab.js')).WebTab);
+const PreviewTab = lazyView(async () => (await import('../features/preview/PreviewTab.js')).PreviewTab);
+const WikiView = lazyView(async () => (await import('../features/wiki/WikiView.js')).WikiView);
+const WikiPageView = lazyView(async () => (await import('../features/wiki/WikiPageView.js')).WikiPageView);
 
 export interface TabViewProps {
   tab: Tab;

@@ -1,5 +1,5 @@
 // The window, from left to right: sidebar, then the tab strip above the panes.
-import { lazy, Suspense, useEffect } from 'react';
+import { useEffect } from 'react';
 import { X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
@@ -7,7 +7,7 @@ import { loadProjects } from '../api/projects.js';
 import { IconButton } from '../kit/icon-button.js';
 import { Split, SplitHandle, SplitPane } from '../kit/split.js';
 import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
-import { ViewSkeleton } from '../shared/ViewSkeleton.js';
+import { lazyView } from '../shared/lazy-view.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { Sidebar } from './Sidebar.js';
@@ -15,7 +15,7 @@ import { TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
 import { useBackgroundWork } from './use-background-work.js';
 
-const ContextPanel = lazy(async () => ({ default: (await import('./context/ContextPanel.js')).ContextPanel }));
+const ContextPanel = lazyView(async () => (await import('./context/ContextPanel.js')).ContextPanel);
 
 /** Asked once at the start. What fails is missing, and the rest works. */
 function useStart() {
@@ -74,9 +74,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
           <SplitPane id="context" defaultSize="26%" minSize="18%" maxSize="45%">
             <aside aria-label="Details" className="h-full overflow-y-auto">
               <ViewErrorBoundary key={activeTabId}>
-                <Suspense fallback={<ViewSkeleton />}>
-                  <ContextPanel tab={active} />
-                </Suspense>
+                <ContextPanel tab={active} />
               </ViewErrorBoundary>
             </aside>
           </SplitPane>

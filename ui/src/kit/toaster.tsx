@@ -9,7 +9,7 @@ export function Toaster() {
   return (
     <Sonner
       position="bottom-right"
-      className="font-sans!"
+      className="pointer-events-auto font-sans!" // also beside an open dialog, which takes them from the page
       gap={8}
       offset={16}
       icons={{

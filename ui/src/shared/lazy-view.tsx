@@ -1,0 +1,26 @@
+import { createElement, useEffect, useState, type ComponentType, type FunctionComponent } from 'react';
+import { ViewSkeleton } from './ViewSkeleton.js';
+
+/**
+ * A screen whose code loads when it is first shown. React's own `lazy` shows nothing new for 300 ms after a placeholder,
+ * and never asks again for code that failed to load; here "Try again" does.
+ */
+export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): FunctionComponent<Props> {
+  let view: ComponentType<Props> | undefined;
+  return function LazyView(props) {
+    const [failure, setFailure] = useState<{ error: unknown }>();
+    const [, setLoaded] = useState(false);
+    useEffect(() => {
+      if (view) return;
+      load().then(
+        loaded => {
+          view = loaded;
+          setLoaded(true);
+        },
+        (error: unknown) => setFailure({ error }),
+      );
+    }, []);
+    if (failure) throw failure.error;
+    return view ? createElement(view, props) : <ViewSkeleton />;
+  };
+}
