@@ -1,0 +1,55 @@
+// The frame of the workbench in the running app.
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let servers: StandIn[];
+let app: TestApp;
+
+beforeAll(async () => {
+  servers = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  const [desktop, v4] = servers.map(server => server.url) as [string, string];
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4 } });
+  await prepareSignedIn(app.dataDir, desktop, v4);
+  await app.restart();
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all(servers.map(server => server.close()));
+});
+
+/** Ends the app as a user does; storage is written on the way out. */
+async function restart() {
+  app.process.kill();
+  await app.ended();
+  await app.restart();
+  return app.page('/index.html');
+}
+
+test('tabs, panes, project and theme come back after a restart', async () => {
+  let page = await app.page('/index.html');
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const openTabs = () => page.getByRole('tab').allInnerTexts();
+  await button('Tasks').click();
+  await button('Board').click();
+  await button('Hide details pane').click();
+  await page.getByRole('tab', { name: 'Tasks' }).click();
+  await page.getByRole('button', { name: /^Alpha/ }).click();
+  const v4Project = page.getByRole('menuitem').filter({ hasText: 'v4' }).first();
+  const name = (await v4Project.innerText()).split('\n')[0]!;
+  await v4Project.click();
+  await page.evaluate(() => localStorage.setItem('qv.theme', 'dark'));
+
+  page = await restart();
+  await button('Show details pane').waitFor();
+  expect(await openTabs()).toEqual(['Home', 'Tasks', 'Board']);
+  expect(await page.getByRole('tab', { selected: true }).allInnerTexts()).toEqual(['Tasks']);
+  await button(`${name} v4`).waitFor();
+  expect(await page.evaluate(() => document.documentElement.classList.contains('dark'))).toBe(true);
+
+  await page.evaluate(() => localStorage.setItem('qv.workbench', '{"state":{"tabs":{},"activeTabId":7}}'));
+  await page.reload();
+  await page.getByRole('tab').first().waitFor();
+  expect(await openTabs()).toEqual(['Home']);
+});
