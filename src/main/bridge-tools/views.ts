@@ -43,6 +43,10 @@ export function textOfHtml(html: unknown, lineEnds = 'p|li|div|h\\d'): string {
     .trim();
 }
 
+/** Text as a part of server HTML, in an attribute too. */
+export const escapeHtml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
+
 export const plainText = (html: unknown, limit = PLAIN_TEXT_LIMIT) => textOfHtml(html).slice(0, limit);
 
 export function priorityCode(word: string): number {
@@ -71,6 +75,7 @@ export function hoursToClock(hours: number): string {
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
 }
 
+export const hoursToSeconds = (hours: number) => Math.round(hours * SECONDS_PER_HOUR);
 export const secondsToHours = (seconds: unknown) => Math.round((Number(seconds) || 0) / (SECONDS_PER_HOUR / 100)) / 100;
 
 export interface Page<T> {
