@@ -21,7 +21,8 @@ export async function until<T>(what: string, f: () => T | Promise<T>, ms = 15_00
 
 /**
  * Playwright looks only at targets that call themselves "page"; ours are "app" and "webview".
- * It would also take over the downloads, and hold back the windows that embedded pages open.
+ * It would also take over the downloads, hold back the windows that embedded pages open, and tell each
+ * page that it has the focus.
  */
 async function relay(browserUrl: string): Promise<WebSocketServer> {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -30,7 +31,9 @@ async function relay(browserUrl: string): Promise<WebSocketServer> {
     const browser = new WebSocket(browserUrl, { perMessageDeflate: false, maxPayload: 2 ** 30 });
     const opened = new Promise(r => browser.once('open', r));
     client.on('message', async m => {
-      const kept = String(m).replace('"Browser.setDownloadBehavior"', '"Browser.getVersion"');
+      const kept = String(m)
+        .replace('"Browser.setDownloadBehavior"', '"Browser.getVersion"')
+        .replace(/("Emulation.setFocusEmulationEnabled","params":\{"enabled":)true/, '$1false');
       await opened;
       browser.send(kept.replace('"waitForDebuggerOnStart":true', '"waitForDebuggerOnStart":false'));
     });
@@ -114,7 +117,8 @@ export class TestApp {
     };
   }
 
-  #launch(args: string[]): ChildProcess {
+  /** Most tests want `restart` or `launchAgain`. */
+  launch(...args: string[]): ChildProcess {
     const program = this.o.program ?? 'build/src/main/index.js';
     const all = [`--user-data-dir=${this.dataDir}`, ...(this.display ? [] : ['--headless']), ...(this.o.args ?? []), ...args];
     const [command, before] = program.endsWith('.js') ? [process.execPath, [program]] : [program, []];
@@ -132,7 +136,7 @@ export class TestApp {
     await this.forgetPages();
     this.#relay?.close();
     await rm(portFile, { force: true });
-    this.process = this.#launch(args);
+    this.process = this.launch(...args);
     const found = await until('the browser', async () => {
       if (this.process.exitCode !== null) throw new Error(`The app ended with ${this.process.exitCode}:\n${this.output}`);
       return /^\d+\n.+/.exec(await readFile(portFile, 'utf8').catch(() => ''))?.[0];
@@ -144,7 +148,7 @@ export class TestApp {
   /** A launch that is expected to end: a second one, or one that fails. */
   async launchAgain(...args: string[]): Promise<{ code: number | null; output: string }> {
     const before = this.output.length;
-    const child = this.#launch(args);
+    const child = this.launch(...args);
     const code = await new Promise<number | null>(r => child.once('close', r));
     return { code, output: this.output.slice(before) };
   }

@@ -39,7 +39,24 @@ afterAll(async () => {
   server?.close();
 });
 
-const SHORTCUTS = ['w', 't', 'n', 'h', 'j', 'p', 'u', 'f', 'd', 'o', 's', 'shift+n', 'shift+w', 'shift+t', 'shift+o', 'shift+Delete'];
+const SHORTCUTS = [
+  'w',
+  't',
+  'n',
+  'h',
+  'j',
+  'p',
+  'u',
+  'f',
+  'd',
+  'o',
+  's',
+  'shift+n',
+  'shift+w',
+  'shift+t',
+  'shift+o',
+  'shift+Delete',
+];
 
 /** Everything that the browser shows. */
 async function targets(): Promise<string[]> {

@@ -1,12 +1,15 @@
 // The platform alone, driven from a test: what `run` gets is sent as text and runs in the main process.
 import type { Platform } from '../src/platform/platform.js';
-import { TestApp, until } from './app.js';
+import { TestApp, until, type TestOptions } from './app.js';
 
 export class TestPlatform extends TestApp {
   #last = 0;
 
-  static override async start(o: Parameters<typeof TestApp.start>[0] = {}): Promise<TestPlatform> {
-    return (await super.start({ program: 'build/e2e/platform-app.js', ...o })) as TestPlatform;
+  static override async start(o?: TestOptions): Promise<TestPlatform> {
+    return (await super.start(o)) as TestPlatform;
+  }
+  static override async prepare(o?: TestOptions): Promise<TestPlatform> {
+    return (await super.prepare({ program: 'build/e2e/platform-app.js', ...o })) as TestPlatform;
   }
 
   override async restart(...args: string[]): Promise<void> {

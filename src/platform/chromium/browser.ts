@@ -1,12 +1,14 @@
 // Starts the installed browser and makes the UI an app in it, with an origin of its own.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readlink, rm } from 'node:fs/promises';
+import { mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
 import { run } from '../../system/run.js';
+import { within } from '../../system/signal.js';
 import { UI_HOST } from './ui-server.js';
 
 const FEATURES = [
@@ -50,15 +52,29 @@ async function endLeftover(profile: string): Promise<void> {
   await rm(lock, { force: true });
 }
 
+/** The browser adds each app that it installs to the desktop's menu, by files in this folder. Fonts are found there too. */
+async function privateDataHome(dataDir: string): Promise<string> {
+  const folder = join(dataDir, 'browser-data');
+  const users = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
+  await mkdir(folder, { recursive: true });
+  await symlink(join(users, 'fonts'), join(folder, 'fonts')).catch(() => {}); // there already
+  return folder;
+}
+
+const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and start again.';
+/** The first start on a slow disk takes some seconds; nothing good comes after this. */
+const START_MS = 60_000;
+
 export async function startBrowser(o: { name: string; dataDir: string; uiPort: number; headless: boolean }): Promise<Browser> {
   const extra = (process.env['QV_BROWSER_ARGS'] ?? '').split(' ').filter(Boolean);
   const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
   if (!display && !o.headless) throw new Error('Quorvel needs a desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
 
+  const program = findBrowser();
   const profile = join(o.dataDir, 'browser');
   await endLeftover(profile);
   const child = spawn(
-    findBrowser(),
+    program,
     [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
@@ -77,24 +93,34 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
     ],
     {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: { ...process.env, XDG_DATA_HOME: join(o.dataDir, 'browser-data') }, // or the browser adds itself to the user's menu
+      env: { ...process.env, XDG_DATA_HOME: await privateDataHome(o.dataDir) },
     },
   );
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  const failed = new Promise<never>((_, reject) =>
-    child.once('error', e => reject(new Error(`The browser does not start: ${e.message}`))),
-  );
 
   const manifestId = manifestIdOf(o.name);
   const origin = manifestId.slice(0, -1);
   const setUp = async () => {
     await pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
     await pipe.send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${UI_HOST}` }).catch((e: Error) => {
-      if (!e.message.includes('already installed')) throw new Error(`This browser cannot show the app: ${e.message}`);
+      if (!e.message.includes('already installed')) throw e;
     });
     for (const name of PERMISSIONS) pipe.tell('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+    return (await pipe.send('Browser.getVersion')).userAgent;
   };
-  await Promise.race([setUp(), failed]);
-  const { userAgent } = await pipe.send('Browser.getVersion');
-  return { pipe, process: child, manifestId, origin, userAgent };
+  const failed = new Promise<never>((_, reject) => {
+    child.once('error', reject);
+    child.once('exit', () => reject(new Error('it ended at once')));
+  });
+  try {
+    const userAgent = await within(START_MS, Promise.race([setUp(), failed]), null);
+    if (userAgent === null) throw new Error('it does not answer');
+    return { pipe, process: child, manifestId, origin, userAgent };
+  } catch (e) {
+    child.kill('SIGKILL');
+    throw new Error(`Quorvel cannot be shown by ${program} (${(e as Error).message}). ${INSTALL}`, { cause: e });
+  }
 }
+
+/** Whether a page can hold others shows only in a page. */
+export const CANNOT_EMBED = `This browser cannot show web pages within the app. ${INSTALL}`;

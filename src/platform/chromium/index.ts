@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { App, Platform } from '../platform.js';
 import { ChannelTable } from './bridge.js';
-import { startBrowser, type Browser } from './browser.js';
+import { CANNOT_EMBED, startBrowser, type Browser } from './browser.js';
 import { desktop } from './desktop.js';
 import { createDialogs } from './dialogs.js';
 import { Downloads } from './downloads.js';
@@ -73,7 +73,12 @@ export function createPlatform(o: PlatformOptions): Platform {
     dataDir,
     logDir: join(dataDir, 'logs'),
     async start() {
-      const takeOver = (argv: string[]) => void (second.size ? second.emit(argv) : early.push(argv));
+      const takeOver = (argv: string[]) => {
+        if (ending) return false;
+        if (second.size) second.emit(argv);
+        else early.push(argv);
+        return true;
+      };
       if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
       const uiPort = await serveUi(o.ui, async () => windows?.ready);
@@ -88,7 +93,10 @@ export function createPlatform(o: PlatformOptions): Platform {
       const views = new ChromiumViews(browser, sessions, dialogs);
       windows = views.windows = new ChromiumWindows(browser, channels, async (from, channel, args) => {
         if (channel === 'dark') system.noteDark(args[0] === true);
-        else if (channel === 'notice') system.noticeClicked(Number(args[0]));
+        else if (channel === 'cannotEmbed') {
+          console.error(CANNOT_EMBED);
+          await end(1);
+        } else if (channel === 'notice') system.noticeClicked(Number(args[0]));
         else return views.handle(from, channel, args);
       });
       const system = new ChromiumSystem(windows, () => [...windows!.all(), ...views.all()].map(w => w.page));

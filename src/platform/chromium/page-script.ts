@@ -29,6 +29,8 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
       post(JSON.stringify({ n: last, channel, args, own } satisfies ToNode));
     });
 
+  const tell = (channel: string, ...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args, own: true } satisfies ToNode));
+
   const convert: Record<PageConversion, (v: unknown) => unknown> = {
     text: v => (v ? String(v) : ''),
     flag: Boolean,
@@ -62,8 +64,8 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
     );
   if (config.bridge) Object.defineProperty(window, config.bridge.name, { value: build(config.bridge.members) });
 
+  if (!('HTMLControlledFrameElement' in window)) tell('cannotEmbed');
   addEventListener('beforeunload', e => e.preventDefault()); // the main process decides whether to close
-  const tell = (channel: string, ...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args, own: true } satisfies ToNode));
   for (const type of ['move', 'resize']) addEventListener(type, () => tell('moved'));
   for (const type of ['focus', 'blur'])
     addEventListener(type, e => {
@@ -140,7 +142,6 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
       views.set(key, this);
       void ask('attach', [key, this.getAttribute('partition') ?? '', this.getAttribute('src') ?? ''], true).then(async setup => {
         if (!setup || this.#key !== key) return;
-        if (!('HTMLControlledFrameElement' in window)) throw new Error('This browser cannot embed pages.');
         const { partition, clear } = setup as { partition: string; clear: boolean };
         const frame = makeFrame(document, partition, key);
         if (clear) {

@@ -29,9 +29,10 @@ export class ChromiumView implements View {
   title = '';
   loading = false;
   destroyed = false;
-  /** The address that the app itself is about to load, and then that navigation: the guard isn't asked about it. */
+  /** The address that the app itself is about to load. */
   #ownUrl: string | null = null;
-  #ownLoader = '';
+  /** The navigation that the guard isn't asked about. */
+  #freeLoader = '';
   /** The navigation under way in the top frame. */
   #loader = '';
   #back: Protocol.Page.NavigationEntry | null = null;
@@ -70,9 +71,9 @@ export class ChromiumView implements View {
     page.on('Page.frameStartedNavigating', p => {
       if (p.frameId !== targetId) return;
       this.#loader = p.loaderId;
-      if (withoutHash(p.url) !== this.#ownUrl) return;
-      this.#ownUrl = null;
-      this.#ownLoader = p.loaderId;
+      const own = withoutHash(p.url) === this.#ownUrl;
+      if (own) this.#ownUrl = null;
+      if (own || /^(reload|history)/.test(p.navigationType)) this.#freeLoader = p.loaderId;
     });
     page.on('Page.frameRequestedNavigation', p => {
       // mailto: and the like make no request, and the browser does nothing with them
@@ -238,8 +239,8 @@ export class ChromiumView implements View {
   #judge(p: Protocol.Fetch.RequestPausedEvent): void {
     const { url } = p.request;
     const redirect = p.redirectedRequestId !== undefined;
-    const own = !redirect && p.networkId === this.#ownLoader;
-    const go = p.frameId !== this.targetId || own || this.setup.guard.navigate(url, redirect ? 'redirect' : 'page', this);
+    const free = !redirect && p.networkId === this.#freeLoader;
+    const go = p.frameId !== this.targetId || free || this.setup.guard.navigate(url, redirect ? 'redirect' : 'page', this);
     if (go) this.#grant(url);
     if (go) this.page.tell('Fetch.continueRequest', { requestId: p.requestId });
     else this.page.tell('Fetch.failRequest', { requestId: p.requestId, errorReason: 'Aborted' });
@@ -302,7 +303,6 @@ export class ChromiumView implements View {
   /** Page.reload would reload the window around the view. */
   async reload(): Promise<void> {
     if (this.#broken) return this.load(this.#broken);
-    this.#ownUrl = withoutHash(this.url);
     await this.run('location.reload()');
   }
 
@@ -313,7 +313,6 @@ export class ChromiumView implements View {
   async go(step: -1 | 1): Promise<void> {
     const entry = step < 0 ? this.#back : this.#forward;
     if (!entry) return;
-    this.#ownUrl = withoutHash(entry.url);
     await this.page.send('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 

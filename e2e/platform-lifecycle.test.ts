@@ -1,0 +1,104 @@
+// How the app ends, and that the next start always works.
+import { readlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { run } from '../src/system/run.js';
+import { until } from './app.js';
+import { TestPlatform } from './platform.js';
+
+let app: TestPlatform | undefined;
+afterEach(() => app?.stop());
+
+/** Processes that name the test's folder: the browser and all that belongs to it. */
+const left = async () => (await run('pgrep', ['-af', `user-data-dir=${app!.dataDir}/browser`])).out.trim();
+const gone = () => until('the end of the browser', async () => (await left()) === '');
+
+const openWindow = () => app!.run(async p => void (await p.windows.open({ page: '/index.html' })));
+
+test('the main process killed: the browser ends, and the next start works, also after the very first one', async () => {
+  app = await TestPlatform.start();
+  app.process.kill('SIGKILL');
+  await gone();
+  await app.restart();
+  await openWindow();
+  app.process.kill('SIGKILL');
+  await gone();
+
+});
+
+test('of several launches at once one replaces a stale lock, and the others hand over their arguments', async () => {
+  app = await TestPlatform.start();
+  app.process.kill('SIGKILL');
+  await gone();
+  app.output = '';
+  const launches = ['a', 'b', 'c'].map(name => app!.launch(name));
+  await until('them to agree', () => /started/.test(app!.output) && app!.output.match(/has our arguments/g)?.length === 2);
+  expect(app.output.match(/started/g)).toHaveLength(1);
+  app.process = launches.find(l => l.exitCode === null)!;
+});
+
+test('the browser killed: the app stops its child processes and ends with 1', async () => {
+  app = await TestPlatform.start();
+  await openWindow();
+  const pid = (await readlink(join(app.dataDir, 'browser/SingletonLock'))).split('-').at(-1);
+  process.kill(Number(pid), 'SIGKILL');
+  expect(await app.ended()).toBe(1);
+  expect(app.output).toContain('will quit');
+  await gone();
+  await app.restart();
+  await openWindow();
+});
+
+test('the last window closed is told of, and the app goes on until it quits', async () => {
+  app = await TestPlatform.start();
+  await app.run((p, log) => void p.app.onWindowsClosed(() => log.push('closed')));
+  await openWindow();
+  await app.run(p => p.windows.all()[0]!.close());
+  await until('the word of it', () => app!.run((_, log) => log.includes('closed')));
+  await openWindow();
+
+  // a guard may hold the app back
+  await app.run(p => {
+    const off = p.app.onBeforeQuit(async () => (off(), false));
+    return p.app.quit();
+  });
+  expect(app.process.exitCode).toBe(null);
+  await app.run(p => void p.app.quit());
+  expect(await app.ended()).toBe(0);
+  expect(app.output).toContain('will quit');
+  await gone();
+});
+
+test('a second launch hands over its arguments; one during the end waits and starts', async () => {
+  app = await TestPlatform.start();
+  const second = await app.launchAgain('quorvel://task/QV-12');
+  expect(second).toMatchObject({ code: 0, output: expect.stringContaining('has our arguments') });
+  expect(await app.run((_, log) => JSON.stringify(log))).toContain('quorvel://task/QV-12');
+
+  await app.run(p => {
+    p.app.onWillQuit(() => new Promise(r => setTimeout(r, 1000)));
+    setTimeout(() => void p.app.quit());
+  });
+  await app.restart();
+  await openWindow();
+});
+
+test.each([
+  ['no browser', { QV_BROWSER: '/nowhere/chromium' }],
+  ['a program that is none', { QV_BROWSER: '/bin/true' }],
+  ['one without installed web apps', { QV_BROWSER_ARGS: '--enable-features=None' }],
+])('%s: one sentence says what to install', async (_, env) => {
+  app = await TestPlatform.prepare({ env });
+  const { code, output } = await app.launchAgain();
+  expect(code).toBe(1);
+  expect(output.trim().split('\n')).toHaveLength(1);
+  expect(output).toMatch(/Install|no browser at/);
+  await gone();
+});
+
+test('a browser that cannot embed pages is noticed with the first window', async () => {
+  app = await TestPlatform.start({ env: { QV_BROWSER_ARGS: '--remote-debugging-port=0 --disable-features=ControlledFrame' } });
+  void openWindow().catch(() => {});
+  expect(await app.ended()).toBe(1);
+  expect(app.output).toContain('Install a current Chromium');
+});
