@@ -1,6 +1,7 @@
 // What an agent sees over the Model Context Protocol: the tools of its connection, and two that find and run the others.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { CallToolRequestSchema, ErrorCode, ListToolsRequestSchema, McpError } from '@modelcontextprotocol/sdk/types.js';
+import { AjvJsonSchemaValidator } from '@modelcontextprotocol/sdk/validation/ajv';
 import { z } from 'zod';
 import type { ToolKind } from '../contract/bridge.js';
 import { LEAN_TOOLSET } from './bridge-info.js';
@@ -18,6 +19,9 @@ const INSTRUCTIONS = {
   lean: `${ROUTING} This connection lists only the core task, project and wiki tools. For anything else (sprints, epics, stories, checklists, defects, test cases, timelogs, dependencies, links, project context, users, wiki writes, the browser_* preview tools) call find_tools with a few keywords, then run_tool with the tool name and its args.`,
   min: `${ROUTING} This connection lists no Quorvel tools up front. Use it only when the user asks for something in Quorvel (add this to a task, comment, write it to the wiki): call find_tools with a few keywords, then run_tool with the tool name and its args.`,
 };
+
+/** The library makes one for each server otherwise, which took longer than most calls. */
+const jsonSchemaValidator = new AjvJsonSchemaValidator();
 
 /** A tool as one connection lists it. */
 interface Listed extends Searchable {
@@ -94,7 +98,10 @@ export function createMcp(o: {
 
   /** One for each request: nothing of a connection outlives its answer. */
   return function buildMcpServer(caller: BridgeCaller): McpServer {
-    const mcp = new McpServer({ name: 'quorvel', version: o.version }, { instructions: INSTRUCTIONS[caller.toolset] });
+    const mcp = new McpServer(
+      { name: 'quorvel', version: o.version },
+      { instructions: INSTRUCTIONS[caller.toolset], jsonSchemaValidator },
+    );
     const listed = listedFor(caller);
     const refused = (problem: string) => toolError(new McpError(ErrorCode.InvalidParams, problem).message);
     // Not by registerTool, which would make every schema anew for each list.

@@ -226,11 +226,12 @@ test('the log tells what was done where, also to a listener that fails', async (
   warn.mockRestore();
 });
 
-test('an agent that hangs up does not undo what it asked for', async () => {
-  desktop.delay({ method: 'POST', path: '/scrum/api/tasks' }, 100);
-  const params = { name: 'create_task', arguments: { project_id: 'p-alpha', title: 'Left alone' } };
+test('a slow tool has its headers out before it is done, and is done although the agent hangs up', async () => {
+  desktop.delay({ method: 'POST', path: '/scrum/api/tasks' }, 300);
+  const done = new Promise<string>(resolve => local.bridge.onActivity(entry => resolve(entry.summary)));
   const stop = new AbortController();
-  const call = fetch(info.mcpUrl, {
+  const params = { name: 'create_task', arguments: { project_id: 'p-alpha', title: 'Left alone' } };
+  const answer = await fetch(info.mcpUrl, {
     method: 'POST',
     headers: {
       Authorization: `Bearer ${info.token}`,
@@ -240,11 +241,11 @@ test('an agent that hangs up does not undo what it asked for', async () => {
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
     signal: stop.signal,
   });
-  const done = new Promise<string>(resolve => local.bridge.onActivity(entry => resolve(entry.summary)));
-  await vi.waitFor(() => expect(desktop.log().map(l => l.method)).toContain('POST'));
+  expect(answer.status).toBe(200);
+  expect(await Promise.race([done, 'still at it'])).toBe('still at it');
   stop.abort();
-  await call.then(answer => answer.text()).catch(() => {});
   expect(await done).toBe('Created task "Left alone"');
+  expect(desktop.world.tasks.find(t => t.title === 'Left alone')).toBeDefined();
 });
 
 test('an ended session is told to the app', async () => {

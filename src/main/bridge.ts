@@ -19,6 +19,7 @@ import { createRouter, SOURCES, type Source } from './bridge-tools/router.js';
 import type { DataSource } from './data-source.js';
 import type { Settings } from './settings.js';
 
+const HEADERS_AFTER_MS = 50;
 /** The one tool that the app's own window may run. */
 const APP_TOOLS = ['create_handoff'];
 
@@ -87,7 +88,13 @@ export function createBridge(o: BridgeOptions): Bridge {
       const body = await readJson(request);
       const server = buildMcpServer(requestCaller(request, url));
       const transport = new StreamableHTTPServerTransport({});
-      response.once('close', () => void transport.close().then(() => server.close()));
+      // An answer that comes soon goes out in one piece; a slow tool has its headers out first.
+      response.cork();
+      const late = setTimeout(() => response.uncork(), HEADERS_AFTER_MS);
+      response.once('close', () => {
+        clearTimeout(late);
+        void transport.close().then(() => server.close());
+      });
       await server.connect(transport);
       await transport.handleRequest(request, response, body);
     } catch (e) {
