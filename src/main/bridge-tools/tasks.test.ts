@@ -187,6 +187,19 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
     { task_id: '4', limit: 80 },
     { sent: [`GET ${TASK}/4/files?page=1&limit=50`], answer: { items: [{ id: 1, name: 'login-form.png' }], total: 1 } },
   ],
+  // Only what agents need of a file, whatever the server tells.
+  [
+    'list_task_attachments',
+    { task_id: '4' },
+    {
+      sent: [`GET ${TASK}/4/files?page=1&limit=20`],
+      answer: { items: [{ name: 'x'.repeat(200), source: 'qd' }], total: 1, page: 1, limit: 1 },
+    },
+    server => {
+      const items = [{ name: 'x'.repeat(300), url: '', comment_id: null, thumbnail: 'data:,' }];
+      server.reply({ path: `${TASK}/4/files` }, 200, { success: true, data: { items } });
+    },
+  ],
   [
     'add_task_dependency',
     { task_id: '7', depends_on_task_id: '4', type: ' Start-to-Start' },

@@ -7,7 +7,7 @@ import { patchTask } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
 import { tool } from './tool.js';
-import { commentView, plainText, priorityCode, relatedKey, SECONDS_PER_HOUR, taskView } from './views.js';
+import { commentView, hoursToSeconds, plainText, priorityCode, relatedKey, taskView } from './views.js';
 
 const COMMENT_PREVIEW = 5;
 const FILE_PREVIEW = 5;
@@ -30,7 +30,7 @@ const taskFields = {
   type_id: whole().optional().describe('Task type id (see list_task_types)'),
 };
 
-const typesOf = async (client: ToolClient, project_id: number) =>
+export const typesOf = async (client: ToolClient, project_id: number) =>
   (await client.api<TaskType[] | null>({ path: '/scrum/api/types', query: { project_id } })) ?? [];
 
 /** For a project without a default type. */
@@ -201,7 +201,7 @@ export const taskTools = [
           title: title.trim(),
           type_id,
           story_point,
-          estimated_hours: hours === undefined ? undefined : Math.round(hours * SECONDS_PER_HOUR),
+          estimated_hours: hours === undefined ? undefined : hoursToSeconds(hours),
         },
       });
       await patchTask(client, id, fields);

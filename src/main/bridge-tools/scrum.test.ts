@@ -1,0 +1,182 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import type { StandIn } from '../../../dev/server/stand-in.js';
+
+let table: Awaited<ReturnType<typeof startToolTable>>;
+beforeAll(async () => void (table = await startToolTable()));
+afterAll(() => table.close());
+
+const TASKS = '/scrum/api/tasks';
+const SPRINTS = '/scrum/api/sprints';
+const TYPES = 'GET /scrum/api/types?project_id=11';
+const PROJECTS = ['active', 'completed'].map(tab => `GET /projects/api/projects?tab=${tab}&page=1&pageLimit=500`);
+const detail = (id: number) => `GET ${TASKS}/${id}/detail`;
+const sprintsOf = (project: number) => `GET ${SPRINTS}?project_id=${project}`;
+const NO_NUMBER = "Pass the sprint's numeric id.";
+
+const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+  [
+    'create_epic',
+    { project_id: '11', title: ' Billing ', priority: 'high', assigned_to: 8, story_point: 0 },
+    {
+      sent: [
+        TYPES,
+        `POST ${TASKS} {"project_id":11,"title":"Billing","type_id":20,"description":"","priority":"0","assign_to":8,"story_point":0}`,
+      ],
+      answer: { title: 'Billing', type_id: 20, priority: 'high' },
+    },
+    server => {
+      server.world.types.remove(13);
+      server.world.types.put({ id: 20, name: 'EPIC', short_name: 'ep', listed: true });
+    },
+  ],
+  [
+    'create_epic',
+    { project_id: '11', title: 'Billing' },
+    { sent: [TYPES, `POST ${TASKS} {"project_id":11,"title":"Billing","type_id":13,"description":""}`], answer: { type_id: 13 } },
+    server => server.fail({ path: '/scrum/api/types' }, { status: 500 }),
+  ],
+  [
+    'create_feature',
+    { epic_id: 1, title: ' Refunds ', priority: 'high', story_point: 3 },
+    {
+      sent: [
+        ...[detail(1), TYPES, `POST ${TASKS}/1/subtask {"title":"Refunds","type_id":15,"story_point":3}`],
+        ...[`PATCH ${TASKS}/9/priority {"priority":0}`, detail(9)],
+      ],
+      answer: { type: 'feat', epic_id: 1, parent_task_id: 1, priority: 'high', story_points: 3 },
+    },
+  ],
+  // The Feature's own Epic wins over the one that is passed.
+  [
+    'create_story',
+    { project_id: '11', title: 'Pay', feature_id: 2, epic_id: 99 },
+    {
+      sent: [
+        ...[detail(2), TYPES],
+        `POST ${TASKS} {"project_id":11,"title":"Pay","type_id":14,"description":"","feature_id":2,"epic_id":1}`,
+      ],
+      answer: { type: 'sto', feature_id: 2, epic_id: 1 },
+    },
+  ],
+  [
+    'create_story',
+    { project_id: '11', title: 'Pay', feature_id: 2, epic_id: 1 },
+    { sent: expect.any(Array) as string[], answer: { feature_id: 2, epic_id: 1 } },
+    server => void (server.world.tasks.need(2).epic_id = null),
+  ],
+  [
+    'list_sprints',
+    { project_id: '11' },
+    { sent: [sprintsOf(11)], answer: [{ id: 21, state: 'active' }, { state: 'not_started' }] },
+  ],
+  [
+    'list_sprints',
+    { project_id: '11', status: 'completed' },
+    { sent: [sprintsOf(11)], answer: [{ id: 20, state: 'completed' }] },
+  ],
+  ['list_sprints', { project_id: '11', status: 'all' }, { sent: [sprintsOf(11)], answer: [{ id: 20 }, { id: 21 }, { id: 22 }] }],
+  // A project whose sprints cannot be read does not end the search.
+  [
+    'get_sprint',
+    { sprint_id: '30' },
+    { sent: [...PROJECTS, sprintsOf(11), sprintsOf(12)], answer: { id: 30, project_id: 12, title: 'Elsewhere' } },
+    server => {
+      server.world.sprints.put({ ...server.world.sprints.need(22), id: 30, project_id: 12, title: 'Elsewhere' });
+      server.fail({ path: SPRINTS, query: { project_id: '11' } }, { status: 500 });
+    },
+  ],
+  [
+    'get_sprint',
+    { sprint_id: '99' },
+    { sent: [...PROJECTS, sprintsOf(11), sprintsOf(12)], error: 'Sprint 99 was not found in your projects.' },
+  ],
+  [
+    'create_sprint',
+    { project_id: '11', title: ' S3 ', start_date: '2026-06-01', end_date: '2026-06-14' },
+    {
+      sent: [`POST ${SPRINTS} {"project_id":11,"title":"S3","start_date":"2026-06-01","end_date":"2026-06-14"}`],
+      answer: { title: 'S3', project_id: 11, state: 'not_started', start_date: '2026-06-01', completed_date: null },
+    },
+  ],
+  [
+    'update_sprint',
+    { sprint_id: '22', description: '' },
+    { sent: [`PATCH ${SPRINTS}/22 {"description":""}`], answer: { id: 22, project_id: 11, description: '' } },
+  ],
+  [
+    'start_sprint',
+    { sprint_id: '22', title: 'Now' },
+    {
+      sent: [`PATCH ${SPRINTS}/22/start {"title":"Now"}`, ...PROJECTS, sprintsOf(11)],
+      error: 'Sprint "S1" (id 21) is already running in this project. Complete it first, or enable parallel sprints.',
+    },
+  ],
+  [
+    'start_sprint',
+    { sprint_id: '21' },
+    { sent: [`PATCH ${SPRINTS}/21/start`, ...PROJECTS, sprintsOf(11)], error: 'Give it dates first.' },
+    server => server.fail({ path: `${SPRINTS}/21/start` }, { status: 400, error: 'Give it dates first.' }),
+  ],
+  [
+    'complete_sprint',
+    { sprint_id: '21' },
+    {
+      sent: [`PATCH ${SPRINTS}/21/complete {"incomplete_destination":"backlog"}`],
+      answer: { id: 21, completed_date: expect.any(String) },
+    },
+  ],
+  [
+    'assign_task_to_sprint',
+    { task_id: '4', sprint_id: '22', position: 0 },
+    { sent: [`PATCH ${TASKS}/4/sprint {"milestone_id":22,"position":0}`, detail(4)], answer: { id: 4, sprint_id: 22 } },
+  ],
+  [
+    'assign_task_to_sprint',
+    { task_id: '4', sprint_id: '' },
+    { sent: [`PATCH ${TASKS}/4/sprint {"milestone_id":null}`, detail(4)], answer: { sprint_id: null } },
+  ],
+  [
+    'assign_task_to_sprint',
+    { task_id: 'qd-task-4', sprint_id: 'next' },
+    { sent: ['GET /view/resolve/qd-task-4'], error: NO_NUMBER },
+  ],
+];
+
+test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
+  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
+});
+
+test.each(['0', '-1', '1.5', 'S1', ''])('"%s" is no sprint', async sprint_id => {
+  expect(await table.run('get_sprint', { sprint_id })).toEqual({ sent: [], error: NO_NUMBER });
+});
+
+test('an epic comes with everything under it', async () => {
+  const direct = (server: StandIn) => Object.assign(server.world.tasks.need(6), { epic_id: 1 });
+  const { sent, answer } = await table.run('get_epic', { epic_id: '1' }, direct);
+  const backlog = 'GET /scrum/api/backlog?project_id=11&epic=1&include_features=1&group_by=none&page_size=100';
+  expect(sent).toEqual([detail(1), backlog]);
+  expect(answer).toMatchObject({
+    id: 1,
+    description: '',
+    features: [{ id: 2, items: [{ id: 3, children: [{ id: 4, children: [{ id: 5, children: [] }] }] }] }],
+    direct_items: [{ id: 6, children: [] }],
+    truncated: false,
+  });
+
+  const cut = await table.run('get_epic', { epic_id: '1' }, server => server.grow('epicRows', 101));
+  expect(cut.answer).toMatchObject({ truncated: true });
+  const bare = await table.run('get_epic', { epic_id: '1', include_tree: false });
+  expect(bare.sent).toEqual([detail(1)]);
+  expect(bare.answer).not.toHaveProperty('features');
+});
+
+test('planned dates are checked, dates of a start are the server’s to judge', async () => {
+  const sprint = { project_id: '11', title: 'S3', start_date: '1 June' };
+  expect(await table.run('create_sprint', sprint)).toMatchObject({
+    sent: [],
+    error: expect.stringContaining('start_date') as string,
+  });
+  const { sent } = await table.run('start_sprint', { sprint_id: '22', start_date: '1 June' });
+  expect(sent[0]).toBe(`PATCH ${SPRINTS}/22/start {"start_date":"1 June"}`);
+});
