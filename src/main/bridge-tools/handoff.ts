@@ -1,3 +1,199 @@
-import type { ToolDefinition } from './tool.js';
+// Passing a task on to the next person or their agent: a section on the task's handoff page, an action item and a mention.
+import { z } from 'zod';
+import type { CreateHandoffResult } from '../../contract/bridge.js';
+import {
+  HANDOFF_STATE_KEYS,
+  HANDOFF_STATES,
+  HANDOFF_TITLE_PREFIX,
+  handoffItemText,
+  handoffSender,
+  handoffTitle,
+  readHandoffItem,
+  type HandoffState,
+} from '../../contract/handoff-text.js';
+import type { ToolClient } from './client.js';
+import { day, taskRef, text } from './inputs.js';
+import { escapeHtml, inline, markdownToHtml } from './markdown.js';
+import { mentionChip, resolvePerson, type Person } from './people.js';
+import type { TaskDetail } from './records.js';
+import { tool } from './tool.js';
+import { fullName } from './views.js';
+import {
+  actionItems,
+  appendSection,
+  createPage,
+  linkedPages,
+  projectSpaceId,
+  readPage,
+  readWiki,
+  textOfPage,
+  writeWiki,
+  type ActionItem,
+} from './wiki-pages.js';
 
-export const handoffTools: ToolDefinition[] = [];
+const HISTORY_LIMIT = 20;
+const longText = text(0, 20_000);
+const name = text(0, 120);
+
+/** Nothing for any other action item. */
+function handoffOf(row: ActionItem) {
+  const handoff = readHandoffItem(row.text);
+  if (!handoff) return undefined;
+  return {
+    item_id: row.id,
+    state: handoff.state,
+    state_label: handoff.stateLabel,
+    task_key: handoff.taskKey,
+    from: handoff.from,
+    from_agent: handoff.fromAgent,
+    next_step: handoff.nextStep,
+    to: row.assignee || null,
+    to_user_id: row.assignee_id || null,
+    due_date: row.due_date || null,
+    done: Boolean(row.is_done),
+  };
+}
+
+const handoffsOn = async (client: ToolClient, pageId: number) =>
+  (await actionItems(client, pageId)).map(handoffOf).filter(handoff => handoff !== undefined);
+
+const findHandoffPage = async (client: ToolClient, taskId: number) =>
+  (await linkedPages(client, 'task', taskId)).find(page => page.title?.startsWith(HANDOFF_TITLE_PREFIX));
+
+async function createHandoffPage(client: ToolClient, task: TaskDetail, key: string): Promise<number> {
+  const named = escapeHtml(`${key} ${task.title}`);
+  const intro = `<p>Handoffs for ${named}, one section per handoff with the newest at the end. The open action item names who has the work now.</p>`;
+  const space_id = await projectSpaceId(client, Number(task.project_id || task.project?.id));
+  return createPage(client, { space_id, title: handoffTitle(key, task.title ?? '') }, intro, { taskId: Number(task.id) });
+}
+
+async function ownNames(client: ToolClient) {
+  type Profile = { firstName?: string; lastName?: string; email?: string };
+  const me = (await client.api<Profile | null>({ path: '/settings/api/my-profile' })) ?? {};
+  return [fullName(me.firstName, me.lastName), me.email];
+}
+
+interface Handoff {
+  state: HandoffState;
+  summary: string;
+  next_step?: string | undefined;
+  open_questions?: string | undefined;
+  branch?: string | undefined;
+  pull_request?: string | undefined;
+}
+
+const titled = (title: string, html: string) => `<h4>${title}</h4>\n${html}`;
+const facts = (rows: (readonly [name: string, html: string] | undefined | '')[]) => {
+  const lines = rows.filter(row => !!row).map(([name, html]) => `<strong>${name}:</strong> ${html}`);
+  return lines.length > 0 && `<p>${lines.join('<br>')}</p>`;
+};
+
+function sectionHtml({ state, summary, next_step, open_questions, branch, pull_request }: Handoff, from: string, to?: Person) {
+  const at = new Date().toISOString().slice(0, 16).replace('T', ' ');
+  const request = escapeHtml(pull_request ?? '');
+  const blocks = [
+    `<h3>${HANDOFF_STATES[state]} (${at} UTC)</h3>`,
+    facts([['From', escapeHtml(from)], to && ['To', escapeHtml(to.name)]]),
+    facts([
+      branch && ['Branch', `<code>${escapeHtml(branch)}</code>`],
+      request && ['Pull request', /^https?:\/\//.test(request) ? `<a href="${request}">${request}</a>` : request],
+    ]),
+    titled('What was done', markdownToHtml(summary)),
+    open_questions && titled('Open questions', markdownToHtml(open_questions)),
+    next_step && titled('Next step', `<p>${inline(escapeHtml(next_step))}</p>`),
+    '<hr>',
+  ];
+  return blocks.filter(Boolean).join('\n');
+}
+
+export const handoffTools = [
+  tool({
+    name: 'create_handoff',
+    description: [
+      "Hand a task off to the next person or their agent when you finish your part: writes a section to the task's handoff page in the wiki (created and linked to the task on the first handoff), assigns the next person an action item, closes the previous handoff, and @mentions them so they get an email and a desktop notification at once.",
+      `States: ${HANDOFF_STATE_KEYS.join(', ')}. Use done (no to_user) when nothing is left to hand on.`,
+      'Write summary in Markdown: what you did, how it was tested, what changed. Keep next_step to one sentence the next person can act on.',
+    ].join('\n'),
+    input: {
+      task_id: taskRef,
+      state: z.enum(HANDOFF_STATE_KEYS),
+      to_user: name.optional().describe('Next person: user id, email or exact name; required unless state is done'),
+      summary: text(1, 20_000).describe('What was done, in Markdown'),
+      next_step: text(0, 300).optional().describe('One sentence: what the next person should do'),
+      open_questions: longText.optional().describe('Open questions or risks, in Markdown'),
+      branch: name.optional(),
+      pull_request: name.optional().describe('Pull request URL or number'),
+      due_date: day.optional().describe('YYYY-MM-DD the next step is due'),
+      agent: name
+        .optional()
+        .describe(
+          'Your agent name as your brief names it, in the form "Dev Agent (Claude Code)"; the handoff then shows as from the person @ this agent. Always pass it when you are an agent.',
+        ),
+    },
+    async run(input, client): Promise<Omit<CreateHandoffResult, 'source'>> {
+      const { state, to_user = '', next_step = '', due_date = '' } = input;
+      // The app's own window comes here without the checks above.
+      if (!HANDOFF_STATE_KEYS.includes(state))
+        throw new Error(`Unknown handoff state "${state}". Use ${HANDOFF_STATE_KEYS.join(', ')}.`);
+      const handsOn = state !== 'done';
+      if (handsOn && !(to_user.trim() && next_step.trim()))
+        throw new Error('Give to_user and next_step, or use state done when nothing is left to hand on.');
+
+      const task = await client.task(input.task_id);
+      const key = task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
+      const [names, to] = await Promise.all([ownNames(client), handsOn ? resolvePerson(client, to_user) : undefined]);
+      const from = handoffSender(names, input.agent);
+
+      const page = await findHandoffPage(client, Number(task.id));
+      const pageId = page ? Number(page.id) : await createHandoffPage(client, task, key);
+      const open = (await handoffsOn(client, pageId)).filter(handoff => !handoff.done);
+      for (const { item_id } of open) await writeWiki(client, `/action-items/toggle/${item_id}`);
+      await appendSection(client, pageId, sectionHtml(input, from, to));
+
+      let itemId: number | null = null;
+      if (to) {
+        const text = handoffItemText(state, key, from, next_step);
+        const body = { document_id: pageId, text, assignee_id: to.id, due_date };
+        itemId = (await writeWiki<{ item?: { id: number } }>(client, '/action-items/save', body)).item?.id ?? null;
+        const comment = `${mentionChip(to)} ${escapeHtml(`${HANDOFF_STATES[state]} from ${from}: ${next_step}`)}`;
+        await writeWiki(client, `/comments/${pageId}/add`, { body: comment });
+      }
+      return {
+        ...{ id: Number(task.id), key, title: task.title ?? '', page_id: pageId, from, state },
+        ...{ to: to?.name ?? null, action_item_id: itemId, closed_handoffs: open.length },
+      };
+    },
+  }),
+  tool({
+    name: 'list_task_handoffs',
+    description:
+      "Read a task's handoffs: who has the work now (the open handoff, with its state and next step), the earlier handoffs, and the page text. Read it before you start on a task someone handed to you.",
+    input: { task_id: taskRef },
+    async run({ task_id }, client) {
+      const page = await findHandoffPage(client, await client.taskId(task_id));
+      if (!page) return { page_id: null, current: null, history: [], note: 'This task has no handoffs yet.' };
+      const pageId = Number(page.id);
+      const [handoffs, doc] = await Promise.all([handoffsOn(client, pageId), readPage(client, pageId)]);
+      return {
+        page_id: pageId,
+        title: page.title,
+        current: handoffs.find(handoff => !handoff.done) ?? null,
+        history: handoffs.filter(handoff => handoff.done).slice(-HISTORY_LIMIT),
+        content: textOfPage(doc),
+      };
+    },
+  }),
+  tool({
+    name: 'list_my_handoffs',
+    description:
+      'List the work handed off to you that is still open: task key, state, who handed it off, the next step and the handoff page id.',
+    input: {},
+    async run(_, client) {
+      const { items = [] } = await readWiki<{ items?: ActionItem[] }>(client, '/my-action-items', { scope: 'mine' });
+      return items.flatMap(row => {
+        const handoff = handoffOf(row);
+        return handoff && !handoff.done ? [{ ...handoff, page_id: row.document_id, page_title: row.doc_title || undefined }] : [];
+      });
+    },
+  }),
+];

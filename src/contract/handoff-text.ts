@@ -1,0 +1,64 @@
+// How handoffs stand in the wiki: on one page for each task, as action items whose text agents and screens read back.
+
+export const HANDOFF_STATES = {
+  needs_review: 'Needs review',
+  changes_requested: 'Changes requested',
+  ready_for_qa: 'Ready for QA',
+  ready_to_merge: 'Ready to merge',
+  merged: 'Merged',
+  ready_to_deploy: 'Ready to deploy',
+  /** Nothing is left to hand on. */
+  done: 'Done',
+};
+export type HandoffState = keyof typeof HANDOFF_STATES;
+export const HANDOFF_STATE_KEYS = Object.keys(HANDOFF_STATES) as HandoffState[];
+
+export const HANDOFF_TITLE_PREFIX = 'Handoff: ';
+
+/** The wiki takes no longer ones. */
+const TITLE_MAX = 255;
+const ITEM_TEXT_MAX = 500;
+const ITEM = /^Handoff \[([^\]]+)\] (\S+) from ([^:]+): ([\s\S]*)$/;
+const AGENT_SEPARATOR = ' @ ';
+
+/** Half an emoji at the end would make the text unreadable for a server. */
+const cut = (text: string, max: number) => text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
+
+export const handoffTitle = (taskKey: string, title: string) => cut(`${HANDOFF_TITLE_PREFIX}${taskKey} ${title}`, TITLE_MAX);
+
+/** Without the signs that hold an item's text together. */
+const nameInItem = (name: string) => name.replace(/[:[\]\s]+/g, ' ').trim();
+
+/** Who hands on: the first of the person's names that says anything, and the agent if there is one. */
+export function handoffSender(names: readonly (string | undefined)[], agent = ''): string {
+  const person = names.map(name => nameInItem(name ?? '')).find(Boolean) ?? 'A teammate';
+  return [person, nameInItem(agent)].filter(Boolean).join(AGENT_SEPARATOR);
+}
+
+export const handoffItemText = (state: HandoffState, taskKey: string, sender: string, nextStep: string) =>
+  cut(`Handoff [${HANDOFF_STATES[state]}] ${taskKey} from ${sender}: ${nextStep}`, ITEM_TEXT_MAX);
+
+export interface HandoffText {
+  /** Null for a label of somebody else's. */
+  state: HandoffState | null;
+  stateLabel: string;
+  taskKey: string;
+  from: string;
+  fromAgent: string | null;
+  nextStep: string;
+}
+
+/** Null for any other action item. */
+export function readHandoffItem(text: string | null | undefined): HandoffText | null {
+  const [, stateLabel, taskKey, sender, nextStep] = ITEM.exec(text ?? '') ?? [];
+  if (!stateLabel || !taskKey || !sender || nextStep === undefined) return null;
+  const [from = '', ...agent] = sender.split(AGENT_SEPARATOR);
+  return {
+    state: HANDOFF_STATE_KEYS.find(key => HANDOFF_STATES[key] === stateLabel) ?? null,
+    stateLabel,
+    taskKey,
+    from: from.trim(),
+    fromAgent: agent.length > 0 ? agent.join(AGENT_SEPARATOR).trim() : null,
+    nextStep: nextStep.trim(),
+  };
+}

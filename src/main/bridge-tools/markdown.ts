@@ -1,0 +1,104 @@
+// Agents write Markdown and read plain text, the wiki keeps HTML. The dialect is small: lists have one level, HTML stays text.
+import { textOfHtml } from './views.js';
+
+const ENTITIES = new Map([
+  ['&', '&amp;'],
+  ['<', '&lt;'],
+  ['>', '&gt;'],
+  ['"', '&quot;'],
+]);
+export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, sign => ENTITIES.get(sign)!);
+
+/** Inline Markdown of escaped text. Code and the addresses of links stay as they are written. */
+export function inline(escaped: string): string {
+  // Escaped text has no "<", so "<0>" can only stand for what is set aside first.
+  const aside: string[] = [];
+  const keep = (html: string) => `<${aside.push(html) - 1}>`;
+  const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
+  return replaceLinks(withoutCode, (label, address) => `${keep(`<a href="${address}">`)}${label}</a>`)
+    .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
+    .replace(/(^|[^*])\*([^*\s][^*]*)\*/g, '$1<em>$2</em>')
+    .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);
+}
+
+/** Finds [label](http...) by its middle: one pattern for all of it would read a long line of "[" anew from each. */
+function replaceLinks(text: string, link: (label: string, address: string) => string): string {
+  const target = /(https?:\/\/[^\s)<]+)(\)?)/y;
+  let html = '';
+  let done = 0;
+  let next = 0;
+  for (let middle = text.indexOf(']('); middle >= 0; middle = text.indexOf('](', next)) {
+    next = middle + 2;
+    const from = Math.max(done, text.lastIndexOf(']', middle - 1) + 1);
+    const label = /\[(.+)$/s.exec(text.slice(from, middle));
+    target.lastIndex = next;
+    const [, address, end] = (label && target.exec(text)) ?? [];
+    if (!label || !address) continue;
+    // An address that never closes has no other inside it that does.
+    next = target.lastIndex;
+    if (!end) continue;
+    html += text.slice(done, from + label.index) + link(label[1]!, address);
+    done = next;
+  }
+  return html + text.slice(done);
+}
+
+const inlineLine = (line: string) => inline(escapeHtml(line));
+
+export function markdownToHtml(markdown = ''): string {
+  const html: string[] = [];
+  let list = '';
+  let paragraph: string[] = [];
+  let code: string[] | undefined;
+
+  const endParagraph = () => {
+    if (paragraph.length > 0) html.push(`<p>${paragraph.map(inlineLine).join('<br>')}</p>`);
+    paragraph = [];
+  };
+  const startList = (kind: string) => {
+    if (list === kind) return;
+    if (list) html.push(`</${list}>`);
+    if (kind) html.push(`<${kind}>`);
+    list = kind;
+  };
+  const endBlocks = () => {
+    endParagraph();
+    startList('');
+  };
+  const endCode = () => {
+    if (code) html.push(`<pre><code>${escapeHtml(code.join('\n'))}</code></pre>`);
+    code = undefined;
+  };
+
+  for (const line of markdown.split(/\r\n?|\n/)) {
+    const fence = line.startsWith('```');
+    if (code) {
+      if (fence) endCode();
+      else code.push(line);
+      continue;
+    }
+    const heading = /^(#{1,6})\s+(.*)$/s.exec(line);
+    const item = /^\s*(?:[-*]|(\d+)[.)])\s+(.*)$/s.exec(line);
+    if (fence) {
+      endBlocks();
+      code = [];
+    } else if (heading) {
+      endBlocks();
+      const level = heading[1]!.length;
+      html.push(`<h${level}>${inlineLine(heading[2]!)}</h${level}>`);
+    } else if (item) {
+      endParagraph();
+      startList(item[1] ? 'ol' : 'ul');
+      html.push(`<li>${inlineLine(item[2]!)}</li>`);
+    } else if (line.trim()) {
+      startList('');
+      paragraph.push(line);
+    } else endBlocks();
+  }
+  endCode();
+  endBlocks();
+  return html.join('\n');
+}
+
+/** All text of a stored page. */
+export const pageText = (html: string | null | undefined) => textOfHtml(html, 'p|li|div|h\\d|tr|pre');

@@ -1,0 +1,145 @@
+// The wiki's pages, as the wiki, teamwork and handoff tools read and write them.
+import { ServerError, type ToolClient } from './client.js';
+import { pageText } from './markdown.js';
+
+const BASE = '/wiki/docs/api';
+const SPACE_HINT_LIMIT = 10;
+const NOT_FOUND = 404;
+
+export interface WikiDoc {
+  id: number;
+  title?: string;
+  space_id?: number;
+  /** HTML. Some pages have nothing but `content_text`. */
+  content?: string | null;
+  content_text?: string | null;
+  modified?: string;
+}
+export interface WikiSpace {
+  id: number;
+  name?: string;
+  title?: string;
+  description?: string | null;
+  project_id?: number | null;
+}
+export interface LinkedDoc {
+  id: number;
+  title?: string;
+  space_id?: number;
+  space?: string;
+  url?: string;
+}
+export interface ActionItem {
+  id: number;
+  text?: string;
+  assignee?: string | null;
+  assignee_id?: number | null;
+  due_date?: string | null;
+  is_done?: unknown;
+  document_id?: number;
+  doc_title?: string;
+}
+
+export const readWiki = <T>(client: ToolClient, path: string, query: Record<string, unknown> = {}) =>
+  client.lab<T>({ path: `${BASE}${path}`, query });
+
+export const writeWiki = <T>(client: ToolClient, path: string, body?: object) =>
+  client.lab<T>({ method: 'POST', path: `${BASE}${path}`, ...(body && { body }) });
+
+export async function readPage(client: ToolClient, id: number): Promise<WikiDoc> {
+  const { doc } = await readWiki<{ doc?: WikiDoc | null }>(client, `/doc/${id}`);
+  if (!doc) throw new Error(`Wiki page ${id} was not found.`);
+  return doc;
+}
+
+export const textOfPage = (doc: WikiDoc) => pageText(doc.content || doc.content_text);
+
+export async function linkedPages(client: ToolClient, type: 'task' | 'project', id: number): Promise<LinkedDoc[]> {
+  const query = { target_type: type, target_id: id };
+  return (await readWiki<{ documents?: LinkedDoc[] }>(client, '/wiki-for-target', query)).documents ?? [];
+}
+
+export async function actionItems(client: ToolClient, pageId: number): Promise<ActionItem[]> {
+  return (await readWiki<{ items?: ActionItem[] }>(client, `/action-items/${pageId}`)).items ?? [];
+}
+
+/** The project's own space; made when there is none and the user may. */
+export async function projectSpaceId(client: ToolClient, projectId: number): Promise<number> {
+  const { spaces = [], permissions } = await readWiki<{
+    spaces?: WikiSpace[];
+    permissions?: { manageSpaces?: unknown } | null;
+  }>(client, '/spaces');
+  const own = spaces.find(space => Number(space.project_id) === projectId);
+  if (own) return Number(own.id);
+  if (!permissions?.manageSpaces) {
+    const hints = spaces.slice(0, SPACE_HINT_LIMIT).map(space => `${space.id} ${space.name || space.title}`);
+    throw new Error(
+      `This project has no wiki space and you cannot create one. Pass space_id for one of: ${hints.join(', ') || 'none available'}; or ask an admin to create a space for the project.`,
+    );
+  }
+  const name = (await client.projects()).find(project => Number(project.id) === projectId)?.name || `Project ${projectId}`;
+  const description = `Shared docs for ${name}: specs, screens, decisions and how-tos.`;
+  const made = await writeWiki<{ id: number }>(client, '/spaces/save', { name, project_id: projectId, description });
+  return Number(made.id);
+}
+
+export interface PageTargets {
+  taskId?: number | undefined;
+  projectId?: number | undefined;
+}
+
+export async function linkPage(client: ToolClient, id: number, { taskId, projectId }: PageTargets): Promise<void> {
+  if (taskId) await writeWiki(client, '/link-task', { document_id: id, task_id: taskId });
+  if (projectId) await writeWiki(client, '/link', { document_id: id, target_type: 'project', target_id: projectId });
+}
+
+/** Makes, fills and links a page. What is done stays when a later step fails. */
+export async function createPage(
+  client: ToolClient,
+  page: { space_id: number; title: string; parent_id?: number | undefined },
+  content: string,
+  targets: PageTargets,
+): Promise<number> {
+  const made = await writeWiki<{ id?: number; doc?: { id: number } }>(client, '/doc-create', page);
+  const id = Number(made.id || made.doc?.id);
+  await writeWiki(client, `/doc-save/${id}`, { title: page.title, content });
+  await linkPage(client, id, targets);
+  return id;
+}
+
+interface PageChange {
+  title?: string;
+  content?: string;
+  /** The save is refused when the page has changed since. */
+  base_modified?: string;
+}
+
+export async function savePage(client: ToolClient, id: number, change: PageChange): Promise<void> {
+  try {
+    await writeWiki(client, `/doc-save/${id}`, change);
+  } catch (e) {
+    if ((e as Error).message !== 'conflict') throw e;
+    throw new Error(
+      'The page changed since you read it. Read it again with get_wiki_page, merge your change and retry with the new modified value.',
+      { cause: e },
+    );
+  }
+}
+
+export async function appendSection(client: ToolClient, id: number, section: string): Promise<void> {
+  try {
+    await writeWiki(client, `/doc-append/${id}`, { content: section });
+  } catch (e) {
+    if (!(e instanceof ServerError) || e.status !== NOT_FOUND) throw e;
+    // v4 production cannot append.
+    const { content, content_text, modified } = await readPage(client, id);
+    if (!content && content_text)
+      throw new Error('Nothing was added: the server gives no editable text of this page, so a save would replace it.', {
+        cause: e,
+      });
+    await savePage(client, id, {
+      content: `${content || ''}\n${section}`,
+      ...(modified && { base_modified: modified }),
+    });
+  }
+}
