@@ -8,6 +8,7 @@ const PAGES = {
   'index.html': 'ui/index.html',
   'signin.html': 'src/renderer/signin.html',
   'server.html': 'src/renderer/server.html',
+  'dialog.html': 'src/renderer/dialog.html',
 };
 
 /** Built pages lie at the top of the output; the development server answers for them there too. */
@@ -65,6 +66,7 @@ export default defineConfig({
     outDir: 'ui/out',
     emptyOutDir: true,
     target: 'esnext',
+    chunkSizeWarningLimit: 1200, // in kB before compression; what counts is measured by the benchmark
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     rolldownOptions: { input: Object.values(PAGES).map(file => fileURLToPath(new URL(file, import.meta.url))) },

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { THEME_SOURCES, type ThemeSource } from '../../../src/contract/shell.js';
 import { readStored, writeStored } from './local-storage.js';
+import { matchWindowButtons } from './window-buttons.js';
 
 const MODE_KEY = 'qv.theme';
 
@@ -13,6 +14,7 @@ function storedMode(): ThemeSource {
 function applyDark(dark: boolean): void {
   document.documentElement.classList.toggle('dark', dark);
   document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
+  matchWindowButtons();
 }
 
 /** Before the first render. */

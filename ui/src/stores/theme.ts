@@ -14,6 +14,7 @@ import {
   type ThemeColors,
 } from './theme-colors.js';
 import { parseThemeFile } from './theme-file.js';
+import { matchWindowButtons } from './window-buttons.js';
 
 const THEME_KEY = 'qv.theme.custom';
 const WORKSPACE_ACCENT_KEY = 'qv.theme.workspace-accent';
@@ -45,6 +46,13 @@ function tellListeners(): void {
   }
 }
 
+function writeStyle(rules: string[]): void {
+  const present = document.getElementById(STYLE_ID);
+  if (rules.length === 0) return present?.remove();
+  const style = present ?? document.head.appendChild(Object.assign(document.createElement('style'), { id: STYLE_ID }));
+  style.textContent = rules.join('\n');
+}
+
 /** Writes the theme into the page, where it takes the place of the defaults in theme.css. */
 export function applyCustomTheme(of: CustomTheme): void {
   const { light, dark } = withWorkspaceAccent(of);
@@ -54,11 +62,8 @@ export function applyCustomTheme(of: CustomTheme): void {
     [':root:not(.dark)', cssDeclarations(light)],
     [':root.dark', cssDeclarations(dark)],
   ].flatMap(([selector, declarations]) => (declarations ? `${selector} { ${declarations} }` : []));
-
-  const present = document.getElementById(STYLE_ID);
-  if (rules.length === 0) return present?.remove();
-  const style = present ?? document.head.appendChild(Object.assign(document.createElement('style'), { id: STYLE_ID }));
-  style.textContent = rules.join('\n');
+  writeStyle(rules);
+  matchWindowButtons();
 }
 
 export function setCustomTheme(next: CustomTheme): void {
