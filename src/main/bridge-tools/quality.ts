@@ -1,3 +1,5 @@
-import type { ToolDefinition } from './tool.js';
+// Test Lab, where QA files defects and keeps its test cases.
+import { defectTools } from './defects.js';
+import { testCaseTools } from './test-cases.js';
 
-export const qualityTools: ToolDefinition[] = [];
+export const qualityTools = [...defectTools, ...testCaseTools];
