@@ -1,0 +1,64 @@
+// A notification on its whole way: the desktop's own service shows it, a real click answers it.
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Qv } from '../src/contract/channels.js';
+import { run } from '../src/system/run.js';
+import { TestApp, until } from './app.js';
+
+declare const qv: Qv;
+
+const DUNSTRC = `[global]
+origin = top-left
+offset = 0x0
+width = 300
+mouse_left_click = do_action, close_current
+`;
+
+const env: Record<string, string> = {};
+const services: ChildProcess[] = [];
+let app: TestApp;
+beforeAll(async () => {
+  app = await TestApp.prepare({ env, fakes: ['zenity', 'xdg-open', 'xdg-mime'] });
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address', `--address=unix:dir=${app.folder}`]);
+  services.push(bus);
+  env['DBUS_SESSION_BUS_ADDRESS'] = await new Promise<string>(r => bus.stdout.once('data', line => r(String(line).trim())));
+  const config = join(app.folder, 'dunstrc');
+  writeFileSync(config, DUNSTRC);
+  services.push(spawn('openbox', [], { env: app.env, stdio: 'ignore' }));
+  services.push(spawn('dunst', ['-conf', config], { env: app.env, stdio: 'inherit' }));
+  await until('the notification service', async () => (await run('dunstctl', ['count'], { env: app.env })).ok);
+  mkdirSync(app.dataDir);
+  writeFileSync(join(app.dataDir, 'settings.json'), JSON.stringify({ signedIn: true, serverUrl: 'http://127.0.0.1:9' }));
+  await app.restart();
+});
+afterAll(async () => {
+  await app?.stop();
+  for (const service of services) service.kill();
+});
+
+const displayed = async () => Number(/displayed: (\d+)/i.exec((await run('dunstctl', ['count'], { env: app.env })).out)?.[1]);
+
+test('a click on a notification brings the minimised workbench back, at the right place', async () => {
+  const page = await app.page('/index.html');
+  const show = () =>
+    page.evaluate(() => qv.notify.show({ title: 'Reply', body: 'Tests pass', target: { view: 'inbox', item: 7 } }));
+  await until('the focus', () => page.evaluate(() => document.hasFocus()));
+  expect(await show()).toBe(false);
+
+  await page.evaluate(() => {
+    const opened: unknown[] = [];
+    Object.assign(window, { opened });
+    qv.notify.onOpen(target => opened.push(target));
+  });
+  const [id] = (await app.xdotool('getactivewindow')).split('\n');
+  await app.xdotool('windowminimize', id!);
+  await until('the window to go', () => page.evaluate(() => !document.hasFocus()));
+  expect(await until('the notice', show)).toBe(true);
+  await until('the notification', async () => (await displayed()) === 1);
+  await app.xdotool('mousemove', 100, 20, 'click', 1);
+  const opened = await until('the target', () => page.evaluate(() => (window as unknown as { opened: unknown[] }).opened[0]));
+  expect(opened).toEqual({ view: 'inbox', item: 7 });
+  await until('the focus', () => page.evaluate(() => document.hasFocus()));
+});
