@@ -75,12 +75,14 @@ export interface Outcome {
 /** An agent with one project server behind it, for tables of tool calls. Each call meets the server as it starts. */
 export async function startToolTable() {
   const server = await startStandIn({ kind: 'desktop' });
-  const { bridge } = await openBridge(server.url);
+  const { bridge, settings } = await openBridge(server.url);
   await bridge.startBridge();
   const { mcpUrl, token } = bridge.bridgeInfo()!;
   const agent = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
   return {
     server,
+    bridge,
+    settings,
     async run(tool: string, args: Record<string, unknown>, prepare?: (server: StandIn) => void): Promise<Outcome> {
       server.reset();
       prepare?.(server);
