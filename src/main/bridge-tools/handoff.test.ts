@@ -1,0 +1,157 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import type { StandIn } from '../../../dev/server/stand-in.js';
+import { handoffItemText, handoffSender, handoffTitle, readHandoffItem } from '../../contract/handoff-text.js';
+
+let table: Awaited<ReturnType<typeof startToolTable>>;
+beforeAll(async () => void (table = await startToolTable()));
+afterAll(() => table.close());
+
+const API = '/wiki/docs/api';
+const TASK = 'GET /scrum/api/tasks/4/detail';
+const PAGES = `GET ${API}/wiki-for-target?target_type=task&target_id=4`;
+const members = (search: string) => `GET /users/api/members?search=${search}`;
+const give = { task_id: '4', state: 'ready_for_qa', to_user: 'bo ray', summary: 'Did **it**.', next_step: 'Test: the `*` key' };
+const item = (label: string, is_done = false) => ({
+  ...{ document_id: 1, text: `Handoff [${label}] ALP-4 from Bo Ray @ Dev: Go on: now`, assignee_id: 7, due_date: null, is_done },
+});
+/** Page 1 as the task's handoff page, with two open handoffs, a closed one and an item of another kind. */
+const handedOver = ({ world }: StandIn) => {
+  world.wiki.pages.need(1).title = 'Handoff: ALP-4 Fix login';
+  for (const row of [item('Blocked'), item('Needs review'), item('Merged', true), { ...item(''), text: 'Tidy up' }])
+    world.wiki.actions.add(row);
+};
+
+const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+  [
+    'create_handoff',
+    { ...give, to_user: ' ' },
+    { sent: [], error: 'Give to_user and next_step, or use state done when nothing is left to hand on.' },
+  ],
+  [
+    'create_handoff',
+    { ...give, to_user: 'r' },
+    {
+      sent: expect.arrayContaining([TASK, members('r')]) as string[],
+      error: '"r" matches several people: 7 Ann Lee, 8 Bo Ray, 9 Cy Orr. Pass the user id.',
+    },
+  ],
+  [
+    'create_handoff',
+    { ...give, to_user: 'zoe' },
+    {
+      sent: expect.any(Array) as string[],
+      error: 'Nobody in the company matches "zoe". Use find_wiki_people or list_users.',
+    },
+  ],
+  // Nobody gets the work, whoever is named; the open handoffs are closed all the same.
+  [
+    'create_handoff',
+    { task_id: '4', state: 'done', to_user: '8', summary: 'x' },
+    {
+      sent: [
+        ...[TASK, 'GET /settings/api/my-profile', PAGES, `GET ${API}/action-items/1`],
+        ...[`POST ${API}/action-items/toggle/1`, `POST ${API}/action-items/toggle/2`],
+        expect.stringMatching(/doc-append\/1 .*From:<\/strong> Ann Lee<\/p>/) as string,
+      ],
+      answer: { to: null, action_item_id: null, closed_handoffs: 2, page_id: 1 },
+    },
+    handedOver,
+  ],
+  [
+    'list_task_handoffs',
+    { task_id: '4' },
+    {
+      sent: [PAGES],
+      answer: { page_id: null, current: null, history: [], note: 'This task has no handoffs yet.' },
+    },
+  ],
+  [
+    'list_task_handoffs',
+    { task_id: '4' },
+    {
+      sent: expect.arrayContaining([`GET ${API}/action-items/1`, `GET ${API}/doc/1`]) as string[],
+      answer: {
+        title: 'Handoff: ALP-4 Fix login',
+        current: { item_id: 1, state: null, state_label: 'Blocked', from: 'Bo Ray', from_agent: 'Dev', next_step: 'Go on: now' },
+        history: [{ item_id: 3, state: 'merged', done: true }],
+        content: expect.stringContaining('One form for everybody') as string,
+      },
+    },
+    handedOver,
+  ],
+  [
+    'list_my_handoffs',
+    {},
+    {
+      sent: [`GET ${API}/my-action-items?scope=mine`],
+      answer: [
+        { item_id: 1, to: 'Ann Lee', to_user_id: 7, due_date: null, page_id: 1, page_title: 'Handoff: ALP-4 Fix login' },
+        { item_id: 2, state: 'needs_review' },
+      ],
+    },
+    handedOver,
+  ],
+];
+
+test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
+  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
+});
+
+test('a first handoff makes the page, says what was done and tells the next person', async () => {
+  const { sent, answer } = await table.run('create_handoff', {
+    ...{ ...give, agent: 'Dev: Agent [Codex]', branch: 'a<b', pull_request: 'https://git.test/1', due_date: '2026-05-10' },
+  });
+  const [task, ...rest] = sent;
+  expect([task, rest.slice(0, 2).sort()]).toEqual([TASK, ['GET /settings/api/my-profile', members('bo ray')]]);
+  const bodies = rest.slice(2).map(line => line.replace(API, ''));
+  const section = [
+    '<h3>Ready for QA (AT UTC)</h3>',
+    '<p><strong>From:</strong> Ann Lee @ Dev Agent Codex<br><strong>To:</strong> Bo Ray</p>',
+    '<p><strong>Branch:</strong> <code>a&lt;b</code><br><strong>Pull request:</strong> <a href="https://git.test/1">https://git.test/1</a></p>',
+    ...['<h4>What was done</h4>', '<p>Did <strong>it</strong>.</p>'],
+    ...['<h4>Next step</h4>', '<p>Test: the <code>*</code> key</p>', '<hr>'],
+  ].join('\n');
+  expect(bodies.map(line => line.replace(/\d{4}-\d\d-\d\d \d\d:\d\d/, 'AT'))).toEqual([
+    ...['GET /wiki-for-target?target_type=task&target_id=4', 'GET /spaces'],
+    'POST /doc-create {"space_id":1,"title":"Handoff: ALP-4 Fix login"}',
+    `POST /doc-save/2 {"title":"Handoff: ALP-4 Fix login","content":"<p>Handoffs for ALP-4 Fix login, one section per handoff with the newest at the end. The open action item names who has the work now.</p>"}`,
+    ...['POST /link-task {"document_id":2,"task_id":4}', 'GET /action-items/2'],
+    `POST /doc-append/2 ${JSON.stringify({ content: section })}`,
+    `POST /action-items/save {"document_id":2,"text":"Handoff [Ready for QA] ALP-4 from Ann Lee @ Dev Agent Codex: Test: the \`*\` key","assignee_id":8,"due_date":"2026-05-10"}`,
+    `POST /comments/2/add ${JSON.stringify({ body: '<span class="wkd-mention user" data-user="8">@Bo Ray</span> Ready for QA from Ann Lee @ Dev Agent Codex: Test: the `*` key' })}`,
+  ]);
+  expect(answer).toEqual({
+    ...{ id: 4, key: 'ALP-4', title: 'Fix login', page_id: 2, from: 'Ann Lee @ Dev Agent Codex', state: 'ready_for_qa' },
+    ...{ to: 'Bo Ray', action_item_id: 1, closed_handoffs: 0, source: 'qd' },
+  });
+  expect(table.server.world.wiki.notices.where(notice => notice.user_id === 8).map(notice => notice.type)).toContain('mention');
+});
+
+test("the app's own window hands on as the person alone, and only in a known state", async () => {
+  table.server.reset();
+  await expect(table.bridge.runAppTool('create_handoff', { ...give, state: 'later' })).rejects.toThrow(
+    'Unknown handoff state "later".',
+  );
+  expect(table.server.log()).toEqual([]);
+  expect(await table.bridge.runAppTool('create_handoff', give)).toMatchObject({ from: 'Ann Lee', to: 'Bo Ray' });
+  expect(table.bridge.listActivity(4).at(-1)).toMatchObject({ origin: 'app', ok: true, item: { id: 4, key: 'ALP-4' } });
+});
+
+test('an item says who hands on, and is read back', () => {
+  expect(handoffSender(['', 'ann@lee.test'], ' [: ')).toBe('ann@lee.test');
+  expect(handoffSender([undefined, ''], 'a  [b]')).toBe('A teammate @ a b');
+  const text = handoffItemText('ready_to_merge', '#4', 'Ann Lee', 'a: b\nc');
+  expect(readHandoffItem(text)).toEqual({
+    ...{ state: 'ready_to_merge', stateLabel: 'Ready to merge', taskKey: '#4', from: 'Ann Lee', fromAgent: null },
+    nextStep: 'a: b\nc',
+  });
+  expect(['Handoff [Done] #4 from Ann', '', null].map(readHandoffItem)).toEqual([null, null, null]);
+});
+
+test('texts are cut to what the wiki takes, never in the middle of an emoji', () => {
+  const start = 'Handoff [Done] #4 from A: ';
+  expect(handoffItemText('done', '#4', 'A', 'x'.repeat(600))).toHaveLength(500);
+  expect(handoffItemText('done', '#4', 'A', `${'x'.repeat(499 - start.length)}😀`)).toHaveLength(499);
+  expect(handoffTitle('#4', 'x'.repeat(255))).toHaveLength(255);
+});

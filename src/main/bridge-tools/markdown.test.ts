@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { escapeHtml, inline, markdownToHtml, pageText } from './markdown.js';
+
+test.each([
+  ['**a** *b* `c` [d](https://e.test/f)', '<strong>a</strong> <em>b</em> <code>c</code> <a href="https://e.test/f">d</a>'],
+  ['Run `SELECT *` and `COUNT(*)`', 'Run <code>SELECT *</code> and <code>COUNT(*)</code>'],
+  ['`[a](https://b.test)` <0>', '<code>[a](https://b.test)</code> &lt;0&gt;'],
+  ['**[a](https://b.test/c*d*e)**', '<strong><a href="https://b.test/c*d*e">a</a></strong>'],
+  ['[a](https://b.test/?c="d"&e)', '<a href="https://b.test/?c=&quot;d&quot;&amp;e">a</a>'],
+  ['[x] [[a](https://b.test)) [c](https://d.test', '[x] <a href="https://b.test">[a</a>) [c](https://d.test'],
+  ['[a](javascript:alert(1)) [](https://b.test) 2 * 3 * 4', '[a](javascript:alert(1)) [](https://b.test) 2 * 3 * 4'],
+])('the line %j', (line, html) => expect(inline(escapeHtml(line))).toBe(html));
+
+test.each([
+  ['## Title\n\n- a\n  * **b**', '<h2>Title</h2>\n<ul>\n<li>a</li>\n<li><strong>b</strong></li>\n</ul>'],
+  ['a\r\n*b*\r\rc', '<p>a<br><em>b</em></p>\n<p>c</p>'],
+  ['- a\n1. b\n7) c\nd', '<ul>\n<li>a</li>\n</ul>\n<ol>\n<li>b</li>\n<li>c</li>\n</ol>\n<p>d</p>'],
+  ['####### a\n#b', '<p>####### a<br>#b</p>'],
+  ['a\n```ts\n# <b> *c*\n\n```\nd', '<p>a</p>\n<pre><code># &lt;b&gt; *c*\n</code></pre>\n<p>d</p>'],
+  ['```\n- a', '<pre><code>- a</code></pre>'],
+  ['', ''],
+])('the text %j', (markdown, html) => expect(markdownToHtml(markdown)).toBe(html));
+
+test('a page reads as text, rows and code by the line', () => {
+  expect(pageText('<table><tr><td>a</td></tr><tr><td>b</td></tr></table><pre>c &amp;lt; d</pre>e')).toBe('a\nb\nc < d\ne');
+});
+
+test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a text of nothing but %j is converted at once', piece => {
+  const text = piece.repeat(200_000 / piece.length);
+  const started = performance.now();
+  pageText(markdownToHtml(text));
+  expect(performance.now() - started).toBeLessThan(500);
+});

@@ -1,0 +1,193 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import type { StandIn } from '../../../dev/server/stand-in.js';
+
+let table: Awaited<ReturnType<typeof startToolTable>>;
+beforeAll(async () => void (table = await startToolTable()));
+afterAll(() => table.close());
+
+const API = '/wiki/docs/api';
+const READ = `GET ${API}/doc/1`;
+const SPACES = `GET ${API}/spaces`;
+const withoutSpace = (server: StandIn) => void (server.world.wiki.spaces.need(1).project_id = null);
+const withText = (content: string) => (server: StandIn) => void (server.world.wiki.pages.need(1).content = content);
+const cannotAppend = (server: StandIn) => server.fail({ path: `${API}/doc-append/*` }, { status: 404, error: 'Not found.' });
+const docIs = (doc?: object) => (server: StandIn) => {
+  cannotAppend(server);
+  server.reply({ path: `${API}/doc/1` }, 200, { success: true, doc });
+};
+const modified = 'an hour ago';
+
+const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+  ['list_wiki_spaces', {}, { sent: [SPACES], answer: [{ id: 1, name: 'Alpha', project_id: 11 }] }],
+  [
+    'list_wiki_spaces',
+    { project_id: 'p-beta' },
+    { sent: ['GET /scrum/api/projects/resolve?uniq_id=p-beta', SPACES], answer: [] },
+  ],
+  [
+    'search_wiki',
+    { query: 'signing', space_id: 1 },
+    { sent: [`GET ${API}/search?q=signing&space_id=1`], answer: [{ id: 1, title: 'How signing in works', relevance: 2 }] },
+  ],
+  ['get_wiki_page', { page_id: 1 }, { sent: [READ], answer: { id: 1, space_id: 1, content: 'a\nb' } }, withText('<p>a</p>b')],
+  [
+    'get_wiki_page',
+    { page_id: 1 },
+    { sent: [READ], answer: { truncated: true, full_length: 25_000, limit: 20_000, content: 'x'.repeat(20_000) } },
+    withText('x'.repeat(25_000)),
+  ],
+  ['get_wiki_page', { page_id: 1 }, { sent: [READ], error: 'Wiki page 1 was not found.' }, docIs()],
+  [
+    'list_task_wiki_pages',
+    { task_id: '4' },
+    {
+      sent: [`GET ${API}/wiki-for-target?target_type=task&target_id=4`],
+      answer: [{ id: 1, title: 'How signing in works', space_id: 1, space: 'Alpha', url: '/wiki/docs#/doc/1' }],
+    },
+  ],
+  [
+    'list_project_wiki_pages',
+    { project_id: '11' },
+    { sent: [`GET ${API}/wiki-for-target?target_type=project&target_id=11`], answer: [] },
+  ],
+  [
+    'create_wiki_page',
+    { title: 'T', content: '# a', project_id: '11', task_id: '4', parent_id: 1 },
+    {
+      sent: [
+        SPACES,
+        `POST ${API}/doc-create {"space_id":1,"title":"T","parent_id":1}`,
+        `POST ${API}/doc-save/2 {"title":"T","content":"<h1>a</h1>"}`,
+        `POST ${API}/link-task {"document_id":2,"task_id":4}`,
+        `POST ${API}/link {"document_id":2,"target_type":"project","target_id":11}`,
+      ],
+      answer: { id: 2, title: 'T', space_id: 1, linked_task_id: 4, linked_project_id: 11 },
+    },
+  ],
+  [
+    'create_wiki_page',
+    { title: 'T', content: 'a', task_id: '4' },
+    { sent: [], error: 'Give space_id or project_id, so the page lands in the right wiki space.' },
+  ],
+  [
+    'create_wiki_page',
+    { title: 'T', content: 'a', project_id: '11' },
+    {
+      sent: [SPACES],
+      error:
+        'This project has no wiki space and you cannot create one. Pass space_id for one of: 1 One, 2 Two; or ask an admin to create a space for the project.',
+    },
+    server => {
+      const spaces = [
+        { id: 1, name: 'One' },
+        { id: 2, title: 'Two' },
+      ];
+      server.reply({ path: `${API}/spaces` }, 200, { success: true, spaces, permissions: { manageSpaces: false } });
+    },
+  ],
+  [
+    'update_wiki_page',
+    { page_id: 1, title: 'T', content: 'New', base_modified: modified },
+    {
+      sent: [READ, `POST ${API}/doc-save/1 {"title":"T","content":"<p>New</p>","base_modified":"${modified}"}`],
+      error:
+        'The page changed since you read it. Read it again with get_wiki_page, merge your change and retry with the new modified value.',
+    },
+  ],
+  [
+    'update_wiki_page',
+    { page_id: 1, title: 'T', append: 'a' },
+    {
+      sent: [`POST ${API}/doc-save/1 {"title":"T"}`, `POST ${API}/doc-append/1 {"content":"<p>a</p>"}`],
+      answer: { id: 1, updated: ['title', 'append'] },
+    },
+  ],
+  // What an agent could not read, it may add to, but not replace.
+  [
+    'update_wiki_page',
+    { page_id: 1, content: 'short' },
+    {
+      sent: [READ],
+      error: expect.stringMatching(/^This page is 25000 characters, over the agent wiki page limit of 20000, /) as string,
+    },
+    withText('x'.repeat(25_000)),
+  ],
+  ['update_wiki_page', { page_id: 1, append: 'a' }, { sent: [expect.any(String)] as string[] }, withText('x'.repeat(25_000))],
+  ['update_wiki_page', { page_id: 1 }, { sent: [], error: 'Give title, content or append.' }],
+  ['update_wiki_page', { page_id: 1, content: 'a', append: 'b' }, { sent: [], error: 'Give content or append, not both.' }],
+  [
+    'update_wiki_page',
+    { page_id: 1, title: 'T', content: ' \n' },
+    { sent: [], error: 'Content cannot be empty: it would wipe the page. Pass the full new text, or use append.' },
+  ],
+  [
+    'update_wiki_page',
+    { page_id: 1, append: 'a'.repeat(199_994) },
+    {
+      sent: [],
+      error: 'The text to append is too long (200001 characters of HTML, at most 200000). Split it into smaller updates.',
+    },
+  ],
+  // v4 production cannot append: the page is read and saved, unless that could lose its text.
+  [
+    'update_wiki_page',
+    { page_id: 1, append: 'b' },
+    {
+      sent: [
+        `POST ${API}/doc-append/1 {"content":"<p>b</p>"}`,
+        READ,
+        `POST ${API}/doc-save/1 {"content":"<p>a</p>\\n<p>b</p>","base_modified":"${modified}"}`,
+      ],
+      error: expect.stringMatching(/^The page changed since you read it\. /) as string,
+    },
+    docIs({ id: 1, content: '<p>a</p>', content_text: 'a', modified }),
+  ],
+  [
+    'update_wiki_page',
+    { page_id: 1, append: 'b' },
+    {
+      sent: [expect.any(String), READ] as string[],
+      error: 'Nothing was added: the server gives no editable text of this page, so a save would replace it.',
+    },
+    docIs({ id: 1, content: '', content_text: 'a', modified }),
+  ],
+  [
+    'update_wiki_page',
+    { page_id: 1, append: 'b' },
+    { sent: [expect.any(String), READ] as string[], error: 'Wiki page 1 was not found.' },
+    docIs(),
+  ],
+  [
+    'link_wiki_page',
+    { page_id: 1, project_id: '11' },
+    {
+      sent: [`POST ${API}/link {"document_id":1,"target_type":"project","target_id":11}`],
+      answer: { page_id: 1, linked_project_id: 11 },
+    },
+  ],
+  ['link_wiki_page', { page_id: 1 }, { sent: [], error: 'Give task_id, project_id or both.' }],
+];
+
+test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
+  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
+});
+
+test('a project without a space gets one from who may make it', async () => {
+  const { sent, answer } = await table.run('create_wiki_page', { title: 'T', content: 'a', project_id: '11' }, withoutSpace);
+  expect(sent).toContain(
+    `POST ${API}/spaces/save {"name":"Alpha","project_id":11,"description":"Shared docs for Alpha: specs, screens, decisions and how-tos."}`,
+  );
+  expect(answer).toMatchObject({ space_id: 2 });
+});
+
+test('a new page limit holds from the next call', async () => {
+  const length = async () => {
+    const { answer } = await table.run('get_wiki_page', { page_id: 1 }, withText('x'.repeat(6000)));
+    return (answer as { content: string }).content.length;
+  };
+  table.settings.set({ agentWikiPageLimit: 5000 });
+  expect(await length()).toBe(5000);
+  table.settings.set({ agentWikiPageLimit: 6000 });
+  expect(await length()).toBe(6000);
+});
