@@ -33,7 +33,7 @@ export function toolKind(name: string): ToolKind {
   return /^(create|add)_/.test(name) ? 'create' : 'update';
 }
 
-const source = z.enum([SOURCE_DESKTOP, SOURCE_V4]).optional().describe('Server, usually optional');
+export const source = z.enum([SOURCE_DESKTOP, SOURCE_V4]).optional().describe('Server, usually optional');
 
 export function tool<S extends z.ZodRawShape>(t: {
   name: string;

@@ -1,0 +1,79 @@
+// A bug that an agent found in the preview, filed as a task with what the preview knows about it.
+import type { BrowserController, BrowserToolContext } from './browser.js';
+import type { BugInput } from './browser-inputs.js';
+import { messageOf } from './client.js';
+import type { TaskType } from './records.js';
+import { isSource } from './router.js';
+import { escapeHtml } from './views.js';
+
+const BUG_TYPE = /bug|defect/i;
+
+export type BugPage = Awaited<ReturnType<BrowserController['bugContext']>>;
+
+/** A task as the tools of the catalogue answer it. */
+interface FiledTask {
+  id?: number;
+  project_id?: number;
+  source?: unknown;
+}
+
+export function bugDescription(bug: BugInput, page: BugPage, withScreenshot: boolean): string {
+  const title = page.title && ` (${page.title})`;
+  const facts = [
+    page.url && `Page: ${escapeHtml(page.url + title)}`,
+    page.selector && `Last clicked element: <code>${escapeHtml(page.selector)}</code>`,
+    page.viewport && `Viewport: ${escapeHtml(page.viewport)}`,
+    bug.taskKey && `Found while working on ${escapeHtml(bug.taskKey)}`,
+  ];
+  return [
+    bug.description && `<p>${escapeHtml(bug.description).replace(/\r?\n/g, '<br>')}</p>`,
+    '<p>Reported by an agent from the dev-server preview.</p>',
+    `<ul>${facts.map(fact => fact && `<li>${fact}</li>`).join('')}</ul>`,
+    page.errors.length > 0 && `<p>Latest console errors:</p><pre>${escapeHtml(page.errors.join('\n'))}</pre>`,
+    withScreenshot
+      ? '<p>Screenshot: attached to this task.</p>'
+      : '<p>Screenshot: not attached (the preview had nothing to capture).</p>',
+  ]
+    .filter(Boolean)
+    .join('');
+}
+
+/** Answers the new task. A screenshot that cannot be had or attached does not undo it. */
+export async function reportBug(bug: BugInput, browser: BrowserController, { runTool, uploadFile }: BrowserToolContext) {
+  const page = await browser.bugContext();
+  const shot = await browser.screenshot().catch(() => undefined);
+
+  let { projectId, source } = bug;
+  const server = () => source && { source };
+  if (bug.taskKey) {
+    const task = (await runTool('get_task', { task_id: bug.taskKey, ...server() })) as FiledTask;
+    if (task.project_id) projectId = String(task.project_id);
+    if (isSource(task.source)) source = task.source;
+  }
+  if (!projectId) throw new Error(`Could not find the project of ${bug.taskKey}. Pass project_id.`);
+
+  const types = (await runTool('list_task_types', { project_id: projectId, ...server() }).catch(() => [])) as TaskType[];
+  const type = types.find(t => BUG_TYPE.test(t.short_name ?? '') || BUG_TYPE.test(t.name));
+  const task = (await runTool('create_task', {
+    project_id: projectId,
+    title: bug.title,
+    description: bugDescription(bug, page, Boolean(shot)),
+    ...(type && { type_id: Number(type.id) }),
+    ...server(),
+  })) as FiledTask;
+  if (!shot || !task.id) return task;
+
+  try {
+    const name = `preview-bug-${task.id}.png`;
+    await uploadFile({
+      taskId: Number(task.id),
+      ...(isSource(task.source) && { source: task.source }),
+      name,
+      mime: 'image/png',
+      base64: shot.base64,
+    });
+    return task;
+  } catch (e) {
+    return { ...task, screenshot_error: `The screenshot was not attached: ${messageOf(e)}` };
+  }
+}
