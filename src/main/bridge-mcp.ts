@@ -50,14 +50,8 @@ export function createMcp(o: {
   runs: ToolRuns;
 }) {
   const all: Listed[] = [
-    ...o.catalog.map(t => ({
-      ...t,
-      run: (input: object, caller: BridgeCaller) => o.runs.runMcpTool(t.name, { ...input }, caller),
-    })),
-    ...o.browserTools.map(t => ({
-      ...t,
-      run: (input: object, caller: BridgeCaller) => o.runs.runBrowserTool(t, { ...input }, caller),
-    })),
+    ...o.catalog.map((t): Listed => ({ ...t, run: (input, caller) => o.runs.runMcpTool(t.name, input, caller) })),
+    ...o.browserTools.map((t): Listed => ({ ...t, run: (input, caller) => o.runs.runBrowserTool(t, input, caller) })),
   ];
   const byName = new Map(all.map(t => [t.name, t]));
   const isCore = (t: Searchable) => CORE_TOOL_NAMES.includes(t.name);

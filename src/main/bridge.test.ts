@@ -100,6 +100,12 @@ test.each<[target: string, sent: Sent, status: number, body: unknown]>([
     failure('This chat is read-only.'),
   ],
   ['/mcp', {}, 405, { jsonrpc: '2.0', error: { code: -32000, message: 'Method not allowed' }, id: null }],
+  [
+    '/mcp',
+    { method: 'POST', headers: { 'Content-Type': 'application/json', Accept: 'application/json, text/event-stream' } },
+    400,
+    { jsonrpc: '2.0', error: expect.objectContaining({ code: -32700 }) as object, id: null },
+  ],
   ['/mcp', { method: 'POST', body: '{' }, 500, { jsonrpc: '2.0', error: { code: -32603, message: 'Invalid JSON' }, id: null }],
 ])('%s %j answers %i', async (target, sent, status, body) => {
   const before = local.bridge.listActivity().length;
@@ -154,9 +160,9 @@ test('each connection lists its tools, and a read-only one none that write', asy
     catalog.filter(t => t.kind === 'read' && t.name !== 'find_tools').map(t => t.name),
   );
   const lean = await listed(info.leanMcpUrl);
+  expect(lean).toHaveLength(18);
   expect(lean).toEqual(expect.arrayContaining(['get_task', 'update_task', 'find_tools', 'run_tool']));
-  expect(lean).not.toContain('get_user');
-  expect(await listed(info.leanMcpUrl, read)).not.toContain('update_task');
+  expect(await listed(info.leanMcpUrl, read)).toHaveLength(14);
   expect(await listed(info.minMcpUrl, read)).toEqual(['find_tools', 'run_tool']);
 });
 

@@ -5,7 +5,7 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ToolKind } from '../contract/bridge.js';
-import type { TaskFileUpload } from '../contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4, type TaskFileUpload } from '../contract/data.js';
 import { createActivityLog, type ActivityLog } from './activity-log.js';
 import { authorized, readJson, requestCaller, sendJson } from './bridge-http.js';
 import { HOST, infoOf, writeClaudeConfigs, type BridgeInfo } from './bridge-info.js';
@@ -15,7 +15,7 @@ import { createToolRuns } from './bridge-runs.js';
 import { browserTools, type BrowserController } from './bridge-tools/browser.js';
 import { buildCatalog } from './bridge-tools/catalog.js';
 import { createClient, messageOf } from './bridge-tools/client.js';
-import { createRouter, SOURCES, type Source } from './bridge-tools/router.js';
+import { createRouter, type Source } from './bridge-tools/router.js';
 import type { DataSource } from './data-source.js';
 import type { Settings } from './settings.js';
 
@@ -65,10 +65,7 @@ export function createBridge(o: BridgeOptions): Bridge {
   const previewTools = browserTools(o.browser);
   const clientOf = (source: Source) =>
     createClient(request => o.dataRequest(o.serverOrigin(), { ...request, source }, o.onSignedOut));
-  const clients = Object.fromEntries(SOURCES.map(source => [source, clientOf(source)])) as Record<
-    Source,
-    ReturnType<typeof clientOf>
-  >;
+  const clients = { [SOURCE_DESKTOP]: clientOf(SOURCE_DESKTOP), [SOURCE_V4]: clientOf(SOURCE_V4) };
   const router = createRouter({
     clientFor: source => clients[source],
     v4Connected: async () => (await o.liveStatus(o.serverOrigin())).signedIn,

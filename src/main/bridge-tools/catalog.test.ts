@@ -58,7 +58,9 @@ test('every tool can be told to an agent', () => {
     expect(description).not.toBe('');
     expect(jsonSchemaOf(input)['properties']).toHaveProperty('source');
   }
-  expect(new Set(catalog.map(t => t.name)).size).toBe(catalog.length);
+  expect(new Set(catalog.map(t => t.name)).size).toBe(105);
+  const kinds = ['read', 'create', 'update', 'comment', 'delete'].map(kind => catalog.filter(t => t.kind === kind).length);
+  expect(kinds).toEqual([41, 24, 28, 5, 7]);
   expect(CORE_TOOL_NAMES).toHaveLength(16);
 });
 
