@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
-import type { StandIn } from '../../../dev/server/stand-in.js';
+import { connectAgent, openBridge, startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
 import { handoffItemText, handoffSender, handoffTitle, readHandoffItem } from '../../contract/handoff-text.js';
 
 let table: Awaited<ReturnType<typeof startToolTable>>;
@@ -136,6 +136,26 @@ test("the app's own window hands on as the person alone, and only in a known sta
   expect(table.server.log()).toEqual([]);
   expect(await table.bridge.runAppTool('create_handoff', give)).toMatchObject({ from: 'Ann Lee', to: 'Bo Ray' });
   expect(table.bridge.listActivity(4).at(-1)).toMatchObject({ origin: 'app', ok: true, item: { id: 4, key: 'ALP-4' } });
+});
+
+test('v4 production, which cannot append to pages, keeps every section of a task that changes hands', async () => {
+  table.server.reset();
+  const v4 = await startStandIn({ kind: 'v4' });
+  const { bridge } = await openBridge(table.server.url, v4.url);
+  await bridge.startBridge();
+  const { mcpUrl, token } = bridge.bridgeInfo()!;
+  const agent = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
+  const handOn = (state: string, to_user: string) => agent.call('create_handoff', { ...give, source: 'v4', state, to_user });
+  await handOn('needs_review', '8');
+  expect(await handOn('changes_requested', 'Ann Lee')).toMatchObject({ key: 'VEG-4', closed_handoffs: 1, source: 'v4' });
+  expect(await agent.call('list_my_handoffs')).toMatchObject([{ task_key: 'VEG-4', state: 'changes_requested', source: 'v4' }]);
+  expect(await agent.call('list_task_handoffs', { task_id: '4', source: 'v4' })).toMatchObject({
+    current: { to: 'Ann Lee' },
+    history: [{ to: 'Bo Ray' }],
+    content: expect.stringMatching(/^Handoffs for VEG-4 .*Needs review \(.*Changes requested \(/s) as string,
+  });
+  await agent.client.close();
+  await v4.close();
 });
 
 test('an item says who hands on, and is read back', () => {
