@@ -97,7 +97,8 @@ export function findUpdateSource(o: {
       if (identity() !== atStart) return console.warn(`[updater] ${appImage} is no longer the build that runs`);
       const beside = `${appImage}.${process.pid}.new`;
       try {
-        await copyFile(downloaded, beside, constants.COPYFILE_FICLONE);
+        await rm(beside, { force: true });
+        await copyFile(downloaded, beside, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
         await checkWhole(beside, ready); // the download may have lain there for days
         await chmod(beside, statSync(appImage).mode | 0o100);
         const file = await open(beside, 'r+');
