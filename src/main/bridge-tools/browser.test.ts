@@ -196,48 +196,61 @@ const limits = {
   ref: 'ref must be an element number from browser_snapshot (1 to 300).',
 };
 const bug = { title: 'x', project_id: ' p-1 ' };
-test.each<[check: (value: unknown) => unknown, good: [given: unknown, made: unknown][], bad: [given: unknown, reason: string][]]>(
+test.each<
   [
+    what: string,
+    check: (value: unknown) => unknown,
+    good: [given: unknown, made: unknown][],
+    bad: [given: unknown, reason: string][],
+  ]
+>([
+  [
+    'url',
+    url => validUrl(url, u => u.startsWith('http://localhost')),
+    [[` ${URL} `, URL]],
     [
-      url => validUrl(url, u => u.startsWith('http://localhost')),
-      [[` ${URL} `, URL]],
-      [
-        [' ', 'Pass a URL of at most 2048 characters.'],
-        [URL + 'x'.repeat(2048), 'Pass a URL of at most 2048 characters.'],
-        ['https://example.com', 'The preview only opens local dev servers: http(s) on localhost, 127.0.0.1 or [::1].'],
-      ],
-    ],
-    [validRef, [['300', 300]], [0, 301, 1.5, 'x', null].map(ref => [ref, limits.ref])],
-    [validText, [['', '']], [[5, 'text must be a string of at most 2000 characters.']]],
-    [
-      validCount,
-      [
-        [undefined, 50],
-        [200, 200],
-      ],
-      [[201, 'last must be from 1 to 200.']],
-    ],
-    [validNavigate, [['reload', 'reload']], [['home', 'action must be one of back, forward, reload.']]],
-    [validExpression, [[' 1 ', ' 1 ']], [' ', 'x'.repeat(4001)].map(text => [text, 'expression must be 1 to 4000 characters.'])],
-    [
-      input => validBugInput(input as Record<string, unknown>),
-      [
-        [bug, { title: 'x', description: '', projectId: 'p-1' }],
-        [
-          { ...bug, project_id: '', task_key: ' #4 ', source: 'v4' },
-          { title: 'x', description: '', taskKey: '#4', source: 'v4' },
-        ],
-      ],
-      [
-        [{ ...bug, title: ' \n ' }, limits.title],
-        [{ ...bug, description: 'x'.repeat(8001) }, 'description must be at most 8000 characters.'],
-        [{ ...bug, task_key: '../x' }, 'task_key must be a task key, number or uniq id.'],
-        [{ title: 'x' }, "Pass task_key (the bug goes into that task's project) or project_id."],
-        [{ ...bug, source: 'live' }, 'source must be "qd" or "v4".'],
-      ],
+      [' ', 'Pass a URL of at most 2048 characters.'],
+      [URL + 'x'.repeat(2048), 'Pass a URL of at most 2048 characters.'],
+      ['https://example.com', 'The preview only opens local dev servers: http(s) on localhost, 127.0.0.1 or [::1].'],
     ],
   ],
-)('%o takes what it should', (check, good, bad) => {
+  ['ref', validRef, [['300', 300]], [0, 301, 1.5, 'x', null].map(ref => [ref, limits.ref])],
+  ['text', validText, [['', '']], [[5, 'text must be a string of at most 2000 characters.']]],
+  [
+    'count',
+    validCount,
+    [
+      [undefined, 50],
+      [200, 200],
+    ],
+    [[201, 'last must be from 1 to 200.']],
+  ],
+  ['action', validNavigate, [['reload', 'reload']], [['home', 'action must be one of back, forward, reload.']]],
+  [
+    'expression',
+    validExpression,
+    [[' 1 ', ' 1 ']],
+    [' ', 'x'.repeat(4001)].map(text => [text, 'expression must be 1 to 4000 characters.']),
+  ],
+  [
+    'bug',
+    input => validBugInput(input as Record<string, unknown>),
+    [
+      [bug, { title: 'x', description: '', projectId: 'p-1' }],
+      [
+        { ...bug, project_id: '', task_key: ' #4 ', source: 'v4' },
+        { title: 'x', description: '', taskKey: '#4', source: 'v4' },
+      ],
+    ],
+    [
+      [{ ...bug, title: ' \n ' }, limits.title],
+      [{ ...bug, description: 'x'.repeat(8001) }, 'description must be at most 8000 characters.'],
+      [{ ...bug, task_key: '../x' }, 'task_key must be a task key, number or uniq id.'],
+      [{ title: 'x' }, "Pass task_key (the bug goes into that task's project) or project_id."],
+      [{ ...bug, source: 'live' }, 'source must be "qd" or "v4".'],
+    ],
+  ],
+])('a %s is taken as it should be, or refused with a reason', (_, check, good, bad) => {
   for (const [given, made] of good) expect(check(given)).toEqual(made);
   for (const [given, reason] of bad) expect(() => check(given)).toThrow(reason);
 });
