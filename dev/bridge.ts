@@ -1,7 +1,7 @@
 // The local bridge under plain Node, signed in at two project servers, and an agent that is connected to it.
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { mkdtemp } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createApiBridge } from '../src/main/api-bridge.js';
@@ -75,7 +75,7 @@ export interface Outcome {
 /** An agent with one project server behind it, for tables of tool calls. Each call meets the server as it starts. */
 export async function startToolTable() {
   const server = await startStandIn({ kind: 'desktop' });
-  const { bridge, settings } = await openBridge(server.url);
+  const { bridge, settings, userData } = await openBridge(server.url);
   await bridge.startBridge();
   const { mcpUrl, token } = bridge.bridgeInfo()!;
   const agent = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
@@ -95,6 +95,7 @@ export async function startToolTable() {
     async close() {
       await agent.client.close();
       await server.close();
+      await rm(userData, { recursive: true });
     },
   };
 }

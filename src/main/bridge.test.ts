@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -29,6 +29,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await desktop.close();
   await v4.close();
+  rmSync(local.userData, { recursive: true });
 });
 beforeEach(() => {
   desktop.reset();
@@ -301,4 +302,5 @@ test('without its files the bridge still serves', async () => {
   warn.mockRestore();
   const { client } = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
   expect((await client.listTools()).tools).not.toHaveLength(0);
+  rmSync(userData, { recursive: true });
 });
