@@ -8,6 +8,7 @@ const PAGES = {
   'index.html': 'ui/index.html',
   'signin.html': 'src/renderer/signin.html',
   'server.html': 'src/renderer/server.html',
+  'dialog.html': 'src/renderer/dialog.html',
 };
 
 /** Built pages lie at the top of the output; the development server answers for them there too. */

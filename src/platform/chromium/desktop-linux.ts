@@ -15,10 +15,10 @@ async function activeWindow(): Promise<Record<string, string>> {
   return id ? { WINDOWID: String(id) } : {};
 }
 
-/** Null when it is not installed. */
+/** Null when it is not installed or cannot show the dialog: 0 and 1 are the only answers of a user. */
 async function zenity(args: string[], overActiveWindow: boolean) {
-  const answer = await run('zenity', args, { env: overActiveWindow ? await activeWindow() : {} });
-  return answer.stopped === 'missing' ? null : { pressedOk: answer.code === 0, out: answer.out.replace(/\n$/, '') };
+  const { code, out, stopped } = await run('zenity', args, { env: overActiveWindow ? await activeWindow() : {} });
+  return stopped || (code ?? 0) > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
 }
 
 /** An argument in the command line of a desktop entry. Some openers cannot start a program whose name is quoted. */

@@ -1,0 +1,186 @@
+// What the app asks of the desktop around it, with the desktop's real programs.
+import { spawn } from 'node:child_process';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import { run } from '../src/system/run.js';
+import { until } from './app.js';
+import { TestPlatform } from './platform.js';
+
+let app: TestPlatform;
+const stops: (() => void)[] = [];
+afterEach(async () => {
+  await app.stop();
+  for (const stop of stops.splice(0)) stop();
+});
+
+async function program(path: string, text: string): Promise<void> {
+  await writeFile(path, `#!/bin/sh\n${text}\n`);
+  await chmod(path, 0o755);
+}
+
+test('a link of our scheme starts the registered program, also where nothing but xdg-open opens links', async () => {
+  app = await TestPlatform.start({ fakes: [] });
+  const folder = join(app.folder, 'with "odd" $name');
+  await mkdir(folder);
+  const log = join(app.folder, 'opened');
+  const plain = join(app.folder, 'program');
+  const odd = join(folder, 'program');
+  for (const path of [plain, odd]) await program(path, `printf '%s|' "$@" >> '${log}'`);
+
+  const register = (command: string[]) => app.run((p, _, c) => p.system.registerScheme('quorvel', c), command);
+  const opened = async (opener: string, ...args: string[]) => {
+    await writeFile(log, '');
+    await run(opener, args, { env: app.env, timeLimit: 10_000 });
+    return until(`a link by ${opener}`, () => readFile(log, 'utf8'));
+  };
+  const link = 'quorvel://auth/callback?state=a&code=b%20c';
+  await register([plain, '--user-data-dir=/data']);
+  expect(await opened('gio', 'open', link)).toBe(`--user-data-dir=/data|${link}|`);
+  expect(await opened('xdg-open', link)).toBe(`--user-data-dir=/data|${link}|`);
+  await register([odd, '100% `x` \\ "y"']);
+  expect(await opened('gio', 'open', link)).toBe(`100% \`x\` \\ "y"|${link}|`);
+});
+
+test('sleep is told of by the system bus, progress goes to the session bus and the title', async () => {
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address']);
+  stops.push(() => bus.kill());
+  const address = await new Promise<string>(r => bus.stdout.once('data', line => r(String(line).trim())));
+  app = await TestPlatform.start({ env: { DBUS_SYSTEM_BUS_ADDRESS: address, DBUS_SESSION_BUS_ADDRESS: address } });
+  await app.run((p, log) => void p.app.onWake(() => log.push('woke')));
+  const sleep = (begins: boolean) => {
+    const signal = ['/org/freedesktop/login1', 'org.freedesktop.login1.Manager.PrepareForSleep', `boolean:${begins}`];
+    return run('dbus-send', [`--bus=${address}`, '--type=signal', ...signal]);
+  };
+  await until('the wake-up', async () => {
+    await sleep(true);
+    expect(await app.run((_, log) => log)).toEqual([]);
+    await sleep(false);
+    return app.run((_, log) => log.splice(0).length);
+  });
+
+  let heard = '';
+  const monitor = spawn('dbus-monitor', ['--address', address, "interface='com.canonical.Unity.LauncherEntry'"]);
+  stops.push(() => monitor.kill());
+  monitor.stdout.on('data', text => (heard += text));
+  await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
+  const page = await app.page('/index.html');
+  await until('the progress', async () => {
+    await app.run(p => (p.windows.all()[0]!.setProgress(null), p.windows.all()[0]!.setProgress(0.25)));
+    return /quorvel\.desktop[^]*double 0.25[^]*boolean true/.test(heard);
+  });
+  expect(await page.title()).toBe('25% – Platform');
+  await app.run(p => p.windows.all()[0]!.setProgress(null));
+  await until('its end', async () => (await page.title()) === 'Platform');
+});
+
+test("the desktop's own message box: Enter presses the default button, Escape the one to cancel", async () => {
+  app = await TestPlatform.start({ fakes: [] });
+  const wm = spawn('openbox', [], { env: app.env, stdio: 'ignore' });
+  stops.push(() => wm.kill());
+  await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
+  const box = {
+    kind: 'question' as const,
+    message: 'Really <b>quit</b> & lose 1\\2?',
+    buttons: ['Quit', 'Stay', 'Hide'],
+    defaultId: 2,
+    cancelId: 1,
+  };
+  for (const [key, position] of [
+    ['Return', 2],
+    ['Escape', 1],
+  ] as const) {
+    const pressed = app.run((p, _, o) => p.dialogs.message({ ...o, parent: p.windows.all()[0]! }), box);
+    const id = await until('the box', () => app.xdotool('search', '--onlyvisible', '--class', 'zenity').catch(() => ''));
+    const over = await run('xprop', ['-id', id.trim(), 'WM_TRANSIENT_FOR'], { env: app.env });
+    expect(over.out).toContain('window id #');
+    await app.xdotool('windowfocus', '--sync', id.trim(), 'key', key);
+    expect(await pressed).toBe(position);
+  }
+});
+
+test('without such programs the app asks in windows of its own', async () => {
+  app = await TestPlatform.start({ args: ['--ui=ui/out'] });
+  await program(join(app.folder, 'bin/zenity'), 'exit 127');
+  await mkdir(join(app.folder, 'files/inner'), { recursive: true });
+  for (const name of ['one.txt', 'two.txt']) await writeFile(join(app.folder, 'files', name), '');
+  let page!: Page;
+  const dialog = async () => {
+    await app.forgetPages(); // or the last one might be found again
+    page = await app.page('/dialog.html');
+  };
+
+  const pressed = app.run(p =>
+    p.dialogs.message({ kind: 'error', message: 'No <b>interface</b>.', detail: 'ERR (x)', buttons: ['Try again', 'Quit'] }),
+  );
+  await dialog();
+  await page.getByText('No <b>interface</b>.').waitFor();
+  await page.getByRole('button', { name: 'Quit' }).click();
+  expect(await pressed).toBe(1);
+
+  const dismissed = app.run(p => p.dialogs.message({ kind: 'info', message: 'Well?', buttons: ['A', 'B'], cancelId: 0 }));
+  await dialog();
+  await page.getByText('Well?').waitFor();
+  await page.keyboard.press('Escape').catch(() => {}); // the window is gone before the key comes up
+  expect(await dismissed).toBe(0);
+
+  const files = app.run((p, _, start) => p.dialogs.openFiles({ start }), join(app.folder, 'files'));
+  await dialog();
+  await page.getByLabel('Contents').selectOption(['one.txt', 'two.txt']);
+  await page.getByRole('button', { name: 'Open' }).click();
+  expect(await files).toEqual(['one.txt', 'two.txt'].map(name => join(app.folder, 'files', name)));
+
+  const folder = app.run((p, _, start) => p.dialogs.openFolder({ start }), app.folder);
+  await dialog();
+  await page.getByRole('option', { name: 'files/' }).dblclick();
+  await page.getByRole('option', { name: 'inner/' }).waitFor();
+  await page.getByRole('button', { name: 'Choose' }).click();
+  expect(await folder).toBe(join(app.folder, 'files'));
+
+  const saved = app.run(p => p.dialogs.saveFile({ name: 'report.txt' }));
+  await dialog();
+  await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
+  await page.keyboard.press('Enter');
+  await page.getByRole('option', { name: 'one.txt' }).click();
+  await page.getByRole('button', { name: 'Replace' }).click();
+  expect(await saved).toBe(join(app.folder, 'files/one.txt'));
+});
+
+test('theme, focus, clipboard and least size of windows', async () => {
+  app = await TestPlatform.start();
+  await app.run(async (p, log) => {
+    p.system.onDarkChanged(dark => log.push(dark));
+    await p.windows.open({
+      page: '/index.html',
+      bounds: { x: 0, y: 0, width: 800, height: 600 },
+      minSize: { width: 500, height: 400 },
+    });
+  });
+  const page = await app.page('/index.html');
+  await app.run(p => p.system.setTheme('dark'));
+  expect(await app.run(p => p.system.dark())).toBe(true);
+  expect(await page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)).toBe(true);
+  await until('the word of it', () => app.run((_, log) => log.includes(true)));
+
+  await app.run(p => p.system.copyText('a "quoted" text\n'));
+  expect((await run('xclip', ['-o', '-selection', 'clipboard'], { env: app.env })).out).toBe('a "quoted" text\n');
+  const png = await readFile('ui/public/icon.png');
+  await app.run((p, _, data) => p.system.copyImage(Buffer.from(data, 'base64')), png.toString('base64'));
+  const types = await run('xclip', ['-o', '-selection', 'clipboard', '-t', 'TARGETS'], { env: app.env });
+  expect(types.out).toContain('image/png');
+
+  await app.run(p => p.windows.all()[0]!.setBounds({ width: 300, height: 200 }));
+  const size = () => app.run(async p => (await p.windows.all()[0]!.state()).bounds);
+  await until('the least size', async () => (await size()).width === 500 && (await size()).height === 400);
+
+  const focused = () => app.run(p => p.windows.all().map(w => w.focused));
+  await until('the focus', async () => (await focused())[0]);
+  await app.run(
+    async p =>
+      void (await p.windows.open({ page: '/index.html', parent: p.windows.all()[0]!, bounds: { width: 300, height: 200 } })),
+  );
+  await until('the focus of the new one', async () => String(await focused()) === 'false,true');
+  await app.run(p => p.windows.all()[0]!.destroy());
+  await until('both to be closed', () => app.run(p => p.windows.all().length === 0));
+});

@@ -1,0 +1,106 @@
+// Asks what the desktop has no dialog for: one of a few buttons, or files and folders.
+import type { DialogAnswer, DialogQuestion, QvDialog } from '../contract/dialog.js';
+
+declare global {
+  interface Window {
+    qvDialog: QvDialog;
+  }
+}
+const asked = new URLSearchParams(location.search);
+const question = JSON.parse(asked.get('question')!) as DialogQuestion;
+const element = <E extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as E;
+const answer = (value: DialogAnswer) => void window.qvDialog.answer(asked.get('id')!, value);
+
+function addButton(text: string, press: () => void, isDefault: boolean): HTMLButtonElement {
+  const button = document.createElement('button');
+  button.textContent = text;
+  button.classList.toggle('primary', isDefault);
+  button.addEventListener('click', press);
+  element('buttons').append(button);
+  return button;
+}
+
+function showMessage(q: DialogQuestion & { what: 'message' }): void {
+  const box = element('message');
+  box.hidden = false;
+  box.querySelector('h1')!.textContent = q.message;
+  box.querySelector('p')!.textContent = q.detail;
+  const buttons = q.buttons.map((text, i) => addButton(text, () => answer(i), i === q.defaultId));
+  buttons[q.defaultId]?.focus();
+  const room = element('title').offsetHeight + box.scrollHeight + element('buttons').offsetHeight;
+  resizeTo(outerWidth, outerHeight - innerHeight + room);
+}
+
+async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Promise<void> {
+  const [folder, name] = [element<HTMLInputElement>('folder'), element<HTMLInputElement>('name')];
+  const entries = element<HTMLSelectElement>('entries');
+  element('chooser').hidden = false;
+  element('title').textContent = document.title = q.title;
+  name.hidden = q.what !== 'save';
+  name.value = q.name;
+  entries.multiple = q.what === 'files';
+  let path = '';
+  let parent: string | null = null;
+
+  const isFolder = (option: HTMLOptionElement) => option.dataset['kind'] === 'folder';
+  const chosen = () => [...entries.selectedOptions];
+  const within = (inner: string) => `${path.replace(/[\\/]$/, '')}/${inner}`;
+
+  const go = async (to: string) => {
+    try {
+      const listing = await window.qvDialog.list(to);
+      ({ path, parent } = listing);
+      folder.value = path;
+      entries.replaceChildren(
+        ...listing.entries
+          .filter(e => e.folder || q.what !== 'folder')
+          .map(e => {
+            const option = new Option(e.folder ? `${e.name}/` : e.name, e.name);
+            option.dataset['kind'] = e.folder ? 'folder' : 'file';
+            return option;
+          }),
+      );
+      element('problem').textContent = '';
+    } catch (e) {
+      element('problem').textContent = (e as Error).message.replace(/^Error invoking remote method '[^']+': (Error: )?/, '');
+    }
+    label();
+  };
+  const open = async () => {
+    const [first] = chosen();
+    if (first && isFolder(first)) await go(within(first.value));
+    else choose();
+  };
+  const choose = () => {
+    const names = chosen().map(o => o.value);
+    if (q.what === 'folder') answer({ folder: path, names: names.length ? names : ['.'] });
+    else if (q.what === 'files') answer({ folder: path, names });
+    else answer({ folder: path, names: [name.value.trim()] });
+  };
+
+  addButton('Cancel', () => answer(null), false);
+  const done = addButton('', () => (q.what === 'files' && chosen().some(isFolder) ? void open() : choose()), true);
+  const label = () => {
+    const taken = [...entries.options].some(o => o.value === name.value.trim());
+    done.textContent = q.what === 'save' ? (taken ? 'Replace' : 'Save') : q.what === 'files' ? 'Open' : 'Choose';
+    done.disabled = q.what === 'save' ? !name.value.trim() : q.what === 'files' && chosen().length === 0;
+  };
+  entries.addEventListener('change', () => {
+    const [first] = chosen();
+    if (q.what === 'save' && first && !isFolder(first)) name.value = first.value;
+    label();
+  });
+  entries.addEventListener('dblclick', () => void open());
+  entries.addEventListener('keydown', e => e.key === 'Enter' && void open());
+  name.addEventListener('input', label);
+  name.addEventListener('keydown', e => e.key === 'Enter' && !done.disabled && choose());
+  folder.addEventListener('keydown', e => e.key === 'Enter' && void go(folder.value));
+  element('up').addEventListener('click', () => parent && void go(parent));
+
+  await go(q.folder);
+  (q.what === 'save' ? name : entries).focus();
+}
+
+addEventListener('keydown', e => e.key === 'Escape' && answer(null));
+if (question.what === 'message') showMessage(question);
+else void showChooser(question);
