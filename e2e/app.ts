@@ -71,6 +71,7 @@ export class TestApp {
   process!: ChildProcess;
   #connections: Browser[] = [];
   #relay: WebSocketServer | null = null;
+  #port = '';
 
   protected constructor(
     /** Goes when the test ends; the app's data lies in "data". */
@@ -141,7 +142,8 @@ export class TestApp {
       if (this.process.exitCode !== null) throw new Error(`The app ended with ${this.process.exitCode}:\n${this.output}`);
       return /^\d+\n.+/.exec(await readFile(portFile, 'utf8').catch(() => ''))?.[0];
     });
-    const [port, path] = found.split('\n');
+    const [port = '', path = ''] = found.split('\n');
+    this.#port = port;
     this.#relay = await relay(`ws://127.0.0.1:${port}${path}`);
   }
 
@@ -190,6 +192,12 @@ export class TestApp {
       this.#connections.push(browser);
       return null;
     });
+  }
+
+  /** The paths of the pages that the open windows show. */
+  async windows(): Promise<string[]> {
+    const targets = (await (await fetch(`http://127.0.0.1:${this.#port}/json/list`)).json()) as { url: string }[];
+    return targets.filter(t => t.url.startsWith('isolated-app:')).map(t => new URL(t.url).pathname);
   }
 
   /** Forgets all pages: playwright gives a crashed one up for good, though it comes back. */

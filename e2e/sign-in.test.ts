@@ -1,0 +1,119 @@
+// Signing in and out as a user goes through it, in the running app.
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { TestApp, until } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+});
+afterAll(() => Promise.all([desktop.close(), v4.close()]));
+beforeEach(async () => {
+  app = await TestApp.start({ env: { DEFAULT_SERVER_URL: desktop.url, LIVE_SERVER_URL: v4.url } });
+  return () => app.stop();
+});
+
+const signIn = () => app.page('/signin.html');
+const workbench = () => app.page('/index.html');
+
+/** The address that the app opened last in the system browser. */
+const opened = (contains: string) =>
+  until(
+    `the browser at ${contains}`,
+    async () => (await app.asked('xdg-open')).trimEnd().split('\n').at(-1)?.match(contains)?.input,
+  );
+
+/** What the system browser does: it signs the person in and comes back with a link of the app's own scheme. */
+async function browse(start: string): Promise<string> {
+  const answer = await fetch(start, { redirect: 'manual' });
+  return answer.headers.get('location')!;
+}
+
+/** On the server's own login page, in a window of the app. */
+async function logIn(server: StandIn, email: string): Promise<void> {
+  const page = await app.page(`${server.url}/login`);
+  for (const [field, value] of Object.entries({ email, password: 'any' })) {
+    await page.locator(`[name=${field}]`).click(); // typing needs the focus, which only a click brings into an embedded page
+    await page.locator(`[name=${field}]`).fill(value);
+  }
+  await page.getByRole('button', { name: 'Sign in' }).click();
+}
+
+async function signInByBrowser(): Promise<string> {
+  await (await signIn()).getByRole('button', { name: 'Sign in with browser' }).click();
+  await (await signIn()).getByText('Continue in your browser.').waitFor();
+  const link = await browse(await opened('/desktop-auth/start'));
+  expect(link).toMatch(/^quorvel:\/\/auth\/callback\?/);
+  expect((await app.launchAgain(link)).code).toBe(0);
+  await (await workbench()).getByText('Ann Lee').first().waitFor();
+  return link;
+}
+
+test('by the system browser; the session outlives a restart, and the code works once', async () => {
+  const link = await signInByBrowser();
+  await until('the sign-in window to close', async () => !(await app.windows()).includes('/signin.html'));
+
+  app.process.kill();
+  await app.ended();
+  await app.restart();
+  await (await workbench()).getByText('Ann Lee').first().waitFor();
+
+  // Any web page can open such a link: while the workbench is open it only comes to the front.
+  await app.launchAgain(link);
+  expect(await app.windows()).toEqual(['/index.html']);
+
+  // A session that ended is found out by the next call.
+  desktop.endSessions();
+  await (await workbench()).evaluate(() => window.qv.api({ path: '/settings/api/my-profile' })).catch(() => {});
+  await (await signIn()).getByText('Your session ended. Please sign in again.').waitFor();
+  await app.launchAgain(link);
+  await (await signIn()).getByText('This sign-in link has expired. Please sign in again.').waitFor();
+});
+
+test('a link with another state is refused and uses the attempt up', async () => {
+  const page = await signIn();
+  await page.getByRole('button', { name: 'Sign in with browser' }).click();
+  const link = await browse(await opened('/desktop-auth/start'));
+  await app.launchAgain(link.replace(/state=[^&]+/, 'state=wrong'));
+  await page.getByText('This sign-in link does not match the current sign-in. Please try again.').waitFor();
+  await app.launchAgain(link);
+  await page.getByText('This sign-in link has expired. Please sign in again.').waitFor();
+});
+
+test('by e-mail and password in the app, then out again', async () => {
+  const page = await signIn();
+  await page.getByRole('button', { name: 'Change' }).click();
+  await page.getByLabel('Server address').fill('http://quorvel.example');
+  await page.keyboard.press('Enter');
+  await page.getByText('The server must use https.').waitFor();
+  await page.getByLabel('Server address').fill(desktop.url);
+  await page.getByRole('button', { name: 'Trouble signing in?' }).click();
+  await logIn(desktop, 'bo.ray@quorvel.test');
+  await (await workbench()).getByText('Bo Ray').first().waitFor();
+  await until('the workbench alone', async () => String(await app.windows()) === '/index.html');
+
+  await (await workbench()).evaluate(() => void window.qv.signOut());
+  await (await signIn()).getByText('You have been signed out.').waitFor();
+  await until('the sign-in window alone', async () => String(await app.windows()) === '/signin.html');
+});
+
+test('v4 production is connected in its own window, and lost without touching the rest', async () => {
+  await signInByBrowser();
+  const page = await workbench();
+  const projects = () => page.evaluate(() => window.qv.api({ path: '/projects/api/projects/switcher', source: 'v4' }));
+  expect((await projects()).error).toBe('v4 production is not connected. Connect it in Settings.');
+
+  void page.evaluate(() => void window.qv.liveSignIn());
+  await logIn(v4, 'ann.lee@quorvel.test');
+  await until('v4', async () => (await projects().catch(() => null))?.ok);
+  expect(await page.evaluate(() => window.qv.liveStatus())).toMatchObject({ signedIn: true, user: { name: 'Ann Lee' } });
+
+  const told = page.evaluate(() => new Promise<string>(r => window.qv.onLiveSignedOut(() => r('told'))));
+  v4.endSessions();
+  expect(await projects()).toMatchObject({ signedOut: true });
+  expect(await told).toBe('told');
+  expect((await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile' }))).ok).toBe(true);
+});
