@@ -2,48 +2,14 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { chromium, type Browser, type Page } from 'playwright-core';
-import { WebSocket, WebSocketServer } from 'ws';
+import type { Page } from 'playwright-core';
+import { AppPages, OPEN_TO_PAGES, portFile, until } from '../dev/pages.js';
 import { run } from '../src/system/run.js';
-import { sleep } from '../src/system/signal.js';
 
-export async function until<T>(what: string, f: () => T | Promise<T>, ms = 15_000): Promise<NonNullable<T>> {
-  for (const end = Date.now() + ms; Date.now() < end; await sleep(20)) {
-    const found = await f();
-    if (found) return found;
-  }
-  throw new Error(`Waited in vain for ${what}`);
-}
-
-/**
- * Playwright looks only at targets that call themselves "page"; ours are "app" and "webview".
- * It would also take over the downloads, hold back the windows that embedded pages open, and tell each
- * page that it has the focus.
- */
-async function relay(browserUrl: string): Promise<WebSocketServer> {
-  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
-  await new Promise(r => server.once('listening', r));
-  server.on('connection', client => {
-    const browser = new WebSocket(browserUrl, { perMessageDeflate: false, maxPayload: 2 ** 30 });
-    const opened = new Promise(r => browser.once('open', r));
-    client.on('message', async m => {
-      const kept = String(m)
-        .replace('"Browser.setDownloadBehavior"', '"Browser.getVersion"')
-        .replace(/("Emulation.setFocusEmulationEnabled","params":\{"enabled":)true/, '$1false');
-      await opened;
-      browser.send(kept.replace('"waitForDebuggerOnStart":true', '"waitForDebuggerOnStart":false'));
-    });
-    browser.on('message', m => client.send(String(m).replace(/"type":"(app|webview)"/g, '"type":"page"')));
-    client.on('close', () => browser.close());
-    browser.on('close', () => client.close());
-    browser.on('error', () => client.close());
-  });
-  return server;
-}
+export { until };
 
 /** A display of its own, so that keys and the clipboard of one test never meet those of another. */
 async function startDisplay(): Promise<{ name: string; server: ChildProcess } | null> {
@@ -69,9 +35,7 @@ export class TestApp {
   /** Everything that the app and its second launches have printed. */
   output = '';
   process!: ChildProcess;
-  #connections: Browser[] = [];
-  #relay: WebSocketServer | null = null;
-  #port = '';
+  #pages: AppPages | null = null;
 
   protected constructor(
     /** Goes when the test ends; the app's data lies in "data". */
@@ -113,7 +77,7 @@ export class TestApp {
       XDG_DATA_HOME: join(this.folder, 'share'),
       PATH: join(this.folder, 'bin') + delimiter + process.env['PATH'],
       DISPLAY: this.display?.name,
-      QV_BROWSER_ARGS: '--remote-debugging-port=0',
+      QV_BROWSER_ARGS: OPEN_TO_PAGES,
       ...this.o.env,
     };
   }
@@ -133,18 +97,12 @@ export class TestApp {
 
   /** Starts the app, once more with the same data when it has ended. */
   async restart(...args: string[]): Promise<void> {
-    const portFile = join(this.dataDir, 'browser/DevToolsActivePort');
-    await this.forgetPages();
-    this.#relay?.close();
-    await rm(portFile, { force: true });
+    await this.#pages?.close();
+    await rm(portFile(this.dataDir), { force: true });
     this.process = this.launch(...args);
-    const found = await until('the browser', async () => {
+    this.#pages = await AppPages.connect(this.dataDir, () => {
       if (this.process.exitCode !== null) throw new Error(`The app ended with ${this.process.exitCode}:\n${this.output}`);
-      return /^\d+\n.+/.exec(await readFile(portFile, 'utf8').catch(() => ''))?.[0];
     });
-    const [port = '', path = ''] = found.split('\n');
-    this.#port = port;
-    this.#relay = await relay(`ws://127.0.0.1:${port}${path}`);
   }
 
   /** A launch that is expected to end: a second one, or one that fails. */
@@ -179,35 +137,14 @@ export class TestApp {
   }
 
   /** The page at an address: "/index.html" names a window, "http://…" the inside of a view. */
-  async page(address: string): Promise<Page> {
-    return until(address, async () => {
-      const pages = this.#connections.flatMap(b => b.contexts()).flatMap(c => c.pages());
-      const found = pages.find(p =>
-        address.startsWith('/') ? new URL(p.url()).pathname === address : p.url().startsWith(address),
-      );
-      if (found) return found;
-      // Only a new connection sees the views that have come since; pages of the old ones stay usable.
-      const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(this.#relay!.address() as AddressInfo).port}`);
-      for (const c of browser.contexts()) c.on('dialog', () => {}); // or playwright answers them before the app can
-      this.#connections.push(browser);
-      return null;
-    });
-  }
-
+  page = (address: string): Promise<Page> => this.#pages!.page(address);
   /** The paths of the pages that the open windows show. */
-  async windows(): Promise<string[]> {
-    const targets = (await (await fetch(`http://127.0.0.1:${this.#port}/json/list`)).json()) as { url: string }[];
-    return targets.filter(t => t.url.startsWith('isolated-app:')).map(t => new URL(t.url).pathname);
-  }
-
-  /** Forgets all pages: playwright gives a crashed one up for good, though it comes back. */
-  async forgetPages(): Promise<void> {
-    for (const b of this.#connections.splice(0)) await b.close().catch(() => {});
-  }
+  windows = (): Promise<string[]> => this.#pages!.windows();
+  /** Needed once a page has crashed. */
+  forgetPages = async (): Promise<void> => this.#pages?.forget();
 
   async stop(): Promise<void> {
-    await this.forgetPages();
-    this.#relay?.close();
+    await this.#pages?.close();
     if (this.process && this.process.exitCode === null && this.process.signalCode === null) {
       this.process.kill();
       await this.ended();

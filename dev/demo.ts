@@ -1,0 +1,69 @@
+// npm run demo: the app on two stand-in servers with sample data, signed in to both.
+import { spawn } from 'node:child_process';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { parseArgs } from 'node:util';
+import { AppPages, OPEN_TO_PAGES, portFile } from './pages.js';
+import { startStandIn } from './server/stand-in.js';
+import { prepareSignedIn } from './sessions.js';
+
+const { values: asked } = parseArgs({ options: { shot: { type: 'string' }, 'user-data-dir': { type: 'string' } } });
+const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
+if (!display && !asked.shot) {
+  console.error('There is no display to show the app on. For a picture of it: npm run demo -- --shot quorvel.png');
+  process.exit(1);
+}
+
+const root = fileURLToPath(new URL('../..', import.meta.url));
+const passing = asked.shot && !asked['user-data-dir'] ? await mkdtemp(join(tmpdir(), 'quorvel-demo-')) : null;
+const dataDir = passing ?? resolve(asked['user-data-dir'] ?? join(root, 'build/demo-data'));
+const [desktop, v4] = await Promise.all([
+  startStandIn({ kind: 'desktop', sample: true }),
+  startStandIn({ kind: 'v4', sample: true }),
+]);
+await prepareSignedIn(dataDir, desktop.url, v4.url);
+await rm(portFile(dataDir), { force: true });
+
+const app = spawn(
+  process.execPath,
+  [join(root, 'build/src/main/index.js'), `--user-data-dir=${dataDir}`, ...(display ? [] : ['--headless'])],
+  {
+    stdio: 'inherit',
+    env: {
+      ...process.env,
+      DEFAULT_SERVER_URL: desktop.url,
+      LIVE_SERVER_URL: v4.url,
+      ...(asked.shot && { QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` }),
+    },
+  },
+);
+const ended = new Promise<number>(r => app.once('exit', code => r(code ?? 1)));
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.kill(signal)); // the app decides when it ends
+
+/** Once the first screen stands and nothing in it is still loading. */
+async function takePicture(file: string): Promise<void> {
+  const pages = await AppPages.connect(dataDir, () => {
+    if (app.exitCode !== null) throw new Error('The app has ended.');
+  });
+  const page = await pages.page('/index.html');
+  await page.getByRole('tab').first().waitFor();
+  await page.waitForFunction(() => !document.querySelector('[aria-busy=true]') && document.fonts.status === 'loaded');
+  await writeFile(file, await page.screenshot());
+  await pages.close();
+}
+
+let code = 0;
+if (asked.shot) {
+  try {
+    await takePicture(asked.shot);
+  } catch (e) {
+    console.error((e as Error).message);
+    code = 1;
+  }
+  app.kill();
+}
+const appCode = await ended;
+if (passing) await rm(passing, { recursive: true, force: true });
+process.exit(code || appCode);

@@ -1,0 +1,96 @@
+// Gives playwright the pages of a running app: those of its windows and those shown inside them.
+import { readFile } from 'node:fs/promises';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { WebSocket, WebSocketServer } from 'ws';
+import { sleep } from '../src/system/signal.js';
+
+/** In QV_BROWSER_ARGS, before the app starts. */
+export const OPEN_TO_PAGES = '--remote-debugging-port=0';
+/** Written by the browser; one of an earlier run has to go before the next start. */
+export const portFile = (dataDir: string) => join(dataDir, 'browser/DevToolsActivePort');
+
+export async function until<T>(what: string, f: () => T | Promise<T>, ms = 15_000): Promise<NonNullable<T>> {
+  for (const end = Date.now() + ms; Date.now() < end; await sleep(20)) {
+    const found = await f();
+    if (found) return found;
+  }
+  throw new Error(`Waited in vain for ${what}`);
+}
+
+/**
+ * Playwright looks only at targets that call themselves "page"; ours are "app" and "webview".
+ * It would also take over the downloads, hold back the windows that embedded pages open, and tell each
+ * page that it has the focus.
+ */
+async function relay(browserUrl: string): Promise<WebSocketServer> {
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+  await new Promise(r => server.once('listening', r));
+  server.on('connection', client => {
+    const browser = new WebSocket(browserUrl, { perMessageDeflate: false, maxPayload: 2 ** 30 });
+    const opened = new Promise(r => browser.once('open', r));
+    client.on('message', async m => {
+      const kept = String(m)
+        .replace('"Browser.setDownloadBehavior"', '"Browser.getVersion"')
+        .replace(/("Emulation.setFocusEmulationEnabled","params":\{"enabled":)true/, '$1false');
+      await opened;
+      browser.send(kept.replace('"waitForDebuggerOnStart":true', '"waitForDebuggerOnStart":false'));
+    });
+    browser.on('message', m => client.send(String(m).replace(/"type":"(app|webview)"/g, '"type":"page"')));
+    client.on('close', () => browser.close());
+    browser.on('close', () => client.close());
+    browser.on('error', () => client.close());
+  });
+  return server;
+}
+
+export class AppPages {
+  #connections: Browser[] = [];
+  private constructor(
+    private readonly port: string,
+    private readonly relay: WebSocketServer,
+  ) {}
+
+  /** `alive` throws when the app has ended, so that nobody waits for it. */
+  static async connect(dataDir: string, alive: () => void): Promise<AppPages> {
+    const found = await until('the browser', async () => {
+      alive();
+      return /^\d+\n.+/.exec(await readFile(portFile(dataDir), 'utf8').catch(() => ''))?.[0];
+    });
+    const [port = '', path = ''] = found.split('\n');
+    return new AppPages(port, await relay(`ws://127.0.0.1:${port}${path}`));
+  }
+
+  /** The page at an address: "/index.html" names a window, "http://…" the inside of a view. */
+  async page(address: string): Promise<Page> {
+    return until(address, async () => {
+      const pages = this.#connections.flatMap(b => b.contexts()).flatMap(c => c.pages());
+      const found = pages.find(p =>
+        address.startsWith('/') ? new URL(p.url()).pathname === address : p.url().startsWith(address),
+      );
+      if (found) return found;
+      // Only a new connection sees the views that have come since; pages of the old ones stay usable.
+      const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(this.relay.address() as AddressInfo).port}`);
+      for (const c of browser.contexts()) c.on('dialog', () => {}); // or playwright answers them before the app can
+      this.#connections.push(browser);
+      return null;
+    });
+  }
+
+  /** The paths of the pages that the open windows show. */
+  async windows(): Promise<string[]> {
+    const targets = (await (await fetch(`http://127.0.0.1:${this.port}/json/list`)).json()) as { url: string }[];
+    return targets.filter(t => t.url.startsWith('isolated-app:')).map(t => new URL(t.url).pathname);
+  }
+
+  /** Forgets all pages: playwright gives a crashed one up for good, though it comes back. */
+  async forget(): Promise<void> {
+    for (const b of this.#connections.splice(0)) await b.close().catch(() => {});
+  }
+
+  async close(): Promise<void> {
+    await this.forget();
+    this.relay.close();
+  }
+}
