@@ -20,6 +20,7 @@ import { taskGit } from './taskgit.js';
 import { terminal } from './terminal.js';
 import { tools } from './tools.js';
 import { update } from './update.js';
+import { usage } from './usage.js';
 import { voice } from './voice.js';
 
 export const qv = {
@@ -63,7 +64,7 @@ export const qv = {
   setAgentQuorvelTools: settings.setAgentQuorvelTools,
   automations,
   notify,
-  providerUsage: data.providerUsage,
+  providerUsage: usage.providerUsage,
   liveStatus: live.liveStatus,
   liveSignIn: live.liveSignIn,
   liveSignOut: live.liveSignOut,

@@ -81,5 +81,4 @@ export const data = {
   previewTaskFile: request('files:preview', text, text).as<(filePath: string, source?: string) => FilePreview>(),
   taskFileLimits: request('files:limits', text).as<(source?: string) => AttachmentLimits>(),
   uploadTaskFile: request('files:upload', record).as<(input: TaskFileUpload) => TaskFilesAfterUpload>(),
-  providerUsage: request('usage:providers').as<() => unknown>(),
 };

@@ -1,0 +1,41 @@
+import { request } from './channel.js';
+
+/** How much of a plan limit is used. */
+export interface UsageWindow {
+  /** "5h", "wk", or the name of the model that the limit is for. */
+  label: string;
+  /** 0 to 100. */
+  usedPercent: number;
+  windowMinutes: number | null;
+  /** Milliseconds since 1970, as all times here. */
+  resetsAt: number | null;
+  /** It has begun anew since the usage was recorded. */
+  resetSinceUpdate: boolean;
+}
+
+/** One login of an agent tool. */
+export interface LoginUsage {
+  /** Of the tool: several logins share it. */
+  id: 'claude' | 'codex';
+  name: string;
+  windows: UsageWindow[];
+  updatedAt: number | null;
+  /** "unsupported" has no plan limits; "none" has nothing recorded. */
+  status: 'none' | 'ok' | 'unsupported' | 'error';
+  /** Why it could not be read. */
+  error?: string;
+  /** The folder of the login, as it is shown. */
+  home: string;
+  account?: string | null;
+  organization?: string | null;
+  plan?: string | null;
+}
+
+export interface ProviderUsage {
+  providers: LoginUsage[];
+  checkedAt: number;
+}
+
+export const usage = {
+  providerUsage: request('usage:providers').as<() => ProviderUsage>(),
+};
