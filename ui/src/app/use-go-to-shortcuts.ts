@@ -1,0 +1,18 @@
+import { useEffect } from 'react';
+import { GO_TO_VIEWS } from '../shared/shortcuts/commands.js';
+import { agentBoardShown, dispatchShortcut, onShortcut } from '../shared/shortcuts/dispatch.js';
+import { useWorkbench } from '../stores/workbench.js';
+
+/** Listens for the keys of all commands, and opens the views that have a key of their own. */
+export function useGoToShortcuts(): void {
+  useEffect(() => {
+    const { openTab } = useWorkbench.getState();
+    const forget = GO_TO_VIEWS.map(({ command, kind, title }) => onShortcut(command, () => openTab({ kind, title })));
+    const listener = (event: KeyboardEvent) => void dispatchShortcut(event, agentBoardShown());
+    window.addEventListener('keydown', listener);
+    return () => {
+      for (const stop of forget) stop();
+      window.removeEventListener('keydown', listener);
+    };
+  }, []);
+}

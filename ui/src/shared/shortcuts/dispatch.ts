@@ -1,0 +1,79 @@
+// From a key press to the command that it runs.
+import { useWorkbench } from '../../stores/workbench.js';
+import { IS_MAC } from '../platform-keys.js';
+import { eventMatches, isPlain, parseBinding, type KeyPress, type ParsedBinding } from './binding.js';
+import { SHORTCUTS, type ShortcutCommand, type ShortcutId } from './commands.js';
+import { bindingOf, singleKeyShortcutsOn } from './user-bindings.js';
+
+const TERMINAL = '.xterm';
+/** Here a plain key is typed, or picks from a list. */
+const TYPING_TARGETS = [
+  ...['input', 'textarea', 'select', '[contenteditable=""]', '[contenteditable="true"]', TERMINAL],
+  ...['menu', 'listbox', 'dialog', 'combobox'].map(role => `[role="${role}"]`),
+].join(',');
+
+const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
+
+const handlers = new Map<ShortcutId, () => void>();
+
+/** One handler for each command, the newest. The function it answers leaves the handler of a newer view alone. */
+export function onShortcut(id: ShortcutId, handler: () => void): () => void {
+  handlers.set(id, handler);
+  return () => void (handlers.get(id) === handler && handlers.delete(id));
+}
+
+/** False when nobody handles the command now. */
+export function runShortcut(id: ShortcutId): boolean {
+  const handler = handlers.get(id);
+  handler?.();
+  return handler !== undefined;
+}
+
+/** In sight as the active tab or beside it. It has a search of its own on the palette's keys. */
+export function agentBoardShown(): boolean {
+  const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
+  return tabs.some(({ id, kind }) => kind === 'agents' && (id === activeTabId || id === splitTabId));
+}
+
+export function contextAllows(
+  { when }: Pick<ShortcutCommand, 'when'>,
+  binding: ParsedBinding,
+  event: Event,
+  boardShown: boolean,
+): boolean {
+  switch (when) {
+    case 'always':
+      return true;
+    case 'idle':
+      return !isPlain(binding) || !inside(event, TYPING_TARGETS);
+    case 'terminal':
+      return inside(event, TERMINAL);
+    case 'outsideAgentBoard': // the programs in a terminal need its Ctrl keys
+      return !boardShown && (IS_MAC || !binding.mod || !inside(event, TERMINAL));
+    case 'agentBoard':
+      return boardShown;
+  }
+}
+
+/** Runs the first command that the key press fits, and answers whether there was one. */
+export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boolean {
+  if (event.defaultPrevented || event.repeat) return false;
+  const command = SHORTCUTS.find(({ id, when, singleKeySwitch }) => {
+    const binding = handlers.has(id) && parseBinding(bindingOf(id) ?? '');
+    return (
+      binding &&
+      eventMatches(binding, event) &&
+      contextAllows({ when }, binding, event, boardShown) &&
+      (!singleKeySwitch || !isPlain(binding) || singleKeyShortcutsOn())
+    );
+  });
+  if (!command) return false;
+  event.preventDefault();
+  return runShortcut(command.id);
+}
+
+/** For screens that handle their keys themselves; where the command may fire is then up to them. */
+export function matchesBinding(id: ShortcutId, event: KeyPress): boolean {
+  const binding = parseBinding(bindingOf(id) ?? '');
+  return binding !== null && eventMatches(binding, event);
+}

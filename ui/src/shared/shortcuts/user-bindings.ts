@@ -1,0 +1,105 @@
+// Which keys run which command: the defaults, and what the user has made of them.
+import { create } from 'zustand';
+import { readStored, readStoredJson, writeStored, writeStoredJson } from '../../stores/local-storage.js';
+import { BINDINGS_KEY, SINGLE_KEY_SHORTCUTS_KEY, UNBOUND_BINDING } from '../platform-keys.js';
+import { TYPING_KEYS, bindingText, canonicalBinding, isFunctionKey, isPlain, parseBinding } from './binding.js';
+import { SHORTCUTS, commandById, type ShortcutCommand, type ShortcutContext, type ShortcutId } from './commands.js';
+
+/** The canonical text for each command; null for one without a key. */
+export type Bindings = Readonly<Record<ShortcutId, string | null>>;
+type OwnBindings = Readonly<Partial<Bindings>>;
+
+/** Copy, paste and the like: people rely on them everywhere. */
+export const RESERVED_BINDINGS: readonly string[] = [
+  ...['Mod+C', 'Mod+V', 'Mod+X', 'Mod+A', 'Mod+Z', 'Mod+Y', 'Mod+Shift+Z'],
+  ...['Mod+Q', 'Mod+R'],
+];
+
+const defaultOf = (command: ShortcutCommand) => command.binding ?? null;
+
+const effective = (own: OwnBindings): Bindings =>
+  Object.fromEntries(
+    SHORTCUTS.map(command => {
+      const chosen = own[command.id];
+      return [command.id, chosen === undefined ? defaultOf(command) : chosen];
+    }),
+  ) as Bindings;
+
+/** Any version may have written it, and users may have edited it: only what makes sense is taken. */
+function stored(): OwnBindings {
+  const entries = Object.entries(Object(readStoredJson(BINDINGS_KEY)) as object).flatMap(([id, text]: [string, unknown]) => {
+    const command = commandById(id);
+    if (!command || command.fixed || typeof text !== 'string') return [];
+    const binding = text === UNBOUND_BINDING ? null : canonicalBinding(text);
+    return binding === null && text !== UNBOUND_BINDING ? [] : [[id, binding] as const];
+  });
+  return Object.fromEntries(entries);
+}
+
+const useStore = create<{ own: OwnBindings; bindings: Bindings }>()(() => {
+  const own = stored();
+  return { own, bindings: effective(own) };
+});
+
+function change(own: OwnBindings): void {
+  const texts = Object.fromEntries(Object.entries(own).map(([id, binding]) => [id, binding ?? UNBOUND_BINDING]));
+  if (Object.keys(own).length === 0) writeStored(BINDINGS_KEY, null);
+  else writeStoredJson(BINDINGS_KEY, texts);
+  useStore.setState({ own, bindings: effective(own) });
+}
+
+export const useBindings = (): Bindings => useStore(state => state.bindings);
+export const bindingOf = (id: ShortcutId): string | null => useStore.getState().bindings[id];
+export const isCustomBinding = (id: ShortcutId): boolean => id in useStore.getState().own;
+export const hasCustomBindings = (): boolean => Object.keys(useStore.getState().own).length > 0;
+
+/** Null leaves the command without a key. What cannot be bound changes nothing; `checkBinding` says why. */
+export function setBinding(id: ShortcutId, text: string | null): void {
+  const command = commandById(id);
+  const binding = text === null ? null : canonicalBinding(text);
+  if (!command || command.fixed || (text !== null && binding === null)) return;
+  const { [id]: _, ...others } = useStore.getState().own;
+  change(binding === defaultOf(command) ? others : { ...others, [id]: binding });
+}
+
+export function resetBinding(id: ShortcutId): void {
+  const { [id]: mine, ...others } = useStore.getState().own;
+  if (mine !== undefined) change(others);
+}
+
+export function resetAllBindings(): void {
+  if (hasCustomBindings()) change({});
+}
+
+/** Read at each key press, as the settings write it there. */
+export const singleKeyShortcutsOn = (): boolean => readStored(SINGLE_KEY_SHORTCUTS_KEY) !== '0';
+
+const EXCLUSIVE_CONTEXTS: readonly (readonly ShortcutContext[])[] = [
+  ['idle', 'terminal'],
+  ['agentBoard', 'outsideAgentBoard'],
+];
+export const contextsOverlap = (a: ShortcutContext, b: ShortcutContext): boolean =>
+  a === b || !EXCLUSIVE_CONTEXTS.some(pair => pair.includes(a) && pair.includes(b));
+
+/** The other commands that the same keys would run in the same place. */
+export function bindingConflicts(id: ShortcutId, text: string, bindings = useStore.getState().bindings): ShortcutCommand[] {
+  const command = commandById(id);
+  const binding = canonicalBinding(text);
+  if (!command || !binding) return [];
+  return SHORTCUTS.filter(
+    other => other !== command && bindings[other.id] === binding && contextsOverlap(command.when, other.when),
+  );
+}
+
+/** Why these keys cannot run the command, in one sentence; null when they can. */
+export function checkBinding(id: ShortcutId, text: string): string | null {
+  const command = commandById(id);
+  const parsed = parseBinding(text);
+  const binding = canonicalBinding(text);
+  if (!command || !parsed || !binding) return 'That key combination is not supported.';
+  if (RESERVED_BINDINGS.includes(binding)) return `${bindingText(binding)} is reserved for the system.`;
+  if (!isPlain(parsed)) return null;
+  if (command.when !== 'idle' && !isFunctionKey(parsed.key))
+    return 'Add Ctrl, Cmd or Alt: a plain key would interfere with typing here.';
+  return TYPING_KEYS.includes(parsed.key) ? 'That key is used for typing and moving around lists.' : null;
+}
