@@ -6,7 +6,8 @@ import { menuIcon, menuRow, menuSeparator } from './menu-look.js';
 
 /** A search box over a list of things to do or to pick: palettes, launchers, long choices. */
 export const Command = ({ className, ...props }: ComponentProps<typeof Cmdk>) => (
-  <Cmdk className={cx('flex min-h-0 flex-col outline-none', className)} {...props} />
+  // Ctrl with J, K, N and P belongs to the app's own shortcuts.
+  <Cmdk vimBindings={false} className={cx('flex min-h-0 flex-col outline-none', className)} {...props} />
 );
 
 export const CommandInput = ({ className, ...props }: ComponentProps<typeof Cmdk.Input>) => (
