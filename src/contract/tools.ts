@@ -1,8 +1,33 @@
 import { flag, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
 
+export interface Tool {
+  id: string;
+  name: string;
+  installed: boolean;
+  /** Null when it is not installed. */
+  path: string | null;
+}
+export interface AgentTool extends Tool {
+  vendor: string;
+  /** The program's own name. */
+  bin: string;
+}
+export interface WorkspaceTool extends Tool {
+  vendor: string;
+  /** Whether it runs in a tab or opens a window of its own. */
+  mode: 'terminal' | 'external';
+}
+
+/** What the app can start on this machine, and what it could if it were installed. */
+export interface ToolCatalogue {
+  shells: Tool[];
+  agents: AgentTool[];
+  workspaces: WorkspaceTool[];
+}
+
 export const tools = {
-  tools: request('tools:list', flag).as<(force?: boolean) => unknown>(),
+  tools: request('tools:list', flag).as<(force?: boolean) => ToolCatalogue>(),
   /** Image addresses by tool; "<id>@dark" is the one for dark surroundings. */
   toolIcons: request('tools:icons').as<() => Record<string, string>>(),
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => unknown>(),
