@@ -1,4 +1,6 @@
 // The page's storage may be switched off, full or broken: then nothing was stored, and the app goes on.
+import type { PersistStorage } from 'zustand/middleware';
+
 export function readStored(key: string): string | null {
   try {
     return localStorage.getItem(key);
@@ -27,3 +29,13 @@ export function readStoredJson(key: string): unknown {
 }
 
 export const writeStoredJson = (key: string, value: unknown): void => writeStored(key, JSON.stringify(value));
+
+/** For the stores that come back after a restart. Each tests what it finds in its own `merge`. */
+export const persistedIn = <Saved>(): PersistStorage<Saved> => ({
+  getItem(name) {
+    const stored = readStoredJson(name);
+    return typeof stored === 'object' && stored !== null && 'state' in stored ? { state: stored.state as Saved } : null;
+  },
+  setItem: writeStoredJson,
+  removeItem: name => writeStored(name, null),
+});

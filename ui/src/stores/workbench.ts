@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import type { ProjectSummary } from '../api/projects.js';
 import { currentSource, followProject, type Source } from '../api/source.js';
-import { readStoredJson, writeStored, writeStoredJson } from './local-storage.js';
+import { persistedIn } from './local-storage.js';
 import { HOME_TAB, tabIdFor, type Tab, type TabParams } from './tabs.js';
 import { killTabTerminalSessions } from './terminal-sessions.js';
 
@@ -177,14 +177,7 @@ export const useWorkbench = create<Workbench>()(
       name: 'qv.workbench',
       partialize: savedOf,
       merge: (stored, current) => ({ ...current, ...restored(stored) }),
-      storage: {
-        getItem: name => {
-          const stored = readStoredJson(name);
-          return isRecord(stored) ? { state: stored['state'] as Saved } : null;
-        },
-        setItem: writeStoredJson,
-        removeItem: name => writeStored(name, null),
-      },
+      storage: persistedIn(),
     },
   ),
 );

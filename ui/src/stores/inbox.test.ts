@@ -1,0 +1,50 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import type { InboxEvent } from './inbox.js';
+
+const KEY = 'qv.inbox.v2';
+const event = (id: string, at: number, more: Partial<InboxEvent> = {}): InboxEvent => ({
+  ...{ id, at, source: 'agent', title: id, attention: false },
+  ...more,
+});
+
+async function load(stored = '') {
+  localStorage.setItem(KEY, stored);
+  vi.resetModules();
+  const { useInbox, inboxUnreadCount } = await import('./inbox.js');
+  return { inbox: useInbox.getState, unread: () => inboxUnreadCount(useInbox.getState()) };
+}
+
+test('an event that is told again changes its row and only asks for a second look when it says so', async () => {
+  const { inbox, unread } = await load();
+  inbox().upsert(event('a', 1, { body: 'first', chatId: 'c' }));
+  inbox().upsert(event('b', 2));
+  inbox().archive('a');
+  inbox().upsert(event('a', 3, { body: undefined }));
+  expect(inbox().items[0]).toMatchObject({ id: 'a', body: undefined, chatId: 'c', read: true, archived: true });
+  expect(unread()).toBe(1);
+  inbox().upsert(event('a', 3), { renotify: true });
+  expect(unread()).toBe(2);
+  inbox().archive('b');
+  inbox().markRead('b', false);
+  inbox().markAllRead();
+  expect(inbox().items.map(item => item.read)).toEqual([true, false]);
+  inbox().clearArchived();
+  expect(inbox().items.map(item => item.id)).toEqual(['a']);
+});
+
+test('the 200 newest rows stay, also over a restart', async () => {
+  const { inbox } = await load();
+  for (let at = 1; at <= 201; at++) inbox().upsert(event(`e${at}`, at));
+  inbox().upsert(event('old', 0));
+  expect([inbox().items.length, inbox().items.at(-1)?.id]).toEqual([200, 'e2']);
+  const again = await load(localStorage.getItem(KEY)!);
+  expect(again.unread()).toBe(200);
+});
+
+test.each(['{', '[]', '{"state":{"items":{}}}', '{"state":{"items":[null,7,{"id":"x"}]}}'])(
+  '%s starts an empty inbox',
+  async stored => {
+    expect((await load(stored)).inbox().items).toEqual([]);
+  },
+);
