@@ -1,0 +1,10 @@
+import { loadTools } from '../api/tools.js';
+import { useWorkbench } from '../stores/workbench.js';
+
+/** A terminal with the first shell of this machine; without a folder it starts in the user's own. Nothing without a shell. */
+export async function openShell(cwd?: string): Promise<void> {
+  const tools = await loadTools().catch(() => null);
+  const shell = tools?.shells.find(({ installed }) => installed);
+  if (!shell) return;
+  useWorkbench.getState().openTab({ kind: 'terminal', title: shell.name, params: { toolId: shell.id, ...(cwd && { cwd }) } });
+}
