@@ -10,6 +10,7 @@ import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
 import { lazyView } from '../shared/lazy-view.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
 import { TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
@@ -95,6 +96,7 @@ export function WorkbenchRoot() {
         <TabStrip />
         <Panes serverOrigin={serverOrigin} />
       </div>
+      <CommandPalette />
     </div>
   );
 }

@@ -28,10 +28,10 @@ export function applyStoredThemeMode(): void {
  * the page follows the computer while no theme control is in sight.
  */
 export function useThemeMode() {
-  const [theme, setMode] = useState(storedMode);
+  const [chosen, choose] = useState(() => ({ theme: storedMode() }));
   useEffect(() => {
     let late = false;
-    window.qv.setTheme(theme).then(
+    window.qv.setTheme(chosen.theme).then(
       ({ dark }) => late || applyDark(dark),
       () => {}, // the page keeps the mode it was painted in
     );
@@ -40,10 +40,10 @@ export function useThemeMode() {
       late = true;
       stop();
     };
-  }, [theme]);
+  }, [chosen]); // again for the same mode too: another component may have set another one meanwhile
   const setTheme = useCallback((mode: ThemeSource) => {
     writeStored(MODE_KEY, mode);
-    setMode(mode);
+    choose({ theme: mode });
   }, []);
-  return { theme, setTheme };
+  return { theme: chosen.theme, setTheme };
 }

@@ -1,0 +1,67 @@
+import { useCallback, useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { Dialog, DialogContent } from '../../kit/dialog.js';
+import { CommandSections } from '../../shared/CommandSections.js';
+import { onShortcut } from '../../shared/shortcuts/dispatch.js';
+import { useBindings } from '../../shared/shortcuts/user-bindings.js';
+import { useThemeMode } from '../../stores/theme-mode.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { actionEntries, tabEntries, taskEntry, viewEntries } from './entries.js';
+import { matchesQuery, useTaskSearch } from './search.js';
+
+/** Lives while the palette is open, so each opening starts afresh. */
+function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () => void }) {
+  const [query, setQuery] = useState('');
+  const { tabs, activeTabId, project } = useWorkbench();
+  const bindings = useBindings();
+  const { hits, searching } = useTaskSearch(project?.uniqId, query);
+  const sections = [
+    project ? hits.map(hit => taskEntry(hit, project)) : [],
+    ...[viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>
+      entries.filter(entry => matchesQuery(entry, query)),
+    ),
+  ].map(entries =>
+    entries.map(({ onSelect, ...entry }) => ({
+      ...entry,
+      onSelect() {
+        close();
+        onSelect();
+      },
+    })),
+  );
+  return (
+    <CommandSections
+      sections={sections}
+      placeholder={project ? 'Search actions, tabs and tasks...' : 'Search actions and tabs...'}
+      query={query}
+      onQueryChange={setQuery}
+      shouldFilter={false}
+      emptyText={searching ? 'Searching tasks...' : 'Nothing found.'}
+      className="w-full"
+    />
+  );
+}
+
+/** Finds tasks, views, actions, settings and open tabs. */
+export function CommandPalette() {
+  const [open, setOpen] = useState(false);
+  const { setTheme } = useThemeMode();
+  useEffect(
+    () =>
+      onShortcut('palette.open', () =>
+        // Nothing opens over another dialog; popovers count as one.
+        setOpen(!open && !document.querySelector('[role="dialog"], [role="alertdialog"]')),
+      ),
+    [open],
+  );
+  // At once: what is chosen may open a popover, which a dialog that still stood there would close again.
+  const close = useCallback(() => flushSync(() => setOpen(false)), []);
+  const toggleTheme = () => setTheme(document.documentElement.classList.contains('dark') ? 'light' : 'dark');
+  return (
+    <Dialog open={open} onOpenChange={setOpen}>
+      <DialogContent bare title="Command palette" description="Search actions, open tabs and tasks" className="[--width:560px]">
+        <Palette close={close} toggleTheme={toggleTheme} />
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,107 @@
+import { MessageSquarePlus, Plus, SunMoon } from 'lucide-react';
+import type { ProjectSummary } from '../../api/projects.js';
+import { taskKeyOf } from '../../api/tasks.js';
+import { KeyHint } from '../../kit/key-hint.js';
+import type { CommandEntry } from '../../shared/CommandSections.js';
+import { openWebPreview } from '../../shared/open-preview.js';
+import { SETTINGS_SECTIONS } from '../../shared/settings-sections.js';
+import { bindingText } from '../../shared/shortcuts/binding.js';
+import { GO_TO_VIEWS, type ShortcutId } from '../../shared/shortcuts/commands.js';
+import { runShortcut } from '../../shared/shortcuts/dispatch.js';
+import type { Bindings } from '../../shared/shortcuts/user-bindings.js';
+import type { Tab } from '../../stores/tabs.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { openShell } from '../open-shell.js';
+import { TabIcon } from '../TabIcon.js';
+import type { TaskHit } from './search.js';
+
+const { openTab, activateTab, updateTabParams } = useWorkbench.getState();
+
+const keysOf = (bindings: Bindings, id: ShortcutId) => {
+  const keys = bindingText(bindings[id]);
+  return keys && <KeyHint keys={keys} />;
+};
+
+export function taskEntry({ id, case_no, title, status_name }: TaskHit, project: ProjectSummary): CommandEntry {
+  const label = `${taskKeyOf({ case_no, project: { short_name: project.shortName } })} ${title}`;
+  return {
+    id: `task-${id}`,
+    label,
+    icon: <TabIcon kind="task" />,
+    hint: status_name,
+    onSelect: () => openTab({ kind: 'task', title: label, params: { taskId: id, source: project.source } }),
+  };
+}
+
+export const viewEntries = (bindings: Bindings): CommandEntry[] =>
+  GO_TO_VIEWS.map(({ command, kind, title }) => ({
+    id: command,
+    label: `Go to ${title}`,
+    keywords: ['open', 'view', title],
+    icon: <TabIcon kind={kind} />,
+    hint: keysOf(bindings, command),
+    onSelect: () => openTab({ kind, title }),
+  }));
+
+function openShellBesideActive(): void {
+  const { tabs, activeTabId } = useWorkbench.getState();
+  const active = tabs.find(tab => tab.id === activeTabId);
+  const cwd = active?.kind === 'terminal' && active.params?.['cwd'];
+  void openShell(cwd ? String(cwd) : undefined);
+}
+
+export const actionEntries = (bindings: Bindings, toggleTheme: () => void): CommandEntry[] => [
+  {
+    id: 'new-terminal',
+    label: 'New terminal',
+    keywords: ['shell', 'console'],
+    icon: <TabIcon kind="terminal" />,
+    onSelect: openShellBesideActive,
+  },
+  {
+    id: 'open-preview',
+    label: 'Open preview (local dev server)',
+    keywords: ['preview', 'localhost', 'dev server'],
+    icon: <TabIcon kind="preview" />,
+    onSelect: () => openWebPreview(),
+  },
+  {
+    id: 'new-chat',
+    label: 'New chat',
+    keywords: ['thread', 'home', 'ai'],
+    icon: <MessageSquarePlus />,
+    onSelect: () => openTab({ kind: 'home', title: 'Home' }),
+  },
+  {
+    id: 'new-tab-menu',
+    label: 'New tab menu',
+    keywords: ['launcher', 'agents'],
+    icon: <Plus />,
+    hint: keysOf(bindings, 'tabs.newMenu'),
+    onSelect: () => runShortcut('tabs.newMenu'),
+  },
+  {
+    id: 'toggle-theme',
+    label: 'Toggle light and dark theme',
+    keywords: ['appearance', 'dark', 'light'],
+    icon: <SunMoon />,
+    onSelect: toggleTheme,
+  },
+  ...SETTINGS_SECTIONS.map(({ id, label }) => ({
+    id: `settings-${id}`,
+    label: `Settings: ${label}`,
+    keywords: ['preferences', 'options'],
+    icon: <TabIcon kind="settings" />,
+    onSelect: () => updateTabParams(openTab({ kind: 'settings', title: 'Settings' }), { section: id }),
+  })),
+];
+
+export const tabEntries = (tabs: readonly Tab[], activeTabId: string): CommandEntry[] =>
+  tabs.map(({ id, kind, title }) => ({
+    id: `tab-${id}`,
+    label: title,
+    keywords: ['tab', kind],
+    icon: <TabIcon kind={kind} />,
+    hint: id === activeTabId ? 'Current tab' : 'Open tab',
+    onSelect: () => activateTab(id),
+  }));
