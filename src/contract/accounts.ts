@@ -1,7 +1,24 @@
 import { request, text } from './channel.js';
 
+/** A further login of an agent tool, kept in a configuration folder of its own. */
+export interface AgentAccount {
+  /** "acct-" and twelve hex digits. */
+  id: string;
+  kind: 'claude' | 'codex';
+  label: string;
+  dir: string;
+}
+
+export interface AccountLimits {
+  maxAccounts: number;
+  /** In characters. */
+  maxLabel: number;
+}
+
 export const accounts = {
-  list: request('accounts:list').as<() => unknown>(),
-  add: request('accounts:add', text, text).as<(kind: string, label: string) => unknown>(),
-  remove: request('accounts:remove', text).as<(id: string) => unknown>(),
+  list: request('accounts:list').as<() => { accounts: AgentAccount[]; limits: AccountLimits }>(),
+  /** The user picks the folder; null when they cancel. */
+  add: request('accounts:add', text, text).as<(kind: string, label: string) => AgentAccount | null>(),
+  /** The folder stays. False when there was no such account. */
+  remove: request('accounts:remove', text).as<(id: string) => boolean>(),
 };

@@ -30,7 +30,7 @@ export const tools = {
   tools: request('tools:list', flag).as<(force?: boolean) => ToolCatalogue>(),
   /** Image addresses by tool; "<id>@dark" is the one for dark surroundings. */
   toolIcons: request('tools:icons').as<() => Record<string, string>>(),
-  launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => unknown>(),
+  launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
   git: request('git:info', text).as<(cwd: string) => unknown>(),
   createTaskWorktree: request('git:create-worktree', text, task).as<(projectKey: string, task: TaskIdentity) => unknown>(),
 };

@@ -1,106 +1,211 @@
-import { useEffect, useRef } from 'react';
-import { PanelLeft, PanelRight, Plus, X } from 'lucide-react';
+import { memo, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
+import { Columns2, PanelLeft, PanelRight, Plus, X } from 'lucide-react';
+import { ContextMenu } from '../kit/context-menu.js';
 import { cx } from '../kit/cx.js';
 import { IconButton } from '../kit/icon-button.js';
-import { Menu } from '../kit/menu.js';
-import { openWebPreview } from '../shared/open-preview.js';
+import { Popover, PopoverContent, PopoverTrigger } from '../kit/popover.js';
+import { bindingText } from '../shared/shortcuts/binding.js';
+import { onShortcut } from '../shared/shortcuts/dispatch.js';
+import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { NewTabMenu } from './NewTabMenu.js';
 import { TabIcon } from './TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
-const NEW_TABS: Omit<Tab, 'id'>[] = [
-  { kind: 'terminal', title: 'Terminal' },
-  { kind: 'web', title: 'Quorvel', params: { path: '/' } },
-  { kind: 'task', title: 'Task' },
-  { kind: 'wiki-page', title: 'Wiki page' },
-];
+const { activateTab, closeTab, openInSplit, closeSplit, toggleLeft, toggleRight } = useWorkbench.getState();
 
-function StripTab({ tab: { id, kind, title }, active, split }: { tab: Tab; active: boolean; split: boolean }) {
-  const element = useRef<HTMLDivElement>(null);
-  const activateTab = useWorkbench(state => state.activateTab);
-  const closeTab = useWorkbench(state => state.closeTab);
-  useEffect(() => {
-    if (active) element.current?.scrollIntoView({ inline: 'nearest' });
-  }, [active]);
+const look = {
+  active:
+    'bg-background text-foreground before:absolute before:inset-x-0 before:top-0 before:h-0.5 before:bg-frame-primary after:absolute after:inset-x-0 after:-bottom-px after:h-px after:bg-background',
+  split:
+    'text-foreground before:pointer-events-none before:absolute before:inset-x-1 before:inset-y-1.5 before:rounded-md before:border before:border-edge',
+  other: 'text-muted-foreground hover:bg-hover hover:text-foreground',
+};
+
+interface StripTabProps {
+  tab: Tab;
+  state: keyof typeof look;
+  /** No other tab is open. */
+  alone: boolean;
+}
+
+const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps) => {
+  const closable = id !== HOME_TAB_ID;
+  const closeKeys = bindingText(useBindings()['tabs.close']);
+
+  /** The strip is one stop of the Tab key; inside it the arrows move, as in every tab list. */
+  function press(event: KeyboardEvent<HTMLElement>) {
+    const { key, currentTarget: element, target } = event;
+    if (target !== element) return;
+    const before = element.previousElementSibling as HTMLElement | null;
+    const after = element.nextElementSibling as HTMLElement | null;
+    if (key === 'ArrowLeft') before?.focus();
+    else if (key === 'ArrowRight') after?.focus();
+    else if (key === 'Enter' || key === ' ') activateTab(id);
+    else if (key === 'Delete' && closable) {
+      (before ?? after)?.focus();
+      closeTab(id);
+    } else return;
+    event.preventDefault();
+  }
+
   return (
-    <div
-      ref={element}
-      role="tab"
-      tabIndex={0}
-      aria-selected={active || split}
-      title={title}
-      onClick={() => activateTab(id)}
-      onKeyDown={event => event.key === 'Enter' && event.target === event.currentTarget && activateTab(id)}
-      className={cx(
-        'group/tab relative flex h-full max-w-44 min-w-0 flex-none scroll-mx-8 items-center gap-2 border-r border-frame-border px-3 focus-inset select-none',
-        active
-          ? 'bg-background text-foreground before:absolute before:inset-x-0 before:top-0 before:h-0.5 before:bg-frame-primary after:absolute after:inset-x-0 after:-bottom-px after:h-px after:bg-background'
-          : 'text-muted-foreground hover:bg-hover hover:text-foreground',
-      )}
-    >
-      <TabIcon kind={kind} className={cx(active && 'text-frame-primary')} />
-      <span className="truncate">{title}</span>
-      {id !== HOME_TAB_ID && (
-        <button
-          type="button"
-          aria-label={`Close ${title}`}
-          onClick={event => {
-            event.stopPropagation();
-            closeTab(id);
+    <ContextMenu.Root>
+      <ContextMenu.Trigger asChild>
+        <div
+          role="tab"
+          tabIndex={state === 'active' ? 0 : -1}
+          aria-selected={state !== 'other'}
+          title={title}
+          onClick={() => activateTab(id)}
+          onMouseDown={event => {
+            if (event.button !== 1) return;
+            event.preventDefault(); // or the page would scroll with the mouse
+            if (closable) closeTab(id);
           }}
+          onKeyDown={press}
           className={cx(
-            'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
-            active
-              ? '-mr-1.5 hover:bg-hover'
-              : 'absolute right-1.5 bg-frame opacity-0 group-hover/tab:opacity-100 focus-visible:opacity-100',
+            'group/tab relative flex h-full max-w-44 min-w-0 flex-none scroll-mx-8 items-center gap-2 border-r border-frame-border px-3 focus-inset select-none',
+            look[state],
           )}
         >
-          <X className="size-3" />
-        </button>
-      )}
+          <TabIcon kind={kind} className={cx(state === 'active' && 'text-frame-primary')} />
+          <span className="truncate">{title}</span>
+          {closable && (
+            <button
+              type="button"
+              tabIndex={-1}
+              aria-label={`Close ${title}`}
+              onClick={event => {
+                event.stopPropagation();
+                closeTab(id);
+              }}
+              className={cx(
+                'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
+                state === 'other'
+                  ? 'absolute right-1.5 bg-frame opacity-0 group-hover/tab:opacity-100'
+                  : 'relative -mr-1.5 hover:bg-hover',
+              )}
+            >
+              <X className="size-3" />
+            </button>
+          )}
+        </div>
+      </ContextMenu.Trigger>
+      <ContextMenu.Content>
+        {state === 'split' ? (
+          <ContextMenu.Item icon={<Columns2 />} onSelect={closeSplit}>
+            Close split view
+          </ContextMenu.Item>
+        ) : (
+          <ContextMenu.Item icon={<Columns2 />} disabled={alone} onSelect={() => openInSplit(id)}>
+            Open in split view
+          </ContextMenu.Item>
+        )}
+        {closable && (
+          <>
+            <ContextMenu.Separator />
+            <ContextMenu.Item
+              icon={<X />}
+              shortcut={state === 'active' ? closeKeys || undefined : undefined}
+              onSelect={() => closeTab(id)}
+            >
+              Close tab
+            </ContextMenu.Item>
+          </>
+        )}
+      </ContextMenu.Content>
+    </ContextMenu.Root>
+  );
+});
+
+/** A wheel that only turns up and down moves the row too; a trackpad does it by itself. */
+function scrollSideways({ deltaX, deltaY, currentTarget }: WheelEvent<HTMLElement>) {
+  if (deltaX === 0) currentTarget.scrollLeft += deltaY;
+}
+
+function Tabs() {
+  const tabs = useWorkbench(state => state.tabs);
+  const activeTabId = useWorkbench(state => state.activeTabId);
+  const splitTabId = useWorkbench(state => state.splitTabId);
+  const row = useRef<HTMLDivElement>(null);
+  const position = tabs.findIndex(tab => tab.id === activeTabId);
+  useEffect(() => {
+    // The font settles the widths, so it comes first.
+    void document.fonts.ready.then(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
+  }, [position, tabs.length]);
+  const stateOf = ({ id }: Tab) => {
+    if (id === activeTabId) return 'active';
+    return id === splitTabId ? 'split' : 'other';
+  };
+  return (
+    <div
+      ref={row}
+      role="tablist"
+      aria-label="Open tabs"
+      onWheel={scrollSideways}
+      className="fade-end -mb-px flex h-10 min-w-0 overflow-x-auto overflow-y-hidden pb-px [--under:var(--frame)] [scrollbar-width:none]"
+    >
+      {tabs.map(tab => (
+        <StripTab key={tab.id} tab={tab} state={stateOf(tab)} alone={tabs.length < 2} />
+      ))}
     </div>
+  );
+}
+
+function NewTab() {
+  const [open, setOpen] = useState(false);
+  const chosen = useRef(false);
+  const keys = bindingText(useBindings()['tabs.newMenu']);
+  useEffect(() => onShortcut('tabs.newMenu', () => setOpen(true)), []);
+  const show = (next: boolean) => {
+    chosen.current = false;
+    setOpen(next);
+  };
+  return (
+    <Popover open={open} onOpenChange={show}>
+      <PopoverTrigger asChild>
+        <IconButton label="New tab" {...(keys && { shortcut: keys })} icon={<Plus className="size-4" />} className="mx-1.5" />
+      </PopoverTrigger>
+      {/* The focus goes back to the button, but must not be taken from what was opened. */}
+      <PopoverContent aria-label="New tab" onCloseAutoFocus={event => chosen.current && event.preventDefault()}>
+        <NewTabMenu
+          onDone={() => {
+            chosen.current = true;
+            setOpen(false);
+          }}
+        />
+      </PopoverContent>
+    </Popover>
   );
 }
 
 /** All open tabs, and the handle by which the window is moved. */
 export function TabStrip() {
-  const { tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, toggleLeft, toggleRight, openTab } = useWorkbench();
+  const sidebarHidden = useWorkbench(state => state.leftCollapsed);
+  const detailsHidden = useWorkbench(state => state.rightCollapsed);
+  useEffect(
+    () =>
+      onShortcut('tabs.close', () => {
+        const { activeTabId } = useWorkbench.getState();
+        if (activeTabId !== HOME_TAB_ID) closeTab(activeTabId);
+      }),
+    [],
+  );
   return (
     <header className="window-drag flex h-10 flex-none items-center border-b border-frame-border bg-frame text-frame-foreground">
-      {leftCollapsed && (
+      {sidebarHidden && (
         <>
           <RoomForButtonsLeft />
           <IconButton label="Show sidebar" icon={<PanelLeft className="size-4" />} onClick={toggleLeft} className="mx-1.5" />
         </>
       )}
-      <div
-        role="tablist"
-        aria-label="Open tabs"
-        className="fade-end -mb-px flex h-10 min-w-0 overflow-x-auto overflow-y-hidden pb-px [--under:var(--frame)] [scrollbar-width:none]"
-      >
-        {tabs.map(tab => (
-          <StripTab key={tab.id} tab={tab} active={tab.id === activeTabId} split={tab.id === splitTabId} />
-        ))}
-      </div>
-      <Menu.Root>
-        <Menu.Trigger asChild>
-          <IconButton label="New tab" icon={<Plus className="size-4" />} className="mx-1.5" />
-        </Menu.Trigger>
-        <Menu.Content align="start">
-          {NEW_TABS.map(tab => (
-            <Menu.Item key={tab.kind} icon={<TabIcon kind={tab.kind} />} onSelect={() => openTab(tab)}>
-              {tab.title}
-            </Menu.Item>
-          ))}
-          <Menu.Item icon={<TabIcon kind="preview" />} onSelect={() => openWebPreview()}>
-            Preview
-          </Menu.Item>
-        </Menu.Content>
-      </Menu.Root>
+      <Tabs />
+      <NewTab />
       <span className="flex-1" />
       <IconButton
-        label={rightCollapsed ? 'Show details pane' : 'Hide details pane'}
+        label={detailsHidden ? 'Show details pane' : 'Hide details pane'}
         icon={<PanelRight className="size-4" />}
         onClick={toggleRight}
         className="mx-1"

@@ -1,0 +1,154 @@
+import { useId, useState, type FormEvent, type KeyboardEvent } from 'react';
+import { Plus } from 'lucide-react';
+import { SOURCE_DESKTOP, SOURCE_V4 } from '../../../../src/contract/data.js';
+import { useAnswer, useNewest } from '../../api/answer.js';
+import { apiGet } from '../../api/request.js';
+import { sentenceOf } from '../../api/sentence.js';
+import type { Source } from '../../api/source.js';
+import { Button } from '../../kit/button.js';
+import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Field } from '../../kit/field.js';
+import { Select } from '../../kit/select.js';
+import { TextArea } from '../../kit/text-area.js';
+import { TextField } from '../../kit/text-field.js';
+import { toast } from '../../kit/toaster.js';
+import {
+  PROJECT_DESCRIPTION_MAX_CHARS,
+  PROJECT_NAME_MAX_CHARS,
+  SHORT_NAME_MAX_CHARS,
+  createProject,
+  deriveShortName,
+  newProjectProblem,
+} from './new-project.js';
+
+const NO_PERMISSION = 'You do not have permission to create projects on this server.';
+
+function NewProjectForm({ onDone }: { onDone: () => void }) {
+  const formId = useId();
+  const { begin } = useNewest();
+  const [name, setName] = useState('');
+  /** Null as long as it follows the name. */
+  const [ownShortName, setOwnShortName] = useState<string | null>(null);
+  const [description, setDescription] = useState('');
+  const [source, setSource] = useState<Source>(SOURCE_DESKTOP);
+  const [submitting, setSubmitting] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const v4Connected = useAnswer(() => window.qv.liveStatus(), []).value?.signedIn === true;
+  const { value: options } = useAnswer(
+    () => apiGet<{ canCreate?: boolean } | null>('/projects/api/projects/options', { for: 'createForm' }, source),
+    [source],
+  );
+  const forbidden = options?.canCreate === false; // nothing else holds the user back, no answer either
+  const shortName = ownShortName ?? deriveShortName(name);
+  const problem = forbidden ? NO_PERMISSION : newProjectProblem(name, shortName);
+  const shownError = error ?? (forbidden ? NO_PERMISSION : null);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (submitting) return;
+    setError(problem);
+    if (problem) return;
+    const isOpen = begin();
+    setSubmitting(true);
+    try {
+      const project = await createProject({ name, shortName, description, source });
+      toast.success(`Created ${project.name}`);
+      if (isOpen()) onDone();
+    } catch (e) {
+      setError(sentenceOf(e));
+    } finally {
+      setSubmitting(false);
+    }
+  }
+  const submitByKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !problem) event.currentTarget.form?.requestSubmit();
+  };
+
+  return (
+    <DialogContent
+      title="New project"
+      description="Projects on the desktop server get the Agent Board. Projects on v4 production are shared with the web app. Both have the wiki."
+      footer={
+        <>
+          <DialogClose asChild>
+            <Button>Cancel</Button>
+          </DialogClose>
+          <Button
+            kind="primary"
+            type="submit"
+            form={formId}
+            icon={<Plus />}
+            busy={submitting}
+            disabled={!submitting && problem !== null}
+            className="min-w-32"
+          >
+            {submitting ? 'Creating' : 'Create project'}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={event => void submit(event)} className="flex flex-col gap-3">
+        <TextField
+          autoFocus
+          size="lg"
+          aria-label="Project name"
+          placeholder="Project name"
+          maxLength={PROJECT_NAME_MAX_CHARS}
+          value={name}
+          onChange={event => setName(event.target.value)}
+        />
+        <div className="grid grid-cols-2 gap-3">
+          <Field label="Short name">
+            <TextField
+              maxLength={SHORT_NAME_MAX_CHARS}
+              aria-invalid={(name !== '' && !shortName.trim()) || undefined}
+              value={shortName}
+              onChange={event => setOwnShortName(event.target.value.toUpperCase())}
+            />
+          </Field>
+          <Field label="Create on">
+            <Select
+              value={source}
+              onChange={value => setSource(value as Source)}
+              options={[
+                { value: SOURCE_DESKTOP, label: 'Desktop server' },
+                {
+                  value: SOURCE_V4,
+                  label: `v4 production${v4Connected ? '' : ' (not connected)'}`,
+                  disabled: !v4Connected,
+                },
+              ]}
+            />
+          </Field>
+        </div>
+        <TextArea
+          aria-label="Description"
+          placeholder="Description (optional)"
+          maxLength={PROJECT_DESCRIPTION_MAX_CHARS}
+          value={description}
+          onChange={event => setDescription(event.target.value)}
+          onKeyDown={submitByKey}
+        />
+        {shownError && (
+          <p role="alert" className="text-sm text-destructive">
+            {shownError}
+          </p>
+        )}
+      </form>
+    </DialogContent>
+  );
+}
+
+export interface NewProjectDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
+/** On either server. The new project becomes the current one. */
+export const NewProjectDialog = ({ open, onOpenChange }: NewProjectDialogProps) => (
+  <Dialog open={open} onOpenChange={onOpenChange}>
+    {/* Each time it opens it starts anew. */}
+    {open && <NewProjectForm onDone={() => onOpenChange(false)} />}
+  </Dialog>
+);

@@ -1,0 +1,25 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { cx } from '../../kit/cx.js';
+
+export const sidebarRow =
+  'flex h-7 w-full flex-none items-center gap-2 rounded-md px-2 text-left transition-colors focus-inset select-none hover:bg-hover data-[state=open]:bg-selected';
+
+export interface SidebarEntryProps extends ComponentProps<'button'> {
+  icon: ReactNode;
+  /** What it leads to is in sight. */
+  current?: boolean;
+  trailing?: ReactNode;
+}
+
+export const SidebarEntry = ({ icon, current = false, trailing, children, ...props }: SidebarEntryProps) => (
+  <button
+    type="button"
+    aria-current={current ? 'page' : undefined}
+    className={cx(sidebarRow, current ? 'bg-selected [&>.lucide]:text-frame-primary' : '[&>.lucide]:text-muted-foreground')}
+    {...props}
+  >
+    {icon}
+    <span className="min-w-0 flex-1 truncate">{children}</span>
+    {trailing}
+  </button>
+);

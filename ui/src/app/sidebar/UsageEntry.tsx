@@ -1,0 +1,34 @@
+import { useState } from 'react';
+import { ChartNoAxesColumn } from 'lucide-react';
+import { tellPage } from '../../api/page-events.js';
+import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
+import { writeStored } from '../../stores/local-storage.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { SidebarEntry } from './SidebarRow.js';
+import { UsagePanel } from './UsagePanel.js';
+
+/** The report is a mode of the Agent Board: a new board reads it from storage, one that is open is told. */
+function openReport(): void {
+  writeStored('qv.agentBoard.mode', 'reports');
+  tellPage('qv:agent-board-mode', 'reports');
+  useWorkbench.getState().openTab({ kind: 'agents', title: 'Agent Board' });
+}
+
+export function UsageEntry() {
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <SidebarEntry icon={<ChartNoAxesColumn />}>Usage</SidebarEntry>
+      </PopoverTrigger>
+      <PopoverContent side="top" aria-label="Usage" className="w-84">
+        <UsagePanel
+          onOpenReport={() => {
+            setOpen(false);
+            openReport();
+          }}
+        />
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,55 @@
+// What a new project needs, and how it is made.
+import { loadProjects, type ProjectSummary } from '../../api/projects.js';
+import { requestApi } from '../../api/request.js';
+import type { Source } from '../../api/source.js';
+import { useWorkbench } from '../../stores/workbench.js';
+
+export const PROJECT_NAME_MAX_CHARS = 100;
+export const SHORT_NAME_MAX_CHARS = 10;
+export const PROJECT_DESCRIPTION_MAX_CHARS = 2000;
+const DERIVED_SHORT_NAME_CHARS = 5;
+const NEW_PROJECT_STATUS = 1;
+
+/** The initials of several words, the beginning of a single one. */
+export function deriveShortName(name: string): string {
+  const words = name.split(/[^A-Za-z0-9]+/).filter(Boolean);
+  const letters = words.length > 1 ? words.map(word => word[0]).join('') : (words[0] ?? '');
+  return letters.slice(0, DERIVED_SHORT_NAME_CHARS).toUpperCase();
+}
+
+/** What is wrong, in words for the user, or null. */
+export function newProjectProblem(name: string, shortName: string): string | null {
+  if (!name.trim()) return 'Enter a project name.';
+  if (name.trim().length > PROJECT_NAME_MAX_CHARS) return `The name can be at most ${PROJECT_NAME_MAX_CHARS} characters.`;
+  if (!shortName.trim()) return 'Enter a short name.';
+  if (shortName.trim().length > SHORT_NAME_MAX_CHARS) return `The short name can be at most ${SHORT_NAME_MAX_CHARS} characters.`;
+  return null;
+}
+
+export interface NewProject {
+  name: string;
+  shortName: string;
+  description: string;
+  source: Source;
+}
+
+/** Makes the project and goes to it. Once the server has it, trouble with the lists no longer counts as a failure. */
+export async function createProject(asked: NewProject): Promise<ProjectSummary> {
+  const { source } = asked;
+  const [name, shortName, description] = [asked.name.trim(), asked.shortName.trim(), asked.description.trim()];
+  const { uniqId } = await requestApi<{ uniqId: string }>({
+    method: 'POST',
+    path: '/projects/api/projects/action',
+    body: { action: 'create', name, shortName, description, status: NEW_PROJECT_STATUS },
+    source,
+  });
+  const listed = await loadProjects().then(
+    ({ projects }) => projects,
+    () => null,
+  );
+  const project = listed?.find(other => other.uniqId === uniqId) ?? { uniqId, name, shortName, source };
+  const { projects, setProjects, setProject } = useWorkbench.getState();
+  setProjects(listed ?? [...projects, project], project);
+  setProject(project);
+  return project;
+}
