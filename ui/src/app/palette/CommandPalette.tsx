@@ -15,6 +15,10 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   const { tabs, activeTabId, project } = useWorkbench();
   const bindings = useBindings();
   const { hits, searching } = useTaskSearch(project?.uniqId, query);
+  // Hits come in above the highlighted entry, which Enter would choose: it has to stay in sight.
+  useEffect(() => {
+    document.querySelector('[role="dialog"] [role="option"][aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
+  }, [hits]);
   const sections = [
     project ? hits.map(hit => taskEntry(hit, project)) : [],
     ...[viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>

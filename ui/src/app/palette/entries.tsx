@@ -4,6 +4,7 @@ import { taskKeyOf } from '../../api/tasks.js';
 import { KeyHint } from '../../kit/key-hint.js';
 import type { CommandEntry } from '../../shared/CommandSections.js';
 import { openWebPreview } from '../../shared/open-preview.js';
+import { openSettings } from '../../shared/open-settings.js';
 import { SETTINGS_SECTIONS } from '../../shared/settings-sections.js';
 import { bindingText } from '../../shared/shortcuts/binding.js';
 import { GO_TO_VIEWS, type ShortcutId } from '../../shared/shortcuts/commands.js';
@@ -15,7 +16,7 @@ import { openShell } from '../open-shell.js';
 import { TabIcon } from '../TabIcon.js';
 import type { TaskHit } from './search.js';
 
-const { openTab, activateTab, updateTabParams } = useWorkbench.getState();
+const { openTab, activateTab } = useWorkbench.getState();
 
 const keysOf = (bindings: Bindings, id: ShortcutId) => {
   const keys = bindingText(bindings[id]);
@@ -92,7 +93,7 @@ export const actionEntries = (bindings: Bindings, toggleTheme: () => void): Comm
     label: `Settings: ${label}`,
     keywords: ['preferences', 'options'],
     icon: <TabIcon kind="settings" />,
-    onSelect: () => updateTabParams(openTab({ kind: 'settings', title: 'Settings' }), { section: id }),
+    onSelect: () => openSettings(id),
   })),
 ];
 

@@ -1,0 +1,58 @@
+// @vitest-environment happy-dom
+import { act, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ApiRequest, ApiResult } from '../../../../src/contract/data.js';
+import { matchesQuery, useTaskSearch } from './search.js';
+
+test.each([
+  ['', true],
+  ['  ', true],
+  ['tasks GO', true],
+  ['vie tas', true],
+  ['go board', false],
+])('%j finds "Go to Tasks": %s', (query, found) =>
+  expect(matchesQuery({ label: 'Go to Tasks', keywords: ['open', 'view'] }, query)).toBe(found),
+);
+
+const searches: { search: unknown; answer: (tasks: unknown) => Promise<void> }[] = [];
+beforeEach(() => {
+  vi.useFakeTimers();
+  searches.length = 0;
+  const ok = (data: unknown): ApiResult => ({ ok: true, status: 200, data });
+  const api = ({ path, query }: ApiRequest) =>
+    path === '/scrum/api/projects/resolve'
+      ? Promise.resolve(ok({ id: 11 }))
+      : new Promise<ApiResult>((resolve, reject) => {
+          const answer = (tasks: unknown) =>
+            act(async () => (tasks ? resolve(ok({ tasksByGroup: { a: tasks } })) : reject(new Error('Gone.'))));
+          searches.push({ search: query?.['search'], answer });
+        });
+  vi.stubGlobal('qv', { api });
+});
+afterEach(() => vi.useRealTimers());
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+test('tasks are searched in a pause of the typing, and only the last answer counts', async () => {
+  const { result, rerender } = renderHook(({ query }) => useTaskSearch('alpha', query), { initialProps: { query: 'l' } });
+  expect(result.current).toEqual({ hits: [], searching: false });
+  for (const query of ['lo', 'log', 'logi']) {
+    rerender({ query });
+    await pass(100);
+  }
+  expect(result.current).toEqual({ hits: [], searching: true });
+  await pass(250);
+  expect(searches.map(({ search }) => search)).toEqual(['logi']);
+
+  rerender({ query: 'login' });
+  await pass(250);
+  await searches[0]!.answer([{ id: 1 }]);
+  expect(result.current.hits).toEqual([]);
+  await searches[1]!.answer(Array.from({ length: 10 }, (_, id) => ({ id })));
+  expect([result.current.hits.length, result.current.searching]).toEqual([8, false]);
+
+  rerender({ query: 'login x' });
+  await pass(250);
+  expect([result.current.hits.length, result.current.searching]).toEqual([8, true]);
+  await searches[2]!.answer(null);
+  expect(result.current).toEqual({ hits: [], searching: false });
+});
