@@ -1,5 +1,6 @@
 import { memo, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
 import { Columns2, PanelLeft, PanelRight, Plus, X } from 'lucide-react';
+import { loadTools } from '../api/tools.js';
 import { ContextMenu } from '../kit/context-menu.js';
 import { cx } from '../kit/cx.js';
 import { IconButton } from '../kit/icon-button.js';
@@ -14,6 +15,9 @@ import { TabIcon } from './TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
 const { activateTab, closeTab, openInSplit, closeSplit, toggleLeft, toggleRight } = useWorkbench.getState();
+
+/** The first screen comes first. */
+const TOOLS_AFTER_MS = 2000;
 
 const look = {
   active:
@@ -71,7 +75,17 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           )}
         >
           <TabIcon kind={kind} className={cx(state === 'active' && 'text-frame-primary')} />
-          <span className="truncate">{title}</span>
+          {/* Fades under the button rather than making room for it, so that no tab grows under the pointer. */}
+          <span
+            className={cx(
+              'truncate',
+              closable &&
+                state === 'other' &&
+                'group-hover/tab:[mask-image:linear-gradient(to_left,transparent_14px,black_26px)]',
+            )}
+          >
+            {title}
+          </span>
           {closable && (
             <button
               type="button"
@@ -84,7 +98,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
               className={cx(
                 'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
                 state === 'other'
-                  ? 'absolute right-1.5 bg-frame opacity-0 group-hover/tab:opacity-100'
+                  ? 'absolute right-1.5 opacity-0 group-hover/tab:opacity-100'
                   : 'relative -mr-1.5 hover:bg-hover',
               )}
             >
@@ -158,6 +172,11 @@ function NewTab() {
   const [open, setOpen] = useState(false);
   const chosen = useRef(false);
   const keys = bindingText(useBindings()['tabs.newMenu']);
+  useEffect(() => {
+    // Looked up before it is needed, or the menu would grow under the pointer when it first opens.
+    const timer = setTimeout(() => void loadTools().catch(() => {}), TOOLS_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
   useEffect(() => onShortcut('tabs.newMenu', () => setOpen(true)), []);
   const show = (next: boolean) => {
     chosen.current = false;

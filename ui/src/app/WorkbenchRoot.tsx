@@ -12,6 +12,7 @@ import { setWorkspaceAccent } from '../stores/theme.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
+import { TabIcon } from './TabIcon.js';
 import { TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
 import { useBackgroundWork } from './use-background-work.js';
@@ -56,15 +57,16 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
       {split && (
         <>
           <SplitHandle />
-          <SplitPane id="split" minSize="25%" className="relative">
-            <TabStack tabs={[split]} shownId={split.id} serverOrigin={serverOrigin} />
-            <IconButton
-              label="Close split view"
-              size="sm"
-              icon={<X />}
-              onClick={closeSplit}
-              className="absolute top-2 right-2 z-10"
-            />
+          <SplitPane id="split" minSize="25%" className="flex flex-col">
+            {/* A bar of its own: the top right corner of a screen belongs to the screen's buttons. */}
+            <header className="flex h-8 flex-none items-center gap-2 border-b pr-1 pl-3 text-muted-foreground">
+              <TabIcon kind={split.kind} />
+              <h2 className="min-w-0 flex-1 truncate">{split.title}</h2>
+              <IconButton label="Close split view" size="sm" icon={<X />} onClick={closeSplit} />
+            </header>
+            <div className="min-h-0 flex-1">
+              <TabStack tabs={[split]} shownId={split.id} serverOrigin={serverOrigin} />
+            </div>
           </SplitPane>
         </>
       )}

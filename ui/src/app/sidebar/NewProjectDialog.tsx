@@ -90,7 +90,6 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
     >
       <form id={formId} onSubmit={event => void submit(event)} className="flex flex-col gap-3">
         <TextField
-          autoFocus
           size="lg"
           aria-label="Project name"
           placeholder="Project name"
