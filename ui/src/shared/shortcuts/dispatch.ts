@@ -12,6 +12,9 @@ const TYPING_TARGETS = [
   ...['menu', 'listbox', 'dialog', 'combobox'].map(role => `[role="${role}"]`),
 ].join(',');
 
+/** Of the kit: they hold the keyboard until they close. */
+const OPEN_MENU = '[role="menu"], [data-radix-select-viewport]';
+
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
 
 const handlers = new Map<ShortcutId, () => void>();
@@ -69,6 +72,7 @@ export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boo
   });
   if (!command) return false;
   event.preventDefault();
+  if (inside(event, OPEN_MENU)) event.target!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   return runShortcut(command.id);
 }
 
