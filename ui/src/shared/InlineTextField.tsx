@@ -1,0 +1,134 @@
+import { useState, type KeyboardEvent, type ReactNode } from 'react';
+import { Pencil } from 'lucide-react';
+import { cx } from '../kit/cx.js';
+import { Popover, PopoverAnchor, PopoverContent } from '../kit/popover.js';
+import { Spinner } from '../kit/spinner.js';
+import { saveWithToast } from './save-with-toast.js';
+
+export interface InlineTextFieldProps {
+  value: string | null | undefined;
+  /** What the closed field shows in place of the value. */
+  display?: ReactNode;
+  placeholder?: string;
+  /** What is wrong with a text, in words for the user. */
+  validate?: (text: string) => string | null | undefined;
+  /** Gets the text exactly as typed. */
+  onSave: (text: string) => Promise<unknown>;
+  ariaLabel: string;
+  /** Tooltip of the closed field. */
+  title?: string | undefined;
+  /** A long text takes several lines in place of being cut. */
+  wrap?: boolean;
+  className?: string | undefined;
+  inputClassName?: string | undefined;
+}
+
+const focusAll = (input: HTMLInputElement | null) => {
+  input?.focus();
+  input?.select();
+};
+
+/** One line of text that turns into an input when clicked. It takes its font from the text around it. */
+export function InlineTextField({
+  value,
+  display,
+  placeholder = '-',
+  validate,
+  onSave,
+  ariaLabel,
+  title,
+  wrap = false,
+  className,
+  inputClassName,
+}: InlineTextFieldProps) {
+  const saved = value ?? '';
+  /** Null while it is closed. */
+  const [text, setText] = useState<string | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [saving, setSaving] = useState(false);
+  const [hadFocus, setHadFocus] = useState(false);
+
+  if (text === null)
+    return (
+      <button
+        type="button"
+        aria-label={`Edit ${ariaLabel}`}
+        aria-description={saved || undefined}
+        title={title}
+        autoFocus={hadFocus}
+        onClick={() => setText(saved)}
+        className={cx(
+          'group field-width flex min-h-7 min-w-0 items-center gap-1.5 rounded-md border border-transparent px-2 text-left transition-colors hover:bg-hover',
+          className,
+        )}
+      >
+        <span className={cx('min-w-0 flex-1', !wrap && 'truncate', !display && !saved && 'text-muted-foreground')}>
+          {display || saved || placeholder}
+        </span>
+        <Pencil className="size-3 text-muted-foreground opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100" />
+      </button>
+    );
+
+  const close = (input: HTMLInputElement) => {
+    setHadFocus(document.activeElement === input); // the closed field gets it back
+    setProblem(null);
+    setText(null);
+  };
+  const commit = async (input: HTMLInputElement) => {
+    if (saving) return;
+    if (text === saved) return close(input);
+    const found = validate?.(text) || null;
+    setProblem(found);
+    if (found) return;
+    setSaving(true);
+    const done = await saveWithToast(() => onSave(text));
+    setSaving(false);
+    if (done) close(input);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const isCommit = event.key === 'Enter' && !event.nativeEvent.isComposing;
+    if (!isCommit && event.key !== 'Escape') return;
+    // The row or dialog around it may have a use for the same key.
+    event.preventDefault();
+    event.stopPropagation();
+    if (isCommit) void commit(event.currentTarget);
+    else if (!saving) close(event.currentTarget);
+  };
+  return (
+    <Popover open={problem !== null}>
+      <PopoverAnchor asChild>
+        <span className={cx('field-width relative flex min-w-0', className)}>
+          <input
+            ref={focusAll}
+            value={text}
+            // Disabled, it would lose the focus, and with it the next try after a failed save.
+            readOnly={saving}
+            aria-disabled={saving || undefined}
+            aria-busy={saving || undefined}
+            aria-invalid={problem !== null || undefined}
+            aria-label={ariaLabel}
+            placeholder={placeholder === '-' ? undefined : placeholder}
+            onChange={event => {
+              setText(event.target.value);
+              setProblem(null);
+            }}
+            onKeyDown={onKeyDown}
+            onBlur={event => {
+              // Another window in front is no end of typing.
+              if (document.activeElement !== event.target) void commit(event.currentTarget);
+            }}
+            className={cx(
+              'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0 aria-busy:text-muted-foreground',
+              problem ? 'border-destructive outline-destructive' : 'border-edge focus-visible:border-ring',
+              inputClassName,
+            )}
+          />
+          {saving && <Spinner className="absolute top-1.5 right-2 mt-px text-muted-foreground" />}
+        </span>
+      </PopoverAnchor>
+      <PopoverContent role="alert" onOpenAutoFocus={event => event.preventDefault()} className="max-w-64 px-2 py-1 text-sm">
+        <span className="text-destructive">{problem}</span>
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,52 @@
+// People write descriptions and comments as HTML, and this page can start programs: what they wrote is built anew from the
+// few elements that text needs. Every place that shows or saves such HTML goes through here.
+
+const ALLOWED_TAGS = new Set(
+  `a b blockquote br code div em h1 h2 h3 h4 hr i li ol p pre span strong sub sup table tbody td th thead tr u ul`.split(' '),
+);
+const ALLOWED_ATTRIBUTES = ['href', 'title', 'target', 'rel'];
+/** These go with everything inside them; of all others the text stays. */
+const DROPPED_TAGS = new Set(['script', 'style', 'iframe', 'object', 'embed', 'form']);
+const SAFE_SCHEMES = ['http', 'https', 'mailto'];
+
+/** Reads the address as the browser will: without line breaks and tabs, and without whatever stands before the first letter. */
+function isSafeLink(address: string): boolean {
+  const read = address.replace(/[\t\n\r]/g, '').replace(/^[^!-\uffff]+/, '');
+  const [, scheme] = /^([a-z][a-z\d+.-]*):/i.exec(read) ?? [];
+  return scheme === undefined || SAFE_SCHEMES.includes(scheme.toLowerCase());
+}
+
+function cleanLink(link: Element, from: Element): void {
+  for (const { name, value } of from.attributes)
+    if (ALLOWED_ATTRIBUTES.includes(name) && (name !== 'href' || isSafeLink(value))) link.setAttribute(name, value);
+  link.setAttribute('rel', 'noopener noreferrer');
+  link.setAttribute('target', '_blank');
+}
+
+/** What takes the place of an element, when it is not to be cleaned like the others. */
+export type Replacement = (element: Element) => Node | null;
+
+function cleanNode(node: Node, page: Document, replace: Replacement): Node[] {
+  if (node.nodeType === Node.TEXT_NODE) return [page.createTextNode(node.nodeValue ?? '')];
+  if (node.nodeType !== Node.ELEMENT_NODE) return [];
+  const element = node as Element;
+  const replacement = replace(element);
+  if (replacement) return [replacement];
+  const tag = element.localName.toLowerCase();
+  if (DROPPED_TAGS.has(tag)) return [];
+  const children = [...element.childNodes].flatMap(child => cleanNode(child, page, replace));
+  if (!ALLOWED_TAGS.has(tag)) return children;
+  const clean = page.createElement(tag);
+  clean.append(...children);
+  if (tag === 'a') cleanLink(clean, element);
+  return [clean];
+}
+
+export function sanitizeHtml(html: string | null | undefined, replace: Replacement = () => null): string {
+  if (!html) return '';
+  // Nothing in this document loads or runs.
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const clean = page.createElement('div');
+  clean.append(...[...page.body.childNodes].flatMap(child => cleanNode(child, page, replace)));
+  return clean.innerHTML;
+}
