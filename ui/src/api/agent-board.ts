@@ -1,0 +1,62 @@
+// The desktop server's records of agents. The main process sends these calls there whichever project is current.
+import type {
+  AgentBoardSnapshot,
+  AgentProfile,
+  AgentProfileInput,
+  AgentProfileLimits,
+  BoardScope,
+  ResolvedWorkItem,
+  Spinoff,
+  SpinoffRequest,
+  TaskAgent,
+  TaskAgentThread,
+  TaskThreadSummary,
+  WorkItem,
+} from './agent-board-records.js';
+import { apiGet, requestApi } from './request.js';
+
+const BASE = '/agent-board/api';
+const send = <T>(method: string, path: string, body?: object) =>
+  requestApi<T>({ method, path: BASE + path, ...(body && { body }) });
+/** A task by its key, number or uniq id. */
+const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
+
+export const fetchBoard = (project: string, days = 14, scope: BoardScope = 'all') =>
+  apiGet<AgentBoardSnapshot>(`${BASE}/board`, { project, scope, days });
+
+export const fetchAgentProfiles = () =>
+  apiGet<{ profiles: AgentProfile[]; limits: AgentProfileLimits }>(`${BASE}/agent-profiles`);
+export const createAgentProfile = (body: AgentProfileInput) => send<AgentProfile>('POST', '/agent-profiles', body);
+export const updateAgentProfile = (id: number, body: AgentProfileInput) =>
+  send<AgentProfile>('PATCH', `/agent-profiles/${id}`, body);
+export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', `/agent-profiles/${id}`);
+
+export const fetchTaskAgent = (ref: string) => apiGet<AgentProfile | null>(BASE + taskPath(ref, 'agent'));
+/** Null takes the agent away. */
+export const setTaskAgent = (ref: string, profileId: number | null) =>
+  send<AgentProfile | null>('PUT', taskPath(ref, 'agent'), { agent_profile_id: profileId });
+
+const byTask =
+  <T>(path: string) =>
+  (ids: readonly number[]) =>
+    apiGet<Record<string, T>>(BASE + path, { ids: ids.join(',') });
+// At most 200 tasks at once; the answers are by task id.
+export const fetchTaskAgents = byTask<TaskAgent | null>('/task-agents');
+export const fetchTaskQaAgents = byTask<TaskAgent | null>('/task-qa-agents');
+export const fetchTaskAgentRights = byTask<boolean>('/task-agent-rights');
+
+export const fetchTaskThread = (ref: string) => apiGet<TaskAgentThread>(BASE + taskPath(ref, 'thread'));
+export const createSpinoffs = (ref: string, body: SpinoffRequest) => send<Spinoff>('POST', taskPath(ref, 'spinoffs'), body);
+/** Of all projects without `project`. */
+export const fetchThreads = (query: { project?: string | undefined; days: number; q?: string | undefined }) =>
+  apiGet<TaskThreadSummary[]>(`${BASE}/threads`, query);
+
+export const searchWorkItems = (query: { q: string; project?: string | undefined; kind?: string | undefined }) =>
+  apiGet<WorkItem[]>(`${BASE}/work-items/search`, query);
+/** By reference: task keys and uniq ids. Unknown ones are missing. */
+export const resolveWorkItems = async (refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> =>
+  refs.length ? apiGet(`${BASE}/work-items/resolve`, { refs: refs.join(',') }) : {};
+
+/** `sessionId` may be the server's number or the session's uuid. */
+export const linkSession = (sessionId: number | string, taskRef: string) =>
+  send<unknown>('POST', `/sessions/${encodeURIComponent(sessionId)}/link`, { task_ref: taskRef });
