@@ -1,12 +1,14 @@
 import { KitProvider } from '../kit/provider.js';
 import { Toaster } from '../kit/toaster.js';
 import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
+import { UpdateToast } from './UpdateToast.js';
 import { WorkbenchRoot } from './WorkbenchRoot.js';
 
 export const AppRoot = () => (
   <ViewErrorBoundary scope="app">
     <KitProvider>
       <WorkbenchRoot />
+      <UpdateToast />
       <Toaster />
     </KitProvider>
   </ViewErrorBoundary>

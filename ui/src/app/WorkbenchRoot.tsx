@@ -15,6 +15,7 @@ import { Sidebar } from './Sidebar.js';
 import { TabIcon } from './TabIcon.js';
 import { TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
+import { V4SessionBanner } from './V4SessionBanner.js';
 import { useBackgroundWork } from './use-background-work.js';
 
 const ContextPanel = lazyView(async () => (await import('./context/ContextPanel.js')).ContextPanel);
@@ -96,6 +97,7 @@ export function WorkbenchRoot() {
       {!sidebarHidden && <Sidebar userName={userName} userEmail={userEmail} serverOrigin={serverOrigin} />}
       <div className="flex min-w-0 flex-1 flex-col">
         <TabStrip />
+        <V4SessionBanner />
         <Panes serverOrigin={serverOrigin} />
       </div>
       <CommandPalette />

@@ -1,0 +1,135 @@
+// The card about an update of the app. A finished download shows itself; one that runs or has failed only after the user asked
+// for updates in the menu.
+import { useEffect, useState } from 'react';
+import { X } from 'lucide-react';
+import type { RunningCounts, UpdateState } from '../../../src/contract/update.js';
+import { useAnswer } from '../api/answer.js';
+import { Button } from '../kit/button.js';
+import { Dialog, DialogContent } from '../kit/dialog.js';
+import { IconButton } from '../kit/icon-button.js';
+import { Progress } from '../kit/progress.js';
+
+const counted = (count: number, what: string) => (count > 0 ? [`${count} ${what}${count === 1 ? '' : 's'}`] : []);
+
+/** What a restart would stop; empty until it is known. */
+export function runningWorkSentence(running: RunningCounts | null | undefined): string {
+  if (!running) return '';
+  const parts = [...counted(running.terminals, 'running terminal'), ...counted(running.chats, 'Home chat turn')];
+  return parts.length ? `Updating stops ${parts.join(' and ')}.` : 'Nothing is running, so no work will be interrupted.';
+}
+
+/** The state that the card is about, or null while there is nothing to show. */
+function useShownUpdate() {
+  const [state, setState] = useState<UpdateState | null>(null);
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  const [revealed, setRevealed] = useState(false);
+  useEffect(() => {
+    let late = false;
+    window.qv.update.state().then(
+      first => late || setState(first),
+      () => {},
+    );
+    const stop = window.qv.update.onState(next => {
+      late = true;
+      setState(next);
+      if (!next.reveal) return;
+      setDismissed(null);
+      setRevealed(true);
+    });
+    return () => {
+      late = true;
+      stop();
+    };
+  }, []);
+  const key = state && `${state.status}:${state.version}`;
+  const isShown = state && state.status !== 'idle' && key !== dismissed && (state.status === 'ready' || revealed);
+  const dismiss = () => {
+    setDismissed(key);
+    setRevealed(false);
+  };
+  return { update: isShown ? state : null, dismiss };
+}
+
+const titles = { ready: 'Update Available', error: 'Update Failed', downloading: 'Downloading Update', idle: '' };
+
+function Progressing({ version, percent }: UpdateState) {
+  return (
+    <>
+      <p aria-live="off">
+        Downloading Quorvel v{version}... {percent}%
+      </p>
+      <Progress label="Download" value={percent} className="mt-2" />
+    </>
+  );
+}
+
+function Ready({ version, running }: { version: string | null; running: RunningCounts | undefined }) {
+  return (
+    <>
+      <p>Quorvel v{version} is ready.</p>
+      <p className="min-h-5 text-muted-foreground">{runningWorkSentence(running)}</p>
+    </>
+  );
+}
+
+/** Goes with the ready state, so that an installation that fails leaves no waiting button behind. */
+function UpdateButton() {
+  const [installing, setInstalling] = useState(false);
+  const install = () => {
+    setInstalling(true);
+    window.qv.update.install().catch(() => setInstalling(false));
+  };
+  return (
+    <Button kind="primary" size="sm" disabled={installing} onClick={install}>
+      {installing ? 'Restarting...' : 'Update'}
+    </Button>
+  );
+}
+
+export function UpdateToast() {
+  const { update, dismiss } = useShownUpdate();
+  const [notesOpen, setNotesOpen] = useState(false);
+  const ready = update?.status === 'ready';
+  const { value: running, reload } = useAnswer(ready && window.qv.update.running, [ready]);
+  const failed = update?.status === 'error';
+  return (
+    <>
+      <div role="status" className="fixed right-4 bottom-4 z-30">
+        {update && (
+          <div
+            // It may have stood here for hours: what it says about running work has to be true when somebody reaches for it.
+            onPointerEnter={reload}
+            onFocus={reload}
+            className="w-80 animate-appear rounded-lg bg-raised p-3 pt-2 text-raised-foreground shadow-float"
+          >
+            <header className="flex items-center">
+              <h2 className="flex-1 font-medium">{titles[update.status]}</h2>
+              <IconButton label="Close" size="sm" icon={<X />} onClick={dismiss} className="-mr-1" />
+            </header>
+            {ready && <Ready version={update.version} running={running} />}
+            {update.status === 'downloading' && <Progressing {...update} />}
+            {failed && <p>{update.error || 'The update could not be downloaded.'}</p>}
+            <footer className="mt-2 flex items-center justify-end gap-2 empty:hidden">
+              {update.notes && !failed && (
+                <Button kind="quiet" size="sm" onClick={() => setNotesOpen(true)} className="mr-auto -ml-2">
+                  Release notes
+                </Button>
+              )}
+              {failed && (
+                <Button size="sm" onClick={() => void window.qv.update.check().catch(() => {})}>
+                  Try again
+                </Button>
+              )}
+              {ready && <UpdateButton />}
+            </footer>
+          </div>
+        )}
+      </div>
+      <Dialog open={notesOpen && update !== null} onOpenChange={setNotesOpen}>
+        <DialogContent title={`What's new in v${update?.version}`}>
+          <p className="whitespace-pre-wrap">{update?.notes}</p>
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { TriangleAlert } from 'lucide-react';
+import { sentenceOf } from '../api/sentence.js';
+import { Button } from '../kit/button.js';
+import { toast } from '../kit/toaster.js';
+
+/** Between the tabs and the panes, when v4 production has ended the session. */
+export function V4SessionBanner() {
+  const [ended, setEnded] = useState(false);
+  const [reconnecting, setReconnecting] = useState(false);
+  useEffect(() => window.qv.onLiveSignedOut(() => setEnded(true)), []);
+  if (!ended) return null;
+
+  const reconnect = async () => {
+    setReconnecting(true);
+    try {
+      if (await window.qv.liveSignIn()) setEnded(false);
+    } catch (e) {
+      toast.error(sentenceOf(e));
+    }
+    setReconnecting(false);
+  };
+  return (
+    <div role="status" className="flex min-h-8 flex-none items-center gap-2 border-b bg-warning/10 py-1 pr-2 pl-3">
+      <TriangleAlert className="text-warning" />
+      <p className="min-w-0 flex-1">Your v4 production session ended. v4 projects cannot load or save until you reconnect.</p>
+      <Button size="sm" disabled={reconnecting} onClick={() => void reconnect()}>
+        {reconnecting ? 'Waiting for sign-in...' : 'Reconnect'}
+      </Button>
+      <Button size="sm" kind="quiet" onClick={() => setEnded(false)}>
+        Dismiss
+      </Button>
+    </div>
+  );
+}
