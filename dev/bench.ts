@@ -1,7 +1,8 @@
 // How fast the parts are that people and agents wait for. Ends with a failure when one of them is too slow.
 import { benchBridge, type BenchRow } from './bench-bridge.js';
+import { benchWorkbench } from './bench-workbench.js';
 
-const benches: (() => Promise<BenchRow[]>)[] = [benchBridge];
+const benches: (() => Promise<BenchRow[]>)[] = [benchBridge, benchWorkbench];
 
 let slow = 0;
 for (const bench of benches) {

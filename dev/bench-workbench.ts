@@ -1,0 +1,87 @@
+// How soon the workbench answers a key, in the running app and with a project of 2,000 tasks.
+import { spawn } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Page } from 'playwright-core';
+import type { BenchRow } from './bench-bridge.js';
+import { AppPages, OPEN_TO_PAGES } from './pages.js';
+import { startStandIn } from './server/stand-in.js';
+import { prepareSignedIn } from './sessions.js';
+
+const TASKS = 2000;
+const TIMES = 20;
+
+/** From the key press to the picture that shows the element, in milliseconds. */
+async function timeOfKey(page: Page, key: string, selector: string, text: string): Promise<number> {
+  const shown = page.evaluateHandle(
+    ([what, start]) => {
+      const done = new Promise<number>(resolve => {
+        const onKey = ({ timeStamp }: KeyboardEvent) => {
+          const look = () => {
+            const there = document.querySelector(what)?.textContent?.startsWith(start);
+            // The frame after it begins once this one has been drawn.
+            requestAnimationFrame(there ? () => resolve(performance.now() - timeStamp) : look);
+          };
+          requestAnimationFrame(look);
+        };
+        window.addEventListener('keydown', onKey, { capture: true, once: true });
+      });
+      return { done };
+    },
+    [selector, text] as const,
+  );
+  const handle = await shown;
+  await page.keyboard.press(key);
+  return handle.evaluate(({ done }) => done);
+}
+
+const row = (name: string, times: number[], limit: number): BenchRow => {
+  const sorted = times.toSorted((a, b) => a - b);
+  const median = sorted[sorted.length >> 1]!;
+  return { name, result: `${median.toFixed(0)} ms, at most ${sorted.at(-1)!.toFixed(0)} ms`, ok: median < limit };
+};
+
+async function timePalette(page: Page): Promise<BenchRow[]> {
+  const [opening, finding]: [number[], number[]] = [[], []];
+  const first = '[role="dialog"] [role="option"]';
+  for (let i = 0; i < TIMES; i++) {
+    opening.push(await timeOfKey(page, 'Control+k', first, 'Go to Home'));
+    finding.push(await timeOfKey(page, 'k', first, 'Go to My Work'));
+    await page.keyboard.press('Escape');
+    await page.locator(first).first().waitFor({ state: 'detached' });
+  }
+  return [row('Opening the command palette', opening, 100), row('The first result of a key in it', finding, 100)];
+}
+
+export async function benchWorkbench(): Promise<BenchRow[]> {
+  const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
+  const server = await startStandIn({ kind: 'desktop', sample: true });
+  server.grow('tasks', TASKS);
+  await prepareSignedIn(dataDir, server.url);
+  const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
+  const program = fileURLToPath(new URL('../src/main/index.js', import.meta.url));
+  const app = spawn(process.execPath, [program, `--user-data-dir=${dataDir}`, ...(display ? [] : ['--headless'])], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` },
+  });
+  const ended = new Promise(r => app.once('exit', r));
+  try {
+    const pages = await AppPages.connect(dataDir, () => {
+      if (app.exitCode !== null) throw new Error('The app has ended.');
+    });
+    const page = await pages.page('/index.html');
+    await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+    await page.keyboard.press('t');
+    await page.getByRole('tab', { name: 'Tasks' }).waitFor();
+    const rows = await timePalette(page);
+    await pages.close();
+    return rows;
+  } finally {
+    app.kill();
+    await ended;
+    await server.close();
+    await rm(dataDir, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,91 @@
+// The command palette in the running app, with real key presses: the browser has plans of its own for most of them.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let server: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  server = await startStandIn({ kind: 'desktop' });
+  app = await TestApp.prepare();
+  await prepareSignedIn(app.dataDir, server.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await server.close();
+});
+
+const press = (...keys: string[]) => app.xdotool('key', ...keys);
+const type = (text: string) => app.xdotool('type', text);
+const palette = () => page.getByRole('dialog', { name: 'Command palette' });
+const selected = () => page.getByRole('tab', { selected: true }).allInnerTexts();
+const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'));
+
+async function choose(text: string, entry: string) {
+  await press('ctrl+k');
+  await palette().waitFor();
+  await type(text);
+  await palette().getByRole('option', { name: entry, selected: true }).waitFor();
+  await press('Return');
+  await palette().waitFor({ state: 'detached' });
+}
+
+beforeEach(async () => {
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+});
+
+test('a task is found on the server and opens in a tab', async () => {
+  await choose('login', 'ALP-4 Fix login');
+  expect(await selected()).toEqual(['ALP-4 Fix login']);
+  const stored = await page.evaluate(() => localStorage.getItem('qv.workbench'));
+  expect(stored).toContain('"params":{"taskId":4,"source":"qd"}');
+  await choose('open hom', 'Go to Home');
+  expect(await selected()).toEqual(['Home']);
+});
+
+test('it closes with its own key and gives the keyboard back', async () => {
+  await page.getByRole('button', { name: 'Wiki', exact: true }).focus();
+  await press('ctrl+k');
+  await palette().waitFor();
+  await press('ctrl+k');
+  await palette().waitFor({ state: 'detached' });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Wiki');
+});
+
+test('it leads to the New tab menu, over which it does not open, and closes any other menu', async () => {
+  await choose('launcher', 'New tab menu');
+  const search = page.getByPlaceholder('Search tabs, terminals, agents...');
+  await expect.poll(() => search.evaluate(field => field === document.activeElement)).toBe(true);
+  await press('ctrl+k', 'Escape');
+  await search.waitFor({ state: 'detached' });
+  expect(await palette().count()).toBe(0);
+
+  await page.getByRole('button', { name: /^Alpha/ }).press('Enter');
+  await page.getByRole('menu').waitFor();
+  await press('ctrl+k');
+  await palette().waitFor();
+  await press('Escape');
+  await palette().waitFor({ state: 'detached' });
+  expect(await page.getByRole('menu').count()).toBe(0);
+});
+
+test('it turns the theme over, also after the theme was chosen elsewhere', async () => {
+  const before = await isDark();
+  const turn = () => choose('appearance', 'Toggle light and dark theme');
+  await turn();
+  await expect.poll(isDark).toBe(!before);
+  await page.getByRole('button', { name: /ann.lee@/ }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Theme' }).press('ArrowRight');
+  await page.getByRole('menuitemradio', { name: before ? 'Dark' : 'Light' }).press('Enter');
+  await expect.poll(isDark).toBe(before);
+  await turn();
+  await expect.poll(isDark).toBe(!before);
+});
