@@ -36,7 +36,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   await button('Hide details pane').click();
   await page.getByRole('tab', { name: 'Tasks' }).click();
   await page.getByRole('button', { name: /^Alpha/ }).click();
-  const v4Project = page.getByRole('menuitem').filter({ hasText: 'v4' }).first();
+  const v4Project = page.getByRole('menuitemradio').filter({ hasText: 'v4' }).first();
   const name = (await v4Project.innerText()).split('\n')[0]!;
   await v4Project.click();
   await page.evaluate(() => localStorage.setItem('qv.theme', 'dark'));

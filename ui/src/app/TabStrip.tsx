@@ -61,6 +61,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           role="tab"
           tabIndex={state === 'active' ? 0 : -1}
           aria-selected={state !== 'other'}
+          aria-label={title}
           title={title}
           onClick={() => activateTab(id)}
           onMouseDown={event => {

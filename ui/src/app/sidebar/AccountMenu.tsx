@@ -47,7 +47,7 @@ export function AccountMenu({ userName, userEmail, serverOrigin }: AccountMenuPr
   return (
     <Menu.Root>
       <Menu.Trigger className={cx(sidebarRow, 'h-10')}>
-        <Avatar name={userName || 'Account'} initials={initial.toUpperCase()} size="md" />
+        <Avatar aria-hidden name={userName || 'Account'} initials={initial.toUpperCase()} size="md" />
         <span className="min-w-0 flex-1 text-sm">
           <span className="block truncate font-medium">{userName || 'Account'}</span>
           {userEmail && <span className="block truncate text-xs text-muted-foreground">{userEmail}</span>}

@@ -63,7 +63,10 @@ test('shows each login with its limits, keeps them when a later look fails, and 
     login({ home: '~/.work', status: 'error', error: 'Too slow.' }),
     login({ id: 'codex', name: 'Codex', home: '~/.codex', status: 'none' }),
   ];
-  answers.push(() => Promise.resolve({ providers, checkedAt: NOW }), () => Promise.reject(new Error('No.')));
+  answers.push(
+    () => Promise.resolve({ providers, checkedAt: NOW }),
+    () => Promise.reject(new Error('No.')),
+  );
   const onOpenReport = vi.fn();
   await act(async () => render(<UsagePanel onOpenReport={onOpenReport} />, { wrapper: KitProvider }));
   const rows = () => screen.getAllByRole('button', { name: /Claude|Codex/ }).map(row => row.textContent);

@@ -1,0 +1,155 @@
+// Tabs, the menu that opens them and the sidebar, as a user works them in the running app.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([desktop.close(), v4.close()]);
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const item = (name: string) => page.getByRole('menuitem', { name });
+const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+const selected = () => page.getByRole('tab', { selected: true }).allInnerTexts();
+const opened = () => page.getByRole('tab').allInnerTexts();
+const focused = () => page.evaluate(() => document.activeElement?.textContent);
+
+beforeEach(async () => {
+  await page.evaluate(() => localStorage.removeItem('qv.workbench'));
+  await page.reload();
+  await button(/^Alpha/).waitFor();
+});
+
+test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home stays', async () => {
+  for (const key of ['t', 'b', 'm']) await page.keyboard.press(key);
+  expect(await opened()).toEqual(['Home', 'Tasks', 'Board', 'My Work']);
+  await tab('My Work').focus();
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Enter');
+  expect(await selected()).toEqual(['Tasks']);
+  await page.keyboard.press('Delete');
+  expect([await selected(), await focused()]).toEqual([['Home'], 'Home']);
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Control+w');
+  await tab('Home').click({ button: 'middle' });
+  expect(await opened()).toEqual(['Home', 'Board', 'My Work']);
+  await tab('Board').click({ button: 'middle' });
+  await tab('My Work').click();
+  await page.keyboard.press('Control+w');
+  expect(await opened()).toEqual(['Home']);
+});
+
+test('two tabs stand side by side until one of them is chosen', async () => {
+  const split = async (name: string) => {
+    await tab(name).click({ button: 'right' });
+    await item('Open in split view').click();
+  };
+  await tab('Home').click({ button: 'right' });
+  expect(await item('Open in split view').getAttribute('aria-disabled')).toBe('true');
+  expect(await item('Close tab').count()).toBe(0);
+  await page.keyboard.press('Escape');
+
+  await button('Tasks').click();
+  await button('Board').click();
+  await split('Board'); // the active one: the first other takes its place
+  expect(await selected()).toEqual(['Home', 'Board']);
+  await page.getByRole('heading', { name: 'Board' }).waitFor();
+  await split('Tasks');
+  expect(await selected()).toEqual(['Home', 'Tasks']);
+  await button('Close split view').click();
+  expect(await selected()).toEqual(['Home']);
+  await split('Tasks');
+  await tab('Tasks').click();
+  expect(await selected()).toEqual(['Tasks']);
+});
+
+test('the New tab menu opens by key, finds by typing and closes with its choice', async () => {
+  await page.keyboard.press('Control+t');
+  await page.getByPlaceholder('Search tabs, terminals, agents...').waitFor();
+  await page.keyboard.type('browser');
+  await page.keyboard.press('Enter');
+  await tab('Quorvel').waitFor();
+  expect(await page.getByPlaceholder('Search tabs, terminals, agents...').count()).toBe(0);
+  await button('New tab').click();
+  await page.getByRole('option', { name: 'Agent settings...' }).click();
+  expect(await selected()).toEqual(['Settings']);
+  // The open tab goes to another section.
+  await button(/^Ann Lee/).click();
+  await item('Keyboard shortcuts').click();
+  const settings = await page.evaluate(() => localStorage.getItem('qv.workbench'));
+  expect(settings).toContain('"section":"shortcuts"');
+  expect(await opened()).toEqual(['Home', 'Quorvel', 'Settings']);
+});
+
+test('a row of tabs that is too long scrolls with the wheel and to the active tab', async () => {
+  for (let i = 0; i < 12; i++) {
+    await page.keyboard.press('Control+t');
+    await page.keyboard.type('browser');
+    await page.keyboard.press('Enter');
+  }
+  const row = page.getByRole('tablist', { name: 'Open tabs' });
+  const scrolled = () => row.evaluate(element => element.scrollLeft);
+  await expect.poll(scrolled).toBeGreaterThan(100);
+  const before = await scrolled();
+  await row.hover();
+  await page.mouse.wheel(0, -100);
+  await expect.poll(scrolled).toBe(before - 100);
+  await button('Home').click();
+  await expect.poll(scrolled).toBe(0);
+});
+
+test('a project is created on the server that was chosen, and becomes the current one', async () => {
+  const create = async (name: string) => {
+    await button(/^Alpha/).click();
+    await item('New project').click();
+    await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Project name');
+    await page.keyboard.type(name);
+  };
+  await create('Harbour map');
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Alpha');
+
+  await create('Harbour map renewal');
+  const shortName = page.getByLabel('Short name');
+  expect(await shortName.inputValue()).toBe('HMR');
+  await shortName.fill('maps');
+  await page.getByLabel('Project name').fill('Harbour maps');
+  expect(await shortName.inputValue()).toBe('MAPS');
+
+  v4.reply({ path: '/projects/api/projects/options' }, 200, { success: true, data: { canCreate: false } });
+  await page.getByLabel('Create on').click();
+  await page.getByRole('option', { name: 'v4 production' }).click();
+  await page.getByText('You do not have permission to create projects on this server.').waitFor();
+  expect(await button('Create project').isDisabled()).toBe(true);
+  v4.reset();
+  await page.getByLabel('Create on').click();
+  await page.getByRole('option', { name: 'Desktop server' }).click();
+  await page.getByLabel('Create on').click();
+  await page.getByRole('option', { name: 'v4 production' }).click();
+
+  v4.fail({ path: '/projects/api/projects/action' }, { status: 409, error: 'That short name is taken.' });
+  await page.getByLabel('Project name').press('Enter');
+  await page.getByText('That short name is taken.').waitFor();
+  v4.reset();
+  await button('Create project').click();
+  await page.getByText('Created Harbour maps').waitFor();
+  await button('Harbour maps v4').waitFor();
+  const shortNames = ({ world }: StandIn) => [...world.projects].map(project => project.shortName);
+  expect([shortNames(v4).includes('MAPS'), shortNames(desktop).includes('MAPS')]).toEqual([true, false]);
+});
