@@ -55,6 +55,16 @@ async function timePalette(page: Page): Promise<BenchRow[]> {
   return [row('Opening the command palette', opening, 100), row('The first result of a key in it', finding, 100)];
 }
 
+async function timeTabs(page: Page): Promise<BenchRow[]> {
+  const times: number[] = [];
+  const shown = '[role="tab"][aria-selected="true"]';
+  await page.keyboard.press('b');
+  await page.locator(shown, { hasText: 'Board' }).waitFor();
+  for (let i = 0; i < TIMES; i++)
+    times.push(await timeOfKey(page, 't', shown, 'Tasks'), await timeOfKey(page, 'b', shown, 'Board'));
+  return [row('Switching between two open tabs', times, 50)];
+}
+
 export async function benchWorkbench(): Promise<BenchRow[]> {
   const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
   const server = await startStandIn({ kind: 'desktop', sample: true });
@@ -75,7 +85,7 @@ export async function benchWorkbench(): Promise<BenchRow[]> {
     await page.getByRole('button', { name: /^Alpha/ }).waitFor();
     await page.keyboard.press('t');
     await page.getByRole('tab', { name: 'Tasks' }).waitFor();
-    const rows = await timePalette(page);
+    const rows = [...(await timePalette(page)), ...(await timeTabs(page))];
     await pages.close();
     return rows;
   } finally {

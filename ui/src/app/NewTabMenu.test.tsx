@@ -1,0 +1,74 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ToolCatalogue } from '../../../src/contract/tools.js';
+import { useWorkbench } from '../stores/workbench.js';
+import { NewTabMenu } from './NewTabMenu.js';
+
+const path = '/bin/x';
+const agent = (id: string, name: string, installed = true) => ({ id, name, installed, path, bin: id, vendor: `${name} Inc.` });
+const catalogue: ToolCatalogue = {
+  shells: [
+    { id: 'fish', name: 'Fish', installed: false, path: null },
+    { id: 'bash', name: 'Bash', installed: true, path },
+  ],
+  agents: [agent('claude', 'Claude Code'), agent('codex', 'Codex'), agent('amp', 'Amp', false), agent('droid', 'Droid', false)],
+  workspaces: [
+    { id: 'herdr', name: 'herdr', vendor: '', mode: 'terminal', installed: true, path },
+    { id: 'orca', name: 'Orca', vendor: '', mode: 'external', installed: true, path },
+  ],
+};
+const account = (id: string, label: string) => ({ id, label, kind: 'codex', dir: `/${id}` });
+
+let folder: () => Promise<string | null>;
+const launched = vi.fn(() => Promise.resolve({ name: 'Orca' }));
+beforeEach(() => {
+  cleanup();
+  folder = () => Promise.resolve('/code/alpha');
+  window.qv = {
+    tools: () => Promise.resolve(catalogue),
+    toolIcons: () => Promise.resolve({}),
+    accounts: { list: () => Promise.resolve({ accounts: [account('a', 'Work'), account('b', 'Home')], limits: {} }) },
+    projectFolder: () => folder(),
+    launchExternal: launched,
+  } as unknown as typeof window.qv;
+});
+
+async function choose(name: RegExp) {
+  const onDone = vi.fn();
+  await act(async () => render(<NewTabMenu onDone={onDone} />));
+  await act(async () => fireEvent.click(screen.getByRole('option', { name })));
+  expect(onDone).toHaveBeenCalledOnce();
+  cleanup();
+  const { tabs, activeTabId } = useWorkbench.getState();
+  const { title, params } = tabs.find(tab => tab.id === activeTabId)!;
+  return { title, params };
+}
+
+test('lists what is installed, each agent followed by its saved accounts', async () => {
+  await act(async () => render(<NewTabMenu onDone={() => {}} />));
+  expect(screen.getAllByRole('option').map(option => option.textContent)).toEqual([
+    ...['New Terminal: BashCtrlT', 'New Browser Tab', 'Open Preview (local dev server)'],
+    ...['Tasks', 'Board', 'Agent Board'],
+    ...['Claude CodeClaude Code Inc.', 'CodexCodex Inc.', 'Codex (Work)Account', 'Codex (Home)Account'],
+    '2 more agents supported',
+    ...['herdrIn a tab', 'OrcaOwn window'],
+    ...['Re-scan installed tools', 'Agent settings...'],
+  ]);
+  expect(screen.getByRole('option', { name: '2 more agents supported' }).getAttribute('aria-disabled')).toBe('true');
+});
+
+test('a terminal starts where the user works: beside the active one, else in the code of the project', async () => {
+  useWorkbench.getState().setProject({ uniqId: 'p1', name: 'Alpha', shortName: 'A', source: 'qd' });
+  expect(await choose(/Codex \(Home\)/)).toEqual({
+    title: 'Codex (Home)',
+    params: { toolId: 'codex', cwd: '/code/alpha', account: 'b' },
+  });
+  folder = () => Promise.resolve('/elsewhere');
+  expect((await choose(/Bash/)).params).toEqual({ toolId: 'bash', cwd: '/code/alpha' });
+  useWorkbench.getState().activateTab('home');
+  folder = () => Promise.reject(new Error('Gone.'));
+  expect((await choose(/herdr/)).params).toEqual({ toolId: 'herdr' });
+  await choose(/Orca/);
+  expect(launched).toHaveBeenCalledWith('orca', undefined);
+});
