@@ -58,6 +58,21 @@ test('lists what is installed, each agent followed by its saved accounts', async
   expect(screen.getByRole('option', { name: '2 more agents supported' }).getAttribute('aria-disabled')).toBe('true');
 });
 
+test('finds entries by the words that are typed, the best first', async () => {
+  await act(async () => render(<NewTabMenu onDone={() => {}} />));
+  const find = async (value: string) => {
+    await act(async () => fireEvent.change(screen.getByRole('combobox'), { target: { value } }));
+    return screen.getAllByRole('option').map(option => option.textContent);
+  };
+  expect(await find('cod')).toEqual([
+    'CodexCodex Inc.',
+    'Codex (Work)Account',
+    'Codex (Home)Account',
+    'Claude CodeClaude Code Inc.',
+  ]);
+  expect(await find('account home')).toEqual(['Codex (Home)Account']);
+});
+
 test('a terminal starts where the user works: beside the active one, else in the code of the project', async () => {
   useWorkbench.getState().setProject({ uniqId: 'p1', name: 'Alpha', shortName: 'A', source: 'qd' });
   expect(await choose(/Codex \(Home\)/)).toEqual({

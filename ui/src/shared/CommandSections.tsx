@@ -40,6 +40,17 @@ const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted
   </CommandItem>
 );
 
+/**
+ * Every word that is typed has to occur. The list's own search also takes letters that lie far apart, and as it leaves the
+ * sections where they are, "cod" would choose the preview before "Codex".
+ */
+function rank(id: string, query: string, [label = '', ...keywords]: string[] = []): number {
+  const search = query.trim().toLowerCase();
+  const words = [label, ...keywords, id].join(' ').toLowerCase();
+  if (!search.split(/\s+/).every(part => words.includes(part))) return 0;
+  return label.toLowerCase().startsWith(search) ? 1 : 0.5;
+}
+
 /** A searchable list of things to do or to open, in sections: the palette and the menus that start something. */
 export const CommandSections = ({
   sections,
@@ -50,7 +61,7 @@ export const CommandSections = ({
   emptyText = 'Nothing found.',
   className = 'w-[380px]',
 }: CommandSectionsProps) => (
-  <Command shouldFilter={shouldFilter} label={placeholder} className={className}>
+  <Command shouldFilter={shouldFilter} filter={rank} label={placeholder} className={className}>
     <CommandInput
       placeholder={placeholder}
       {...(query !== undefined && { value: query })}
