@@ -24,6 +24,18 @@ export const formatDay = (date: Date, now = Date.now()): string =>
     ...(date.getFullYear() !== new Date(now).getFullYear() && { year: 'numeric' }),
   });
 
+/** As `formatDay`; what is no date shows as it came. */
+export function formatDueDate(value: string | null | undefined): string {
+  const day = localDay(value);
+  return day ? formatDay(day) : (value ?? '');
+}
+
+/** From the first moment of the next day on. */
+export function isPast(value: string | null | undefined, now = Date.now()): boolean {
+  const day = localDay(value);
+  return day !== null && day < today(now);
+}
+
 /** A server's time in milliseconds; one without a zone is UTC. Null for none. */
 export function parseServerTime(value: string | null | undefined): number | null {
   const text = value ?? '';
