@@ -2,9 +2,9 @@ import type { ComponentProps } from 'react';
 import { Popover as Radix } from 'radix-ui';
 import { cx } from './cx.js';
 
-/** The plane of everything that opens over the page. */
+/** The plane of everything that opens over the page. Over the title bar, a click on it would otherwise move the window. */
 export const floating =
-  'z-50 rounded-lg bg-raised text-raised-foreground shadow-float outline-none data-[state=open]:animate-appear';
+  '[app-region:no-drag] z-50 rounded-lg bg-raised text-raised-foreground shadow-float outline-none data-[state=open]:animate-appear';
 
 export const Popover = Radix.Root;
 export const PopoverTrigger = Radix.Trigger;
