@@ -111,9 +111,14 @@ test('v4 production is connected in its own window, and lost without touching th
   await until('v4', async () => (await projects().catch(() => null))?.ok);
   expect(await page.evaluate(() => window.qv.liveStatus())).toMatchObject({ signedIn: true, user: { name: 'Ann Lee' } });
 
-  const told = page.evaluate(() => new Promise<string>(r => window.qv.onLiveSignedOut(() => r('told'))));
   v4.endSessions();
   expect(await projects()).toMatchObject({ signedOut: true });
-  expect(await told).toBe('told');
   expect((await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile' }))).ok).toBe(true);
+  const banner = page.getByText('Your v4 production session ended.');
+  await banner.waitFor();
+  await page.getByRole('button', { name: 'Reconnect' }).click();
+  await page.getByRole('button', { name: 'Waiting for sign-in...' }).waitFor();
+  await logIn(v4, 'ann.lee@quorvel.test');
+  await until('v4 again', async () => (await projects().catch(() => null))?.ok);
+  await banner.waitFor({ state: 'detached' });
 });

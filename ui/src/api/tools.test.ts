@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest';
+import type { ToolCatalogue } from '../../../src/contract/tools.js';
+import { loadTools } from './tools.js';
+
+test('the tools are looked up once, after a failure once more, and whenever somebody wants them looked up again', async () => {
+  const found = (id: string) => ({ shells: [{ id }] }) as ToolCatalogue;
+  const tools = vi.fn<(refresh?: boolean) => Promise<ToolCatalogue>>();
+  vi.stubGlobal('window', { qv: { tools } });
+
+  tools.mockRejectedValueOnce(new Error('Busy.')).mockResolvedValueOnce(found('bash')).mockResolvedValueOnce(found('zsh'));
+  await expect(Promise.all([loadTools(), loadTools()])).rejects.toThrow('Busy.');
+  expect(await Promise.all([loadTools(), loadTools()])).toEqual([found('bash'), found('bash')]);
+  expect(await loadTools(true)).toEqual(found('zsh'));
+  expect(await loadTools()).toEqual(found('zsh'));
+  expect(tools.mock.calls).toEqual([[false], [false], [true]]);
+});

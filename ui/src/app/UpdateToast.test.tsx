@@ -1,0 +1,71 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import type { UpdateState } from '../../../src/contract/update.js';
+import { KitProvider } from '../kit/provider.js';
+import { UpdateToast, runningWorkSentence } from './UpdateToast.js';
+
+test.each([
+  [undefined, ''],
+  [{ terminals: 0, chats: 0 }, 'Nothing is running, so no work will be interrupted.'],
+  [{ terminals: 1, chats: 0 }, 'Updating stops 1 running terminal.'],
+  [{ terminals: 2, chats: 1 }, 'Updating stops 2 running terminals and 1 Home chat turn.'],
+])('%j', (running, sentence) => expect(runningWorkSentence(running)).toBe(sentence));
+
+test('the card shows a ready update by itself, and the rest when it was asked for', async () => {
+  let push!: (state: UpdateState) => void;
+  let refuseInstall!: (reason: Error) => void;
+  const running = vi.fn(async () => ({ chats: 0, terminals: running.mock.calls.length }));
+  window.qv = {
+    update: {
+      state: async () => state({ status: 'ready' }),
+      onState(take: typeof push) {
+        push = take;
+        return () => {};
+      },
+      running,
+      install: () => new Promise((_, reject) => (refuseInstall = reject)),
+    },
+  } as unknown as typeof window.qv;
+  const state = (change: Partial<UpdateState>): UpdateState => ({
+    status: 'idle',
+    version: '1.2.0',
+    percent: 0,
+    notes: 'Fixes',
+    error: null,
+    ...change,
+  });
+  const tell = (change: Partial<UpdateState>) => act(async () => push(state(change)));
+  const title = () => screen.queryByRole('heading')?.textContent;
+  const button = (name: string) => screen.getByRole('button', { name });
+  const press = (name: string) => act(async () => fireEvent.click(button(name)));
+
+  render(<UpdateToast />, { wrapper: KitProvider });
+  await act(async () => {});
+  expect(title()).toBe('Update Available');
+  expect(screen.getByText('Updating stops 1 running terminal.')).toBeTruthy();
+  // Work that has started since counts too.
+  await act(async () => fireEvent.pointerEnter(button('Update').closest('footer')!.parentElement!));
+  expect(screen.getByText('Updating stops 2 running terminals.')).toBeTruthy();
+
+  await press('Update');
+  expect(button('Restarting...')).toHaveProperty('disabled', true);
+  await act(async () => refuseInstall(new Error()));
+  expect(button('Update')).toHaveProperty('disabled', false);
+
+  await press('Close');
+  await tell({ status: 'ready' });
+  expect(title()).toBeUndefined();
+  await tell({ status: 'ready', reveal: true });
+  expect(title()).toBe('Update Available');
+
+  await press('Close');
+  await tell({ status: 'downloading', version: '1.3.0', percent: 40 });
+  expect(title()).toBeUndefined();
+  await tell({ status: 'downloading', version: '1.3.0', percent: 41, reveal: true });
+  expect(screen.getByText('Downloading Quorvel v1.3.0... 41%')).toBeTruthy();
+  await tell({ status: 'error', version: '1.3.0' });
+  expect(screen.getByText('The update could not be downloaded.')).toBeTruthy();
+  await tell({ status: 'ready', version: '1.3.0' });
+  expect(button('Update')).toHaveProperty('disabled', false);
+});
