@@ -1,0 +1,92 @@
+// Hundreds of rows ask for the same kind of fact at once. What is asked for within a moment, by any screen, goes together.
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
+
+export const AGENT_LOOKUP_DELAY_MS = 50;
+/** The server takes no more ids at once. */
+export const AGENT_LOOKUP_BATCH_SIZE = 200;
+export const AGENT_LOOKUP_RETRY_MS = 30_000;
+
+export class BatchedLookup<Entry> {
+  private readonly entries = new Map<number, Entry>();
+  private readonly failedAt = new Map<number, number>();
+  private readonly pending = new Set<number>();
+  private readonly listeners = new Set<() => void>();
+  private timer: ReturnType<typeof setTimeout> | null = null;
+  private forgotten = 0;
+  private version = 0;
+
+  constructor(
+    /** Answers what it found, by id. */
+    private readonly fetch: (ids: readonly number[]) => Promise<(id: number) => Entry>,
+    /** False for an entry that is to be asked for again; until the answer is there, it still holds. */
+    private readonly isCurrent: (entry: Entry) => boolean,
+  ) {}
+
+  get = (id: number): Entry | undefined => this.entries.get(id);
+  getVersion = (): number => this.version;
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  ask(ids: readonly number[]): void {
+    const now = Date.now();
+    for (const id of ids) {
+      const entry = this.entries.get(id);
+      if (entry !== undefined && this.isCurrent(entry)) continue;
+      if (now - (this.failedAt.get(id) ?? -Infinity) >= AGENT_LOOKUP_RETRY_MS) this.pending.add(id);
+    }
+    if (this.pending.size === 0 || this.timer) return;
+    this.timer = setTimeout(() => void this.flush(), AGENT_LOOKUP_DELAY_MS);
+  }
+
+  /** Everything is asked for again by the screens that still show it. */
+  forget(): void {
+    this.forgotten++;
+    this.entries.clear();
+    this.failedAt.clear();
+    this.tell();
+  }
+
+  set(id: number, entry: Entry): void {
+    this.entries.set(id, entry);
+    this.tell();
+  }
+
+  private async flush(): Promise<void> {
+    this.timer = null;
+    const ids = [...this.pending];
+    this.pending.clear();
+    const round = this.forgotten;
+    for (let start = 0; start < ids.length; start += AGENT_LOOKUP_BATCH_SIZE) {
+      const slice = ids.slice(start, start + AGENT_LOOKUP_BATCH_SIZE);
+      const found = await this.fetch(slice).catch(() => null);
+      if (round !== this.forgotten) return; // it may tell how things were before the change
+      const now = Date.now();
+      for (const id of slice)
+        if (found) this.entries.set(id, found(id));
+        else this.failedAt.set(id, now);
+    }
+    this.tell();
+  }
+
+  private tell(): void {
+    this.version++;
+    for (const listener of this.listeners) listener();
+  }
+}
+
+/** What is known about each id; asks for what is not. */
+export function useLookup<Entry, Shown>(
+  lookup: BatchedLookup<Entry>,
+  ids: readonly number[],
+  read: (entry: Entry | undefined) => Shown,
+): ReadonlyMap<number, Shown> {
+  const version = useSyncExternalStore(lookup.subscribe, lookup.getVersion);
+  const key = ids.join(',');
+  // A list with the same ids is the same list.
+  // oxlint-disable-next-line react/exhaustive-deps
+  useEffect(() => lookup.ask(ids), [lookup, key, version]);
+  // oxlint-disable-next-line react/exhaustive-deps, react/memo-dependencies
+  return useMemo(() => new Map(ids.map(id => [id, read(lookup.get(id))])), [lookup, key, version, read]);
+}
