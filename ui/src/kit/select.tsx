@@ -18,6 +18,8 @@ export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'o
   value: string | undefined;
   onChange: (value: string) => void;
   placeholder?: string;
+  /** Stands before the choice and says what it is about: "Group by". */
+  prefix?: string;
   size?: keyof typeof fieldSizes;
   /** Without a box until pointed at: property rows, toolbars. */
   quiet?: boolean;
@@ -31,6 +33,7 @@ export function Select({
   value,
   onChange,
   placeholder = 'Select',
+  prefix,
   size = 'md',
   quiet,
   busy = false,
@@ -60,6 +63,7 @@ export function Select({
         )}
       >
         <span className="min-w-0 flex-1 truncate">
+          {prefix && <span className="text-muted-foreground">{prefix}&nbsp;</span>}
           <Radix.Value placeholder={placeholder}>{options.find(option => option.value === value)?.label}</Radix.Value>
         </span>
         {busy ? (
