@@ -21,8 +21,7 @@ export async function until<T>(what: string, f: () => T | Promise<T>, ms = 15_00
 
 /**
  * Playwright looks only at targets that call themselves "page"; ours are "app" and "webview".
- * It would also take over the downloads, hold back the windows that embedded pages open, and tell each
- * page that it has the focus.
+ * It would also take over the downloads, and tell each page that it has the focus.
  */
 async function relay(browserUrl: string): Promise<WebSocketServer> {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -30,14 +29,29 @@ async function relay(browserUrl: string): Promise<WebSocketServer> {
   server.on('connection', client => {
     const browser = new WebSocket(browserUrl, { perMessageDeflate: false, maxPayload: 2 ** 30 });
     const opened = new Promise(r => browser.once('open', r));
+    const OWN = 1e9; // ids of the relay's own requests
+    let auto: number | null = null;
     client.on('message', async m => {
       const kept = String(m)
         .replace('"Browser.setDownloadBehavior"', '"Browser.getVersion"')
         .replace(/("Emulation.setFocusEmulationEnabled","params":\{"enabled":)true/, '$1false');
+      const { id, method, sessionId } = JSON.parse(kept) as { id: number; method: string; sessionId?: string };
       await opened;
-      browser.send(kept.replace('"waitForDebuggerOnStart":true', '"waitForDebuggerOnStart":false'));
+      if (method !== 'Target.setAutoAttach' || sessionId) return browser.send(kept);
+      // Whoever asks for each new target freezes a page whose window.open is refused, so we attach to those that there are.
+      auto = id;
+      browser.send(JSON.stringify({ id: OWN, method: 'Target.getTargets' }));
     });
-    browser.on('message', m => client.send(String(m).replace(/"type":"(app|webview)"/g, '"type":"page"')));
+    browser.on('message', m => {
+      const text = String(m).replace(/"type":"(app|webview)"/g, '"type":"page"');
+      if (!/"id":1\d{9}\b/.test(text)) return client.send(text);
+      const { id, result } = JSON.parse(text) as { id: number; result: { targetInfos: { targetId: string; type: string }[] } };
+      if (id !== OWN) return;
+      const pages = result.targetInfos.filter(t => t.type === 'page');
+      for (const [i, { targetId }] of pages.entries())
+        browser.send(JSON.stringify({ id: OWN + 1 + i, method: 'Target.attachToTarget', params: { targetId, flatten: true } }));
+      client.send(JSON.stringify({ id: auto, result: {} }));
+    });
     client.on('close', () => browser.close());
     browser.on('close', () => client.close());
     browser.on('error', () => client.close());

@@ -23,7 +23,6 @@ test('the main process killed: the browser ends, and the next start works, also 
   await openWindow();
   app.process.kill('SIGKILL');
   await gone();
-
 });
 
 test('of several launches at once one replaces a stale lock, and the others hand over their arguments', async () => {

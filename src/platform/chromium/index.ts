@@ -10,7 +10,7 @@ import { lockInstance } from './instance.js';
 import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
 import { SecretBox } from './secrets.js';
-import { ChromiumSessions } from './sessions.js';
+import { ChromiumSessions, removeRetired } from './sessions.js';
 import { Signal, allAgree, within } from '../../system/signal.js';
 import { watchClock } from './sleep.js';
 import { ChromiumSystem } from './system.js';
@@ -82,6 +82,7 @@ export function createPlatform(o: PlatformOptions): Platform {
       if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
       const uiPort = await serveUi(o.ui, async () => windows?.ready);
+      await removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
       browser = await startBrowser({ name: o.name, dataDir, uiPort, headless: o.headless ?? false });
       const { pipe } = browser;
       browser.process.once('exit', () => void end(1));

@@ -97,7 +97,6 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
   interface Frame extends HTMLElement {
     partition: string;
     src: string;
-    clearData?(o: object, types: object): Promise<void>;
   }
   const views = new Map<string, View>();
   const popups = new Map<string, { window: NewWindow; partition: string }>();
@@ -140,19 +139,13 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
       if (!this.style.display) this.style.display = 'block';
       const key = (this.#key = crypto.randomUUID());
       views.set(key, this);
-      void ask('attach', [key, this.getAttribute('partition') ?? '', this.getAttribute('src') ?? ''], true).then(async setup => {
-        if (!setup || this.#key !== key) return;
-        const { partition, clear } = setup as { partition: string; clear: boolean };
-        const frame = makeFrame(document, partition, key);
-        if (clear) {
-          frame.src = 'about:blank';
-          this.#root.replaceChildren(frame);
-          await new Promise(r => frame.addEventListener('loadstop', r, { once: true }));
-          await frame.clearData?.({ since: 0 }, { localStorage: true, indexedDB: true, cache: true, fileSystems: true });
-        }
+      const attach = (store: unknown) => {
+        if (!store || this.#key !== key) return;
+        const frame = makeFrame(document, String(store), key);
         frame.src = 'about:blank#' + key; // the main process finds the view by this address and loads the real one
-        if (!frame.isConnected) this.#root.replaceChildren(frame);
-      });
+        this.#root.replaceChildren(frame);
+      };
+      ask('attach', [key, this.getAttribute('partition') ?? '', this.getAttribute('src') ?? ''], true).then(attach, () => {});
     }
 
     disconnectedCallback(): void {
@@ -163,7 +156,10 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
     }
 
     attributeChangedCallback(_: string, old: string | null, url: string | null): void {
-      if (this.#state && old !== url && url) void this.load(url).catch(() => {});
+      if (old === url || !url || !this.#key) return;
+      if (this.#state) return void this.load(url).catch(() => {}); // told by "failed"
+      this.disconnectedCallback();
+      this.connectedCallback();
     }
 
     take(event: string, detail: unknown): void {

@@ -1,6 +1,7 @@
 // Cookie stores shared by the main process and the embedded pages of one partition.
 // While a view of the partition lives, the browser's store leads; else the jar here does.
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Cookie as JarCookie, CookieJar } from 'tough-cookie';
 import type { Cookie, Download, Session, Sessions } from '../platform.js';
@@ -8,17 +9,32 @@ import { fromBrowser, fromJar, keyOf, same, toBrowser, toJar } from './cookies.j
 import type { Downloads } from './downloads.js';
 import type { Session as Target } from './pipe.js';
 import { Signal } from '../../system/signal.js';
+import { writeWhole } from '../../system/write-file.js';
+
+/** Cookies often come in groups. */
+const SAVE_AFTER_MS = 100;
+
+/** A cookie that the browser does not accept is left out. */
+async function apply(view: Target, c: Cookie, gone: boolean): Promise<void> {
+  const done = gone
+    ? view.send('Network.deleteCookies', { name: c.name, domain: c.domain, path: c.path })
+    : view.send('Network.setCookie', toBrowser(c));
+  await done.catch(() => {});
+}
 
 export class ChromiumSession implements Session {
   userAgentSuffix = '';
-  /** Pages' stored data must go before the next page loads. */
-  stale = false;
+  /** What the browser calls the partition: another name after each clearing, so that pages start with nothing. */
+  store: string;
   #jar = new CookieJar();
   #views = new Set<Target>();
+  /** Whether the browser's store has had the jar's cookies in this run; what it has missed since while no view lived. */
+  #synced = false;
+  #missed = new Map<string, { cookie: Cookie; gone: boolean }>();
   #changed = new Signal<[Cookie, boolean]>();
   #downloads = new Signal<[Download]>();
   #turn: Promise<unknown>;
-  #saving: Promise<void> = Promise.resolve();
+  #saving: NodeJS.Timeout | null = null;
   onCookieChanged = this.#changed.on;
   onDownload = this.#downloads.on;
 
@@ -27,13 +43,26 @@ export class ChromiumSession implements Session {
     private readonly file: string | null,
     private readonly downloader: Downloads,
     private readonly browserAgent: string,
+    private readonly retire: (store: string) => void,
   ) {
+    this.store = partition;
     this.#turn = file ? this.#read(file) : Promise.resolve();
   }
 
   async #read(file: string): Promise<void> {
-    const text = await readFile(file, 'utf8').catch(() => null);
-    if (text) this.#jar = await CookieJar.deserialize(text).catch(() => new CookieJar());
+    try {
+      const text = await readFile(file, 'utf8');
+      this.#jar = await CookieJar.deserialize(text);
+      this.store = (JSON.parse(text) as { store?: string }).store ?? this.partition;
+    } catch {
+      // none yet, or one that cannot be read: the user signs in again
+    }
+  }
+
+  /** Once what is on disk has been read. */
+  async opened(): Promise<this> {
+    await this.#turn;
+    return this;
   }
 
   /** Any view sees the cookies of all. */
@@ -56,43 +85,48 @@ export class ChromiumSession implements Session {
     return done;
   }
 
-  /** A cookie that the browser does not accept is left out. */
-  async #give(view: Target | undefined, cookies: Cookie[]): Promise<void> {
-    await Promise.all(cookies.map(c => view?.send('Network.setCookie', toBrowser(c)).catch(() => {})));
+  async #tell(cookie: Cookie, gone: boolean): Promise<void> {
+    if (!this.#lead) return void this.#missed.set(keyOf(cookie), { cookie, gone });
+    await apply(this.#lead, cookie, gone);
   }
 
   #note(c: Cookie, removed: boolean): void {
     this.#changed.emit(c, removed);
-    this.#save();
+    this.#saveSoon();
   }
 
   /** Takes over what embedded pages and their servers have set. */
-  pull = (): Promise<void> =>
-    this.#inTurn(async () => {
-      const found = await this.#lead?.send('Network.getAllCookies').catch(() => null);
-      if (!found) return;
-      const old = new Map((await this.#all()).map(c => [keyOf(c), c]));
-      for (const c of found.cookies.map(fromBrowser)) {
-        const before = old.get(keyOf(c));
-        old.delete(keyOf(c));
-        if (same(before, c)) continue;
-        await this.#jar.store.putCookie(toJar(c));
-        this.#note(c, false);
-      }
-      for (const c of old.values()) {
-        await this.#jar.store.removeCookie(c.domain, c.path, c.name);
-        this.#note(c, true);
-      }
-    });
+  pull = (): Promise<void> => this.#inTurn(this.#take);
 
-  /** Gives the first view the jar's cookies, before it loads anything. */
+  #take = async (): Promise<void> => {
+    const found = await this.#lead?.send('Network.getAllCookies').catch(() => null);
+    if (!found) return;
+    const old = new Map((await this.#all()).map(c => [keyOf(c), c]));
+    for (const c of found.cookies.map(fromBrowser)) {
+      const before = old.get(keyOf(c));
+      old.delete(keyOf(c));
+      if (same(before, c)) continue;
+      await this.#jar.store.putCookie(toJar(c));
+      this.#note(c, false);
+    }
+    for (const c of old.values()) {
+      await this.#jar.store.removeCookie(c.domain, c.path, c.name);
+      this.#note(c, true);
+    }
+  };
+
+  /** Before the view loads anything. What the last page set on its way out is still in the browser's store. */
   join = (view: Target): Promise<void> =>
     this.#inTurn(async () => {
       if (!this.#lead) {
-        await view.send('Network.clearBrowserCookies');
-        await this.#give(view, await this.#all());
+        if (!this.#synced) await view.send('Network.clearBrowserCookies');
+        const missed = this.#synced ? [...this.#missed.values()] : (await this.#all()).map(cookie => ({ cookie, gone: false }));
+        await Promise.all(missed.map(m => apply(view, m.cookie, m.gone)));
+        this.#missed.clear();
+        this.#synced = true;
       }
       this.#views.add(view);
+      await this.#take();
     });
 
   leave(view: Target): void {
@@ -110,7 +144,7 @@ export class ChromiumSession implements Session {
     const full: Cookie = { ...own, ...c };
     await this.#inTurn(async () => {
       await this.#jar.store.putCookie(toJar(full));
-      await this.#give(this.#lead, [full]);
+      await this.#tell(full, false);
       this.#note(full, false);
     });
   }
@@ -132,8 +166,10 @@ export class ChromiumSession implements Session {
       await response.body?.cancel();
       const target = new URL(next, url);
       if (target.origin !== new URL(url).origin) headers.delete('Authorization');
-      if (response.status === 303 || (response.status < 303 && method === 'POST'))
+      if (response.status === 303 || (response.status < 303 && method === 'POST')) {
         [method, body] = [method === 'HEAD' ? method : 'GET', null];
+        for (const name of ['Content-Type', 'Content-Length']) headers.delete(name);
+      }
       url = target.href;
     }
     throw new Error('Too many redirects');
@@ -145,12 +181,8 @@ export class ChromiumSession implements Session {
       if (!stored) continue;
       const c = fromJar(stored);
       const gone = c.expires !== undefined && c.expires * 1000 <= Date.now();
-      if (gone) {
-        await this.#jar.store.removeCookie(c.domain, c.path, c.name);
-        await this.#lead?.send('Network.deleteCookies', { name: c.name, url }).catch(() => {});
-      } else {
-        await this.#give(this.#lead, [c]);
-      }
+      if (gone) await this.#jar.store.removeCookie(c.domain, c.path, c.name);
+      await this.#tell(c, gone);
       this.#note(c, gone);
     }
   }
@@ -162,30 +194,35 @@ export class ChromiumSession implements Session {
   async clear(): Promise<void> {
     await this.#inTurn(async () => {
       await this.#lead?.send('Network.clearBrowserCookies').catch(() => {});
+      this.#views.clear(); // pages still open keep the old store to themselves
+      this.#missed.clear();
+      this.#synced = false;
       await this.#jar.removeAllCookies();
+      this.retire(this.store);
+      this.store = `${this.partition}.${Date.now().toString(36)}`;
     });
-    this.stale = true;
-    this.#save();
-    await this.#saving;
+    await this.#save();
   }
 
-  /** One write at a time; the file appears whole or not at all. */
-  #save(): void {
-    const file = this.file;
-    if (!file) return;
-    this.#saving = this.#saving
-      .then(async () => {
-        const all = await this.#jar.serialize();
-        const lasting = all!.cookies.filter(c => fromJar(JarCookie.fromJSON(c)!).expires !== undefined);
-        await writeFile(`${file}.new`, JSON.stringify({ ...all, cookies: lasting }), { mode: 0o600 });
-        await rename(`${file}.new`, file);
-      })
-      .catch(e => console.warn('[session] could not save cookies', e));
+  #saveSoon(): void {
+    if (!this.file) return;
+    this.#saving ??= setTimeout(() => {
+      this.#save().catch(e => console.warn('[session] could not save cookies', e));
+    }, SAVE_AFTER_MS);
+  }
+
+  async #save(): Promise<void> {
+    if (this.#saving) clearTimeout(this.#saving);
+    this.#saving = null;
+    if (!this.file) return;
+    const all = await this.#jar.serialize();
+    const cookies = all!.cookies.filter(c => fromJar(JarCookie.fromJSON(c)!).expires !== undefined);
+    writeWhole(this.file, JSON.stringify({ ...all, cookies, store: this.store }));
   }
 
   flush = async (): Promise<void> => {
     await this.pull();
-    await this.#saving;
+    if (this.#saving) await this.#save();
   };
 }
 
@@ -204,11 +241,27 @@ export class ChromiumSessions implements Sessions {
   get = (partition: string): ChromiumSession => {
     let s = this.#sessions.get(partition);
     const file = partition.startsWith('persist:') ? join(this.folder, `${encodeURIComponent(partition.slice(8))}.json`) : null;
-    if (!s) this.#sessions.set(partition, (s = new ChromiumSession(partition, file, this.downloads, this.browserAgent)));
+    const retire = (store: string) => file && writeWhole(join(this.folder, folderOf(store) + RETIRED), '');
+    if (!s) this.#sessions.set(partition, (s = new ChromiumSession(partition, file, this.downloads, this.browserAgent, retire)));
     return s;
   };
 
   async flush(): Promise<void> {
     await Promise.all([...this.#sessions.values()].map(s => s.flush()));
   }
+}
+
+const RETIRED = '.retired';
+/** The browser keeps what a partition's pages stored in a folder of this name. */
+const folderOf = (store: string) =>
+  createHash('sha256').update(store.replace('persist:', '')).digest('hex').slice(0, 12).toUpperCase();
+
+/** Removes what cleared sessions have left, while the browser is not running. */
+export async function removeRetired(folder: string, profile: string): Promise<void> {
+  const retired = (await readdir(folder).catch(() => [])).filter(name => name.endsWith(RETIRED));
+  if (retired.length === 0) return;
+  const apps = join(profile, 'Default/Storage/ext');
+  for (const app of await readdir(apps).catch(() => []))
+    for (const name of retired) await rm(join(apps, app, name.slice(0, -RETIRED.length)), { recursive: true, force: true });
+  for (const name of retired) await rm(join(folder, name));
 }

@@ -1,0 +1,349 @@
+// Embedded pages: what their guard sees, what the main process can do with them, and what they can not.
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { ViewElement } from '../src/contract/view.js';
+import { until } from './app.js';
+import { TestPlatform } from './platform.js';
+
+let app: TestPlatform;
+let server: Server;
+let site: string;
+const requests: IncomingMessage[] = [];
+
+const PAGES: Record<string, string> = {
+  '/': '<title>Start</title><a id="next" href="/next">Next</a><a id="new" target="_blank" href="https://example.com/new">New</a>',
+  '/next': '<title>Next</title><a id="part" href="#part">Part</a>',
+  '/frame': '<title>Frame</title><iframe src="/next"></iframe>',
+  '/slow': '<title>Slow</title><img src="/slow.png">',
+};
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    requests.push(request);
+    const path = request.url!;
+    if (path.startsWith('/to')) return void response.writeHead(302, { Location: path.slice(3) }).end();
+    if (path === '/slow.png') return void setTimeout(() => response.end(), 300);
+    if (path === '/cookie') response.setHeader('Set-Cookie', 'from=server; Path=/; HttpOnly');
+    response.setHeader('Content-Type', 'text/html');
+    response.end(PAGES[path] ?? `<title>${path}</title>`);
+  });
+  await new Promise<void>(r => server.listen(0, '127.0.0.1', r));
+  site = `http://localhost:${(server.address() as AddressInfo).port}`;
+  app = await TestPlatform.start();
+  await app.run(async (p, log) => {
+    await p.windows.open({
+      page: '/index.html',
+      bounds: { x: 0, y: 0, width: 800, height: 700 },
+      attach({ partition, url }) {
+        log.push(`attach ${partition} ${url}`);
+        if (partition === 'refused') return null;
+        return {
+          partition,
+          globals: { qvDesktop: { isDesktop: true } },
+          attached: view => void view.onDestroyed(() => log.push('destroyed')),
+          guard: {
+            navigate(url, how) {
+              log.push(`${how} ${url}`);
+              return !url.endsWith('/forbidden') || url.includes('/to/');
+            },
+            open: url => (log.push(`open ${url}`), null),
+            permission: name => name === 'clipboard-sanitized-write' && partition === 'persist:test',
+          },
+        };
+      },
+    });
+  });
+});
+afterAll(async () => {
+  await app?.stop();
+  server?.close();
+});
+
+/** Everything that the guard was asked since the last call. */
+const heard = () => app.run((_, log) => log.splice(0) as string[]);
+
+/** Shows one element in the page, and answers its id once it has loaded. */
+async function show(url: string, partition = 'persist:test'): Promise<number> {
+  const page = await app.page('/index.html');
+  return page.evaluate(
+    async ([url, partition]) => {
+      const view = Object.assign(document.createElement('qv-view'), { events: [] as unknown[] });
+      for (const type of ['attached', 'navigated', 'ready', 'failed'])
+        view.addEventListener(type, e => view.events.push([type, (e as CustomEvent).detail]));
+      view.setAttribute('src', url!);
+      view.setAttribute('partition', partition!);
+      const settled = new Promise(r => {
+        view.addEventListener(
+          'state',
+          e => !(e as CustomEvent<{ loading: boolean }>).detail.loading && view.events.length > 1 && r(0),
+        );
+      });
+      document.querySelector('main')!.replaceChildren(view);
+      await settled;
+      return (view as unknown as { viewId: number }).viewId;
+    },
+    [url, partition],
+  );
+}
+const events = async () =>
+  (await app.page('/index.html')).evaluate(() =>
+    (document.querySelector('qv-view') as unknown as { events: unknown[] }).events.splice(0),
+  );
+beforeEach(async () => void (await heard()));
+
+test('the guard judges what the page starts and every redirect, and nothing that the app starts', async () => {
+  const id = await show(`${site}/to/to/next`);
+  expect(await heard()).toEqual([`attach persist:test ${site}/to/to/next`, `redirect ${site}/to/next`, `redirect ${site}/next`]);
+  const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code), id, code);
+  const stopped = () => app.run((p, _, id) => new Promise<void>(r => p.views.get(id)!.onStopped(r)), id);
+
+  // in the page, in a frame and by the app: not asked
+  await run('part.click()');
+  await app.run(
+    async (p, _, id, site) => {
+      const view = p.views.get(id)!;
+      await view.load(`${site}/frame`);
+      await view.load(`${site}/`);
+      const stopped = () => new Promise<void>(r => void view.onStopped(r));
+      for (const step of [() => view.go(-1), () => view.go(1), () => view.reload()]) await Promise.all([stopped(), step()]);
+    },
+    id,
+    site,
+  );
+  expect(await heard()).toEqual([]);
+
+  await Promise.all([stopped(), run('next.click()')]);
+  await run('location.href = "/forbidden"');
+  await run('location.href = "/to/forbidden"');
+  await run('location.href = "mailto:a@b.c"');
+  const asked: string[] = [];
+  await until('all questions', async () => asked.push(...(await heard())) && asked.length >= 5);
+  expect(asked).toEqual([
+    `page ${site}/next`,
+    `page ${site}/forbidden`,
+    `page ${site}/to/forbidden`,
+    `redirect ${site}/forbidden`,
+    'page mailto:a@b.c',
+  ]);
+  expect(requests.some(r => r.url === '/forbidden')).toBe(false);
+  expect(await app.run((p, _, id) => p.views.get(id)!.url, id)).toBe(`${site}/next`);
+});
+
+test('the element tells of every load, and throws before it is attached', async () => {
+  await show(`${site}/`);
+  const seen = (await events()).map(e => JSON.stringify(e));
+  expect(seen).toEqual([
+    expect.stringMatching(/"attached",{"id":\d+}/),
+    `["navigated",{"url":"${site}/","inPage":false}]`,
+    '["ready",null]',
+  ]);
+  const page = await app.page('/index.html');
+  const thrown = await page.evaluate(() => {
+    const view = document.createElement('qv-view') as ViewElement;
+    const calls = [async () => view.canGo(1), async () => view.run('1'), async () => view.viewId];
+    return Promise.all(calls.map(f => f().catch((e: Error) => e.message)));
+  });
+  expect(new Set(thrown)).toEqual(new Set(['The view is not attached yet.']));
+
+  await page.evaluate(
+    site => (document.querySelector('qv-view') as unknown as { load(u: string): Promise<void> }).load(`${site}/next`),
+    site,
+  );
+  await page.evaluate(() =>
+    (document.querySelector('qv-view') as unknown as { run(x: string): Promise<void> }).run('part.click()'),
+  );
+  await until('the step within the page', async () =>
+    JSON.stringify(await events()).includes(`{"url":"${site}/next#part","inPage":true}`),
+  );
+
+  // aborted by a newer load, and an outage
+  const unused = createServer().listen(0, '127.0.0.1');
+  await new Promise(r => unused.once('listening', r));
+  const closed = (unused.address() as AddressInfo).port;
+  await new Promise(r => unused.close(r));
+  const failures = await page.evaluate(
+    async ([site, closed]) => {
+      const view = document.querySelector('qv-view') as unknown as { load(u: string): Promise<void> };
+      const first = view.load(`${site}/slow`).then(
+        () => 'loaded',
+        (e: Error) => e.message,
+      );
+      const second = view.load(`http://localhost:${closed}/`).then(
+        () => 'loaded',
+        (e: Error) => e.message,
+      );
+      return Promise.all([first, second]);
+    },
+    [site, closed],
+  );
+  expect(failures[1]).toMatch(/ERR_CONNECTION_REFUSED$/);
+  const failed = (await events()).filter(e => (e as [string])[0] === 'failed').map(e => (e as [string, { aborted: boolean }])[1]);
+  expect(failed.at(-1)).toMatchObject({
+    name: 'ERR_CONNECTION_REFUSED',
+    aborted: false,
+    mainFrame: true,
+    url: `http://localhost:${closed}/`,
+  });
+  expect(failed.slice(0, -1).every(f => f.aborted)).toBe(true);
+});
+
+test('scripts run in the page itself, and answer with values and with its own words', async () => {
+  const id = await show(`${site}/`);
+  const run = (code: string) =>
+    app.run(
+      (p, _, id, code) =>
+        p.views
+          .get(id)!
+          .run(code)
+          .then(
+            value => ({ value }),
+            (e: Error) => ({ error: e.message }),
+          ),
+      id,
+      code,
+    );
+  expect(await run('navigator.userActivation.isActive')).toEqual({ value: false });
+  const page = await app.page(`${site}/`);
+  await page.evaluate(() => Object.assign(window, { own: { deep: [1, 'two'] } }));
+  expect(await run('own')).toEqual({ value: { deep: [1, 'two'] } });
+  expect(await run('new Promise(r => setTimeout(r, 50, document.title))')).toEqual({ value: 'Start' });
+  expect(await run('void 0')).toEqual({});
+  expect(await run('nothing.here')).toEqual({ error: 'ReferenceError: nothing is not defined' });
+  expect(await run('Promise.reject(new Error("no luck"))')).toEqual({ error: 'Error: no luck' });
+  expect(await run('[qvDesktop.isDesktop, Object.isFrozen(qvDesktop), typeof qv, typeof qvPost, typeof qvTell]')).toEqual({
+    value: [true, true, 'undefined', 'undefined', 'undefined'],
+  });
+});
+
+test('a picture of what is seen, at the width that is wanted; none of a hidden page', async () => {
+  const id = await show(`${site}/`);
+  const capture = () =>
+    app.run(async (p, _, id) => {
+      const shot = await p.views.get(id)!.capture({ width: 400 });
+      return shot && { width: shot.width, height: shot.height, png: Buffer.from(shot.png).toString('latin1', 1, 4) };
+    }, id);
+  const box = (await (await app.page('/index.html')).locator('qv-view').boundingBox())!;
+  const shot = await capture();
+  expect(shot).toMatchObject({ width: 400, png: 'PNG' });
+  expect(Math.abs(shot!.height - (box.height / box.width) * 400)).toBeLessThan(2);
+  await (await app.page('/index.html')).evaluate(() => (document.querySelector('main')!.hidden = true));
+  expect(await capture()).toBe(null);
+  expect(await app.run((p, _, id) => p.views.get(id)!.run('new Promise(r => setTimeout(r, 20, "alive"))'), id)).toBe('alive');
+  await (await app.page('/index.html')).evaluate(() => (document.querySelector('main')!.hidden = false));
+});
+
+test('new windows are asked for with their address, and never come', async () => {
+  const id = await show(`${site}/`);
+  await heard();
+  const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
+  await run('document.getElementById("new").click()');
+  await run('void open("/pop", "_blank", "noopener")');
+  await run('void open("https://example.com/pop")');
+  const asked: string[] = [];
+  await until('all questions', async () => asked.push(...(await heard())) && asked.length === 3);
+  expect(asked).toEqual(['open https://example.com/new', `open ${site}/pop`, 'open https://example.com/pop']);
+  expect(await app.run(p => p.windows.all().length)).toBe(1);
+});
+
+test('partitions share nothing; permissions are those of the guard', async () => {
+  const granted = async () => {
+    const page = await app.page(`${site}/`);
+    return page.evaluate(async () => {
+      const state = async (name: string) => (await navigator.permissions.query({ name: name as PermissionName })).state;
+      return { clipboard: await state('clipboard-write'), notifications: await Notification.requestPermission() };
+    });
+  };
+  let id = await show(`${site}/`);
+  const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code), id, code);
+  await run('document.cookie = "a=1"; localStorage.setItem("b", "2")');
+  expect(await granted()).toEqual({ clipboard: 'granted', notifications: 'denied' });
+
+  id = await show(`${site}/next`, 'qv-preview');
+  expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
+  expect(await app.run((p, _, id) => p.views.get(id)!.session === p.sessions.get('qv-preview'), id)).toBe(true);
+
+  // cleared: the next page starts with nothing
+  id = await show(`${site}/cookie`);
+  expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['a=1', '2']);
+  const names = () => app.run(async p => (await p.sessions.get('persist:test').cookies()).map(c => c.name).sort());
+  expect(await names()).toEqual(['a', 'from']);
+  await app.run(p => p.sessions.get('persist:test').clear());
+  expect(await names()).toEqual([]);
+  id = await show(`${site}/next`);
+  expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
+});
+
+test('an element that goes takes its page along; one that is refused loads nothing', async () => {
+  const id = await show(`${site}/`);
+  await heard();
+  const page = await app.page('/index.html');
+  await page.evaluate(() => {
+    const view = document.querySelector('qv-view')!;
+    view.remove();
+    document.querySelector('main')!.append(view);
+  });
+  await until('the new contents', async () => (await app.run((p, _, id) => p.views.get(id + 1)?.url, id)) === `${site}/`);
+  expect(await app.run((p, _, id) => p.views.get(id) === undefined, id)).toBe(true);
+  expect(await heard()).toContain('destroyed');
+
+  requests.length = 0;
+  await page.evaluate(site => {
+    const view = document.createElement('qv-view');
+    view.setAttribute('partition', 'refused');
+    view.setAttribute('src', `${site}/refused`);
+    document.querySelector('main')!.replaceChildren(view);
+  }, site);
+  await until('the question', async () => (await heard()).includes(`attach refused ${site}/refused`));
+  await new Promise(r => setTimeout(r, 200));
+  expect(requests).toEqual([]);
+});
+
+test("the console, the browser's own words included, by four levels", async () => {
+  const id = await show(`${site}/`);
+  await app.run((p, log, id) => void p.views.get(id)!.onConsole(m => log.push(`${m.level} ${m.text}`)), id);
+  await heard();
+  await app.run(
+    (p, _, id) =>
+      p.views
+        .get(id)!
+        .run(
+          'console.debug("a"), console.log("b", {}), console.warn("c"), console.error("d"), void new Image().decode(), void setTimeout(() => { throw new Error("e") })',
+        ),
+    id,
+  );
+  await until('the last message', async () => {
+    const all = await app.run((_, log) => log as string[]);
+    return all.length >= 5 && all;
+  });
+  const all = await heard();
+  expect(all.slice(0, 4)).toEqual(['verbose a', 'info b Object', 'warning c', 'error d']);
+  expect(all.join('\n')).toContain('error Error: e');
+});
+
+test('a right click tells what can be done there', async () => {
+  const id = await show(`${site}/`);
+  await app.run((p, log, id) => void p.views.get(id)!.onContextMenu(m => log.push(m as never)), id);
+  const page = await app.page(`${site}/`);
+  await page.evaluate(() => {
+    document.body.innerHTML = '<input style="position:absolute;left:100px;top:50px" value="some text">';
+    document.querySelector('input')!.select();
+  });
+  const box = (await (await app.page('/index.html')).locator('qv-view').boundingBox())!;
+  const corner = await (
+    await app.page('/index.html')
+  ).evaluate(() => [
+    screenX + (outerWidth - innerWidth) / 2,
+    screenY + outerHeight - innerHeight - (outerWidth - innerWidth) / 2,
+  ]);
+  await heard();
+  await app.xdotool('mousemove', corner[0]! + box.x + 110, corner[1]! + box.y + 60, 'click', 3);
+  const [menu] = (await until('the menu', async () => {
+    const all = await heard();
+    return all.length > 0 && all;
+  })) as unknown[];
+  expect(menu).toEqual({
+    ...{ x: 110, y: 60, link: '', image: '', selection: 'some text', editable: true },
+    can: { undo: false, redo: false, cut: true, copy: true, paste: true },
+  });
+});
