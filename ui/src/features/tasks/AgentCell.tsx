@@ -1,0 +1,24 @@
+import type { TaskAgent } from '../../api/agent-board-records.js';
+import { cx } from '../../kit/cx.js';
+import { AgentIcon } from '../../shared/AgentIcon.js';
+import { toolIdOf } from '../../shared/agent-icons.js';
+
+export interface AgentCellProps {
+  agent: TaskAgent | null | undefined;
+  /** Said of an agent that nobody assigned. */
+  hint: string;
+}
+
+export function AgentCell({ agent, hint }: AgentCellProps) {
+  if (!agent) return <span className="text-muted-foreground">-</span>;
+  const worked = agent.assigned === false;
+  return (
+    <span
+      title={worked ? `${agent.name} ${hint}` : agent.name}
+      className={cx('flex min-w-0 items-center gap-1.5', worked && 'text-muted-foreground')}
+    >
+      <AgentIcon id={toolIdOf(agent)} className="size-3.5" />
+      <span className="truncate">{agent.name}</span>
+    </span>
+  );
+}
