@@ -102,7 +102,13 @@ export class Pipe extends Session {
       this.#rest.push(chunk.subarray(from, end));
       const text = Buffer.concat(this.#rest).toString();
       this.#rest = [];
-      this.#take(JSON.parse(text) as Message);
+      try {
+        this.#take(JSON.parse(text) as Message);
+      } catch (e) {
+        setImmediate(() => {
+          throw e; // a listener's fault, which must not cost the messages behind it
+        });
+      }
     }
     if (from < chunk.length) this.#rest.push(chunk.subarray(from));
   }

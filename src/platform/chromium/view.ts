@@ -77,8 +77,7 @@ export class ChromiumView implements View {
     });
     page.on('Page.frameRequestedNavigation', p => {
       // mailto: and the like make no request, and the browser does nothing with them
-      if (p.frameId === targetId && !/^(https?|about|blob|data|javascript):/i.test(p.url))
-        setup.guard.navigate(p.url, 'page', this);
+      if (p.frameId === targetId && !/^(https?|about|blob|data|javascript):/i.test(p.url)) this.#mayGo(p.url, 'page');
     });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#moved(frame.url + (frame.urlFragment ?? ''), false);
@@ -236,11 +235,21 @@ export class ChromiumView implements View {
     this.#destroyed.emit();
   }
 
+  /** A guard that fails lets nothing through, or the request would wait for ever. */
+  #mayGo(url: string, how: 'page' | 'redirect'): boolean {
+    try {
+      return this.setup.guard.navigate(url, how, this);
+    } catch (e) {
+      console.error('[view] the guard failed', url, e);
+      return false;
+    }
+  }
+
   #judge(p: Protocol.Fetch.RequestPausedEvent): void {
     const { url } = p.request;
     const redirect = p.redirectedRequestId !== undefined;
     const free = !redirect && p.networkId === this.#freeLoader;
-    const go = p.frameId !== this.targetId || free || this.setup.guard.navigate(url, redirect ? 'redirect' : 'page', this);
+    const go = p.frameId !== this.targetId || free || this.#mayGo(url, redirect ? 'redirect' : 'page');
     if (go) this.#grant(url);
     if (go) this.page.tell('Fetch.continueRequest', { requestId: p.requestId });
     else this.page.tell('Fetch.failRequest', { requestId: p.requestId, errorReason: 'Aborted' });

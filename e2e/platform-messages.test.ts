@@ -1,0 +1,156 @@
+// Messages between pages and the main process: their order, and who gets none through.
+import { readdir, readFile, readlink, stat } from 'node:fs/promises';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { run } from '../src/system/run.js';
+import { until } from './app.js';
+import { TestPlatform } from './platform.js';
+
+interface TestBridge {
+  ask(...args: unknown[]): Promise<unknown>;
+  other(): Promise<unknown>;
+  missing(): Promise<unknown>;
+  tell(x: unknown): void;
+  onPush(f: (x: unknown) => void): () => void;
+}
+declare const test1: TestBridge;
+
+let app: TestPlatform;
+beforeAll(async () => {
+  app = await TestPlatform.start();
+  await app.run(async (p, log) => {
+    p.channels.handle('test:ask', (from, ...args) => {
+      log.push({ window: from.id, args });
+      if (args[0] === 'fail') throw new Error('No luck.');
+      for (const n of [1, 2, 3]) queueMicrotask(() => setImmediate(() => void from.push('test:push', n)));
+      return args[0] === 'nothing' ? undefined : args;
+    });
+    p.channels.handle('test:other', () => 'other');
+    p.channels.on('test:tell', (_, x) => void log.push({ told: x }));
+    const members = {
+      ask: { kind: 'invoke', channel: 'test:ask', args: ['text', 'number', 'asGiven'] },
+      missing: { kind: 'invoke', channel: 'test:missing', args: [] },
+      tell: { kind: 'send', channel: 'test:tell' },
+      onPush: { kind: 'subscribe', channel: 'test:push' },
+    } as const;
+    p.app.serve('/private', async q => ({ type: 'text/plain', body: Buffer.from(`for ${q.get('who')}`) }));
+    await p.windows.open({
+      page: '/index.html',
+      bridge: { name: 'test1', members },
+      attach: ({ partition }) => ({ partition, guard: { navigate: () => true, open: () => null } }),
+    });
+    await p.windows.open({
+      page: '/',
+      bridge: { name: 'test2', members: { other: { ...members.missing, channel: 'test:other' } } },
+    });
+  });
+});
+afterAll(() => app?.stop());
+const heard = () => app.run((_, log) => log.splice(0));
+test('answers arrive before the pushes that follow them, errors with their sentence', async () => {
+  const page = await app.page('/index.html');
+  const seen = await page.evaluate(async () => {
+    const seen: unknown[] = [];
+    test1.onPush(n => seen.push(n));
+    seen.push(await test1.ask(null, '7', { a: [1] }));
+    while (seen.length < 4) await new Promise(r => setTimeout(r, 5));
+    const fail = (p: Promise<unknown>) => p.then(String, (e: Error) => e.message);
+    seen.push(await fail(test1.ask('fail')), await fail(test1.missing()), typeof (await test1.ask('nothing')));
+    test1.tell('hello');
+    return seen;
+  });
+  expect(seen.slice(0, 7)).toEqual([
+    ['', 7, { a: [1] }],
+    ...[1, 2, 3],
+    "Error invoking remote method 'test:ask': Error: No luck.",
+    "Error invoking remote method 'test:missing': Error: No handler registered for 'test:missing'",
+    'undefined',
+  ]);
+  await until('the message', async () => JSON.stringify(await heard()).includes('"told":"hello"'));
+});
+
+test('frames within a page, embedded pages and other windows reach no channel that is not theirs', async () => {
+  const page = await app.page('/index.html');
+  await heard();
+  await page.evaluate(async () => {
+    const message = JSON.stringify({ n: 1, channel: 'test:tell', args: ['from a frame'] });
+    const code = `try { qvPost(${JSON.stringify(message)}) } catch {}`;
+    const own = document.createElement('iframe');
+    document.body.append(own);
+    (own.contentWindow as unknown as { qvPost?: (m: string) => void }).qvPost?.(message);
+    const page = document.createElement('iframe');
+    page.src = URL.createObjectURL(new Blob([`<script>${code}</script>`], { type: 'text/html' }));
+    const view = document.createElement('qv-view');
+    view.setAttribute('src', `data:text/html,<script>${code}</script>`);
+    document.body.append(page, view);
+    await new Promise(r => setTimeout(r, 500));
+    // even our own script's way lets nothing through that the bridge of the window does not name
+    const raw = own.contentWindow as unknown as { qvPost?: (m: string) => void };
+    raw.qvPost?.(JSON.stringify({ n: 0, channel: 'test:other', args: [] }));
+  });
+  await app.run((p, _) =>
+    p.views.get(1)?.run('typeof qvPost === "function" && qvPost(JSON.stringify({ n: 0, channel: "test:tell", args: ["view"] }))'),
+  );
+  expect(await heard()).toEqual([]);
+});
+
+test('the machine sees the files of the interface, and nothing else of the app', async () => {
+  // without the port that tests use
+  const alone = await TestPlatform.prepare({ env: { QV_BROWSER_ARGS: '' } });
+  try {
+    alone.process = alone.launch();
+    await until('the start', () => alone.output.includes('started'));
+    await alone.run(async p => {
+      p.app.serve('/private', async () => ({ type: 'text/plain', body: Buffer.from('secret') }));
+      await p.windows.open({ page: '/index.html' });
+    });
+
+    const ports = await listening(alone.process.pid!);
+    expect(ports).toHaveLength(1);
+    const get = (path: string, host = 'quorvel-ui.localhost') =>
+      new Promise<number>((resolve, reject) => {
+        request({ port: ports[0]!, path, headers: { host } }, r => resolve(r.resume().statusCode!))
+          .on('error', reject)
+          .end();
+      });
+    expect(await get('/index.html')).toBe(200);
+    expect(await get('/index.html', 'localhost')).toBe(403); // a web page that guesses the port
+    for (const path of ['/private', '/../platform.ts', '/%2e%2e/platform.ts', '/..%2fplatform.ts', '/%', '/%00', '//etc/passwd'])
+      expect(await get(path), path).toBe(404);
+
+    const modeOf = async (name: string) => ((await stat(join(alone.dataDir, name))).mode & 0o777).toString(8);
+    expect([await modeOf('.'), await modeOf('instance'), await modeOf('browser'), await modeOf('cookies')]).toEqual([
+      '700',
+      '600',
+      '700',
+      '700',
+    ]);
+    // children of the app do not hold the browser's pipe
+    const inherited = await alone.run(() => {
+      const { execFileSync } = process.getBuiltinModule('node:child_process');
+      return execFileSync('find', ['/proc/self/fd', '-lname', 'socket:*']).toString().trim().split('\n');
+    });
+    expect(inherited).toHaveLength(3); // its own input, output and error output
+  } finally {
+    await alone.stop();
+  }
+});
+
+/** TCP ports on which the process or one below it listens. */
+async function listening(pid: number): Promise<number[]> {
+  const below = async (pid: number): Promise<number[]> => {
+    const children = (await run('pgrep', ['-P', String(pid)])).out.split('\n').filter(Boolean).map(Number);
+    return [pid, ...(await Promise.all(children.map(below))).flat()];
+  };
+  const sockets = new Set<string>();
+  for (const p of await below(pid))
+    for (const fd of await readdir(`/proc/${p}/fd`).catch(() => []))
+      sockets.add(/socket:\[(\d+)\]/.exec(await readlink(`/proc/${p}/fd/${fd}`).catch(() => ''))?.[1] ?? '');
+  const lines = (await readFile('/proc/net/tcp', 'utf8')) + (await readFile('/proc/net/tcp6', 'utf8').catch(() => ''));
+  return lines
+    .split('\n')
+    .map(line => line.trim().split(/\s+/))
+    .filter(([, , , state, , , , , , inode]) => state === '0A' && sockets.has(inode!))
+    .map(([, local]) => parseInt(local!.split(':').at(-1)!, 16));
+}
