@@ -60,6 +60,46 @@ const merge: Argument<MergeInput> = {
   },
 };
 
+/** An uncommitted file of a checkout. Paths begin at its top folder. */
+export interface StatusEntry {
+  path: string;
+  /** Of a renamed or copied file. */
+  oldPath: string | null;
+  /** Git's letters for what is staged and what is not; a blank for no change. */
+  index: string;
+  worktree: string;
+  staged: boolean;
+  unstaged: boolean;
+  untracked: boolean;
+  conflicted: boolean;
+}
+
+export interface ChangedFile {
+  path: string;
+  /** Before it was renamed or copied. */
+  oldPath: string | null;
+  /** Git's letter, or "?" for an untracked file. */
+  status: string;
+  additions: number;
+  deletions: number;
+  binary: boolean;
+  /** Its diff is never sent: it is binary or too large. */
+  omitted: boolean;
+  /** The whole diff was cut, so that of this file may be missing. */
+  cut: boolean;
+  untracked: boolean;
+}
+
+export type CheckBucket = 'pass' | 'fail' | 'pending' | 'skipping' | 'cancel';
+export interface PullRequestCheck {
+  name: string;
+  workflow: string | null;
+  state: string;
+  bucket: CheckBucket;
+  /** To its run. */
+  link: string | null;
+}
+
 type OfTask = (projectKey: string, task: TaskIdentity) => unknown;
 
 export const taskGit = {

@@ -1,0 +1,76 @@
+import { useState } from 'react';
+import type { AgentProfile } from '../../../api/agent-board-records.js';
+import { sentenceOf } from '../../../api/sentence.js';
+import { Button } from '../../../kit/button.js';
+import { Dialog, DialogClose, DialogContent } from '../../../kit/dialog.js';
+import { Select } from '../../../kit/select.js';
+import { toast } from '../../../kit/toaster.js';
+import { agentOption } from '../../../shared/agent-profiles.js';
+import { modelLabel } from '../../../shared/models.js';
+
+export interface AgentChooserDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title: string;
+  description: string;
+  profiles: readonly AgentProfile[];
+  /** Chosen at first. */
+  defaultId: number | undefined;
+  /** The dialog stays open when it fails, and shows why. */
+  onStart: (profile: AgentProfile) => Promise<unknown>;
+}
+
+const optionOf = (profile: AgentProfile) => {
+  const model = modelLabel(profile.model);
+  return agentOption(model ? { ...profile, name: `${profile.name} (${model})` } : profile);
+};
+
+function Chooser({ onOpenChange, title, description, profiles, defaultId, onStart }: Omit<AgentChooserDialogProps, 'open'>) {
+  const [chosenId, setChosenId] = useState(defaultId === undefined ? undefined : String(defaultId));
+  const [starting, setStarting] = useState(false);
+  const chosen = profiles.find(profile => String(profile.id) === chosenId);
+  async function start() {
+    if (!chosen) return;
+    setStarting(true);
+    try {
+      await onStart(chosen);
+      onOpenChange(false);
+    } catch (e) {
+      toast.error(sentenceOf(e));
+      setStarting(false);
+    }
+  }
+  return (
+    <DialogContent
+      title={title}
+      description={description}
+      footer={
+        <>
+          <DialogClose asChild>
+            <Button>Cancel</Button>
+          </DialogClose>
+          <Button kind="primary" className="min-w-20" disabled={!chosen || starting} onClick={() => void start()}>
+            {starting ? 'Starting...' : 'Start'}
+          </Button>
+        </>
+      }
+    >
+      <Select
+        size="lg"
+        aria-label="Agent"
+        placeholder="Choose an agent"
+        value={chosenId}
+        onChange={setChosenId}
+        options={profiles.map(optionOf)}
+      />
+    </DialogContent>
+  );
+}
+
+/** Picks the agent for a start. */
+export const AgentChooserDialog = ({ open, ...chooser }: AgentChooserDialogProps) => (
+  <Dialog open={open} onOpenChange={chooser.onOpenChange}>
+    {/* Each time it opens it starts anew. */}
+    {open && <Chooser {...chooser} />}
+  </Dialog>
+);

@@ -1,0 +1,127 @@
+import { useEffect, useRef, useState, type FormEvent } from 'react';
+import { sentenceOf } from '../../../api/sentence.js';
+import type { TaskDetail } from '../../../api/tasks.js';
+import { Button } from '../../../kit/button.js';
+import { Select } from '../../../kit/select.js';
+import { Skeleton } from '../../../kit/skeleton.js';
+import { TextField } from '../../../kit/text-field.js';
+import { toast } from '../../../kit/toaster.js';
+import { createProjectSpace, createWikiPage, fetchSpaceChoices, linkWikiPage, type SpaceChoices } from './task-wiki.js';
+
+/** The value of the choice that makes a space for the project. */
+const NEW_SPACE_CHOICE = 'new';
+
+const firstChoice = ({ own, others, offersNew }: SpaceChoices): string | undefined =>
+  own[0] ? String(own[0].id) : offersNew ? NEW_SPACE_CHOICE : others[0] && String(others[0].id);
+
+export interface NewWikiPageFormProps {
+  task: TaskDetail;
+  /** Kept by the section, so that closing the form loses nothing. */
+  title: string;
+  onTitle: (title: string) => void;
+  onClose: () => void;
+  onCreated: (page: { id: number; title: string }) => void;
+}
+
+/** Makes a page in a space of the wiki and links it to the task. */
+export function NewWikiPageForm({ task, title, onTitle, onClose, onCreated }: NewWikiPageFormProps) {
+  const { project, source } = task;
+  const [spaces, setSpaces] = useState<SpaceChoices | null>(null);
+  const [choice, setChoice] = useState<string | undefined>();
+  const [creating, setCreating] = useState(false);
+  /** What a creation that failed halfway has left on the server: the next one goes on from there. */
+  const made = useRef<{ spaceId?: number; page?: { id: number; spaceId: number; title: string } }>({});
+
+  const close = useRef(onClose);
+  useEffect(() => {
+    let late = false;
+    fetchSpaceChoices(task).then(
+      found => {
+        if (late) return;
+        setSpaces(found);
+        setChoice(firstChoice(found));
+      },
+      (e: unknown) => {
+        if (late) return;
+        toast.error(sentenceOf(e));
+        close.current();
+      },
+    );
+    return () => {
+      late = true;
+    };
+    // The spaces are asked for once, when the form opens.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, []);
+
+  async function pageOf(name: string): Promise<number> {
+    const spaceId = choice === NEW_SPACE_CHOICE ? (made.current.spaceId ??= await createProjectSpace(task)) : Number(choice);
+    const { page } = made.current;
+    if (page?.spaceId === spaceId && page.title === name) return page.id;
+    const id = await createWikiPage(spaceId, name, source);
+    made.current.page = { id, spaceId, title: name };
+    return id;
+  }
+  async function create(event: FormEvent) {
+    event.preventDefault();
+    const name = title.trim();
+    if (creating || !name || !choice) return;
+    setCreating(true);
+    try {
+      const id = await pageOf(name);
+      await linkWikiPage(id, task.id, source);
+      onCreated({ id, title: name });
+    } catch (e) {
+      toast.error(sentenceOf(e));
+      setCreating(false);
+    }
+  }
+
+  const cancel = <Button onClick={onClose}>Cancel</Button>;
+  if (!spaces) return <Skeleton className="mt-3 h-7" />;
+  if (!choice)
+    return (
+      <div className="mt-3 flex items-start gap-2">
+        <p className="min-w-0 flex-1 text-muted-foreground">
+          There is no wiki space you can write to yet. An admin can create one for {project.name} in the Wiki.
+        </p>
+        {cancel}
+      </div>
+    );
+  const { own, others, offersNew } = spaces;
+  return (
+    <form onSubmit={event => void create(event)} className="mt-3 flex flex-col gap-2">
+      <Select
+        aria-label="Wiki space"
+        prefix="Space"
+        value={choice}
+        onChange={setChoice}
+        options={[
+          ...(offersNew ? [{ value: NEW_SPACE_CHOICE, label: `New space: ${project.name}` }] : []),
+          ...own.map(({ id, name }) => ({ value: String(id), label: `${name} (this project)` })),
+          ...others.map(({ id, name }) => ({ value: String(id), label: name })),
+        ]}
+      />
+      {own.length === 0 && !offersNew && (
+        <p className="text-sm text-muted-foreground">
+          {project.name} has no wiki space; the page goes into the space you pick. An admin can create one for the project.
+        </p>
+      )}
+      <div className="flex flex-wrap justify-end gap-2">
+        <TextField
+          autoFocus
+          aria-label="New page title"
+          placeholder="Page title"
+          maxLength={255}
+          value={title}
+          onChange={event => onTitle(event.target.value)}
+          className="min-w-40 flex-1"
+        />
+        <Button kind="primary" type="submit" busy={creating} disabled={!creating && !title.trim()} className="min-w-20">
+          {creating ? 'Creating' : 'Create'}
+        </Button>
+        {cancel}
+      </div>
+    </form>
+  );
+}

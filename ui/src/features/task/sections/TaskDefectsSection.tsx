@@ -1,0 +1,125 @@
+import { useState, type ReactNode } from 'react';
+import { Bug, FlaskConical, Wrench } from 'lucide-react';
+import type { AgentProfile } from '../../../api/agent-board-records.js';
+import { useAnswer } from '../../../api/answer.js';
+import { isV4, sourceOf } from '../../../api/source.js';
+import type { TaskDetail } from '../../../api/tasks.js';
+import { useTools } from '../../../api/tools.js';
+import { Button } from '../../../kit/button.js';
+import { InlineError } from '../../../kit/inline-error.js';
+import { SectionCard } from '../../../kit/section-card.js';
+import { Skeleton } from '../../../kit/skeleton.js';
+import { Tooltip } from '../../../kit/tooltip.js';
+import { useAgentProfiles } from '../../../shared/agent-profiles.js';
+import { launchTaskAgent } from '../../../shared/launch-task-agent.js';
+import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/task-agents.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { AgentChooserDialog } from './AgentChooserDialog.js';
+import { DefectRow } from './DefectRow.js';
+import { DEFECTS_POLL_MS, buildDefectBriefs, fetchWorkitemDefects, isOpenDefect, type Defect } from './defects.js';
+import { RefreshButton } from './RefreshButton.js';
+import { useKeptFresh } from './use-kept-fresh.js';
+
+const isQa = (profile: AgentProfile) => profile.kind === 'qa_agent';
+
+/** Those whose tool this machine has. */
+function useUsableProfiles(): AgentProfile[] {
+  const installed = useTools()?.agents.filter(agent => agent.installed) ?? [];
+  return useAgentProfiles().filter(({ cli }) => installed.some(agent => agent.id === cli));
+}
+
+function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[] }) {
+  const openTab = useWorkbench(state => state.openTab);
+  const profiles = useUsableProfiles();
+  const allowed = useCanEditTaskAgent(task.id, sourceOf(task));
+  const [dialog, setDialog] = useState<'qa' | 'fix' | null>(null);
+  const close = () => setDialog(null);
+  const developers = profiles.filter(profile => !isQa(profile));
+
+  const action = (label: string, icon: ReactNode, opens: 'qa' | 'fix') => {
+    const button = (
+      <Button size="sm" icon={icon} disabled={!allowed || profiles.length === 0} onClick={() => setDialog(opens)}>
+        {label}
+      </Button>
+    );
+    if (allowed) return button;
+    return (
+      <Tooltip label={TASK_AGENT_NO_RIGHTS_MESSAGE}>
+        <span role="group" aria-label={label} tabIndex={0} className="flex rounded-md">
+          {button}
+        </span>
+      </Tooltip>
+    );
+  };
+
+  return (
+    <div className="mt-2 flex flex-wrap gap-2">
+      {action('Run QA', <FlaskConical />, 'qa')}
+      {open.length > 0 && action('Fix with agent', <Wrench />, 'fix')}
+      <AgentChooserDialog
+        open={dialog === 'qa'}
+        onOpenChange={close}
+        title="Run QA on this task"
+        description="Starts the QA agent on the task's branch with the QA checklist. It files defects here and posts a summary on the task."
+        profiles={profiles}
+        defaultId={profiles.find(isQa)?.id}
+        onStart={profile => launchTaskAgent({ task, purpose: 'qa', profile, openTab })}
+      />
+      <AgentChooserDialog
+        open={dialog === 'fix'}
+        onOpenChange={close}
+        title={`Fix ${open.length} ${open.length === 1 ? 'defect' : 'defects'} with an agent`}
+        description="Starts a developer agent on the task's branch with the open defects. It fixes them, pushes, updates the pull request and marks them Fixed."
+        profiles={profiles}
+        defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
+        onStart={async profile => {
+          const defects = await buildDefectBriefs(open, sourceOf(task));
+          return launchTaskAgent({ task, purpose: 'fix', profile, defects, openTab });
+        }}
+      />
+    </div>
+  );
+}
+
+/** The defects that were filed against a task, and agents that look for more or fix them. */
+export function TaskDefectsSection({ task, compact = false }: { task: TaskDetail; compact?: boolean }) {
+  const source = sourceOf(task);
+  const { value, error, loading, reload } = useAnswer(() => fetchWorkitemDefects(task.id, source), [task.id, source]);
+  useKeptFresh(reload, DEFECTS_POLL_MS, tool => tool.includes('defect'));
+  const defects = value?.toSorted((a, b) => b.id - a.id);
+  const open = defects?.filter(isOpenDefect) ?? [];
+  return (
+    <SectionCard
+      title="Defects"
+      icon={<Bug />}
+      actions={
+        <>
+          {defects && (
+            <span className="text-sm text-muted-foreground">
+              {open.length} open / {defects.length}
+            </span>
+          )}
+          <RefreshButton name="Refresh defects" loading={loading} onRefresh={reload} />
+        </>
+      }
+    >
+      {error && <InlineError message={`Defects unavailable: ${error}`} onRetry={reload} retrying={loading} className="mb-1" />}
+      {!defects && !error && <Skeleton className="h-5 w-2/3" />}
+      {defects?.length === 0 && <p className="text-muted-foreground">No defects filed against this task.</p>}
+      {defects && defects.length > 0 && (
+        <ul className="-mx-1">
+          {defects.map(defect => (
+            <DefectRow key={defect.id} defect={defect} source={source} compact={compact} />
+          ))}
+        </ul>
+      )}
+      {isV4(task) ? (
+        <p className="mt-2 text-sm text-muted-foreground">
+          QA and fix agents for v4 tasks arrive with the Agent Board link to v4.
+        </p>
+      ) : (
+        <AgentActions key={task.id} task={task} open={open} />
+      )}
+    </SectionCard>
+  );
+}

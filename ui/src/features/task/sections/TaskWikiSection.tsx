@@ -1,0 +1,146 @@
+import { useState } from 'react';
+import { BookOpen, FilePlus, Forward, Link, SquareArrowOutUpRight, Unlink } from 'lucide-react';
+import { useAnswer } from '../../../api/answer.js';
+import { sentenceOf } from '../../../api/sentence.js';
+import { sourceOf } from '../../../api/source.js';
+import { taskKeyOf, type TaskDetail } from '../../../api/tasks.js';
+import { Button } from '../../../kit/button.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { InlineError } from '../../../kit/inline-error.js';
+import { SectionCard } from '../../../kit/section-card.js';
+import { Skeleton } from '../../../kit/skeleton.js';
+import { toast } from '../../../kit/toaster.js';
+import { Tooltip } from '../../../kit/tooltip.js';
+import { HandoffDialog } from '../../../shared/HandoffDialog.js';
+import { openWikiPreview } from '../../../shared/open-preview.js';
+import { openWikiInWeb, openWikiPageTab } from '../../../shared/open-wiki-page.js';
+import { NewWikiPageForm } from './NewWikiPageForm.js';
+import { RefreshButton } from './RefreshButton.js';
+import { TASK_WIKI_POLL_MS, fetchTaskWikiPages, unlinkWikiPage, type LinkedPage } from './task-wiki.js';
+import { useKeptFresh } from './use-kept-fresh.js';
+import { WikiLinkDialog } from './WikiLinkDialog.js';
+
+interface TaskWikiSectionProps {
+  task: TaskDetail;
+  compact?: boolean;
+}
+
+function PageRow({ page, task, compact, onUnlinked }: TaskWikiSectionProps & { page: LinkedPage; onUnlinked: () => void }) {
+  const { id, title, space } = page;
+  const source = sourceOf(task);
+  const [unlinking, setUnlinking] = useState(false);
+  async function unlink() {
+    setUnlinking(true);
+    try {
+      await unlinkWikiPage(id, task.id, source);
+      onUnlinked();
+    } catch (e) {
+      toast.error(sentenceOf(e));
+    } finally {
+      setUnlinking(false);
+    }
+  }
+  return (
+    <li className="flex h-8 items-center gap-1 rounded-md pr-0.5 pl-1 hover:bg-hover">
+      <Tooltip label="Preview in the app">
+        <button
+          type="button"
+          onClick={() => openWikiPreview({ id, title, source, taskKey: taskKeyOf(task) })}
+          className="min-w-0 truncate rounded-sm text-left underline-offset-2 hover:underline"
+        >
+          {title}
+        </button>
+      </Tooltip>
+      {!compact && space && <span className="max-w-1/3 flex-none truncate pl-1 text-sm text-muted-foreground">{space}</span>}
+      <IconButton
+        size="sm"
+        label="Open in Wiki"
+        icon={<SquareArrowOutUpRight />}
+        onClick={() => openWikiPageTab(page, source)}
+        className="ml-auto"
+      />
+      <IconButton
+        size="sm"
+        label="Unlink from this task"
+        aria-label="Unlink page"
+        icon={<Unlink />}
+        busy={unlinking}
+        onClick={() => void unlink()}
+      />
+    </li>
+  );
+}
+
+function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
+  const source = sourceOf(task);
+  const { value: pages, error, loading, reload } = useAnswer(() => fetchTaskWikiPages(task.id, source), []);
+  useKeptFresh(reload, TASK_WIKI_POLL_MS, tool => tool.includes('wiki') || tool.includes('handoff'));
+  const [linking, setLinking] = useState(false);
+  const [creating, setCreating] = useState(false);
+  const [newTitle, setNewTitle] = useState('');
+  const [handingOff, setHandingOff] = useState(false);
+
+  const created = (page: { id: number; title: string }) => {
+    setCreating(false);
+    setNewTitle('');
+    reload();
+    void openWikiInWeb(page, source, true);
+  };
+  return (
+    <SectionCard
+      title="Wiki"
+      icon={<BookOpen />}
+      count={pages?.length}
+      actions={<RefreshButton name="Refresh wiki pages" loading={loading} onRefresh={reload} />}
+    >
+      {error && <InlineError message={`Wiki unavailable: ${error}`} onRetry={reload} retrying={loading} className="mb-1" />}
+      {!pages && !error && <Skeleton className="h-5 w-2/3" />}
+      {pages?.length === 0 && (
+        <p className="text-muted-foreground">No wiki pages linked. Agents read linked pages before working on the task.</p>
+      )}
+      {pages && pages.length > 0 && (
+        <ul className="-mx-1">
+          {pages.map(page => (
+            <PageRow key={page.id} page={page} task={task} compact={compact} onUnlinked={reload} />
+          ))}
+        </ul>
+      )}
+      {creating ? (
+        <NewWikiPageForm
+          task={task}
+          title={newTitle}
+          onTitle={setNewTitle}
+          onClose={() => setCreating(false)}
+          onCreated={created}
+        />
+      ) : (
+        <div className="mt-2 flex flex-wrap gap-2">
+          <Button size="sm" icon={<Link />} onClick={() => setLinking(true)}>
+            Link page
+          </Button>
+          <Button size="sm" icon={<FilePlus />} onClick={() => setCreating(true)}>
+            New page
+          </Button>
+          <Button size="sm" icon={<Forward />} onClick={() => setHandingOff(true)}>
+            Hand off
+          </Button>
+        </div>
+      )}
+      <WikiLinkDialog taskId={task.id} source={source} open={linking} onOpenChange={setLinking} onLinked={reload} />
+      <HandoffDialog
+        open={handingOff}
+        onOpenChange={open => {
+          setHandingOff(open);
+          if (!open) reload();
+        }}
+        task={{ id: task.id, key: taskKeyOf(task), title: task.title, source }}
+      />
+    </SectionCard>
+  );
+}
+
+/** The wiki pages of a task: agents read them before they work on it. */
+export const TaskWikiSection = (props: TaskWikiSectionProps) => (
+  // Another task starts with another list, and no form that was meant for the one before.
+  <TaskWiki key={`${sourceOf(props.task)} ${props.task.id}`} {...props} />
+);

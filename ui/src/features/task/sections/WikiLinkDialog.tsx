@@ -1,0 +1,82 @@
+import { useEffect, useState } from 'react';
+import { BookOpen } from 'lucide-react';
+import { sentenceOf } from '../../../api/sentence.js';
+import type { Source } from '../../../api/source.js';
+import { Command, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
+import { Dialog, DialogContent } from '../../../kit/dialog.js';
+import { toast } from '../../../kit/toaster.js';
+import { WIKI_SEARCH_DELAY_MS, WIKI_SEARCH_MIN_CHARS, linkWikiPage, searchWikiPages, type PageHit } from './task-wiki.js';
+
+export interface WikiLinkDialogProps {
+  taskId: number;
+  source: Source;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  onLinked: () => void;
+}
+
+/** What the latest text has found; nothing for a text that is too short, and while the first answer is awaited. */
+function useHits(text: string, source: Source): readonly PageHit[] | null {
+  const [hits, setHits] = useState<readonly PageHit[] | null>(null);
+  const searched = text.length >= WIKI_SEARCH_MIN_CHARS;
+  if (!searched && hits) setHits(null);
+  useEffect(() => {
+    if (!searched) return;
+    let late = false;
+    const timer = setTimeout(() => {
+      searchWikiPages(text, source).then(
+        found => late || setHits(found),
+        () => late || setHits([]),
+      );
+    }, WIKI_SEARCH_DELAY_MS);
+    return () => {
+      late = true;
+      clearTimeout(timer);
+    };
+  }, [text, searched, source]);
+  return hits;
+}
+
+function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDialogProps, 'open'>) {
+  const [query, setQuery] = useState('');
+  const [linking, setLinking] = useState(false);
+  const hits = useHits(query.trim(), source);
+  async function link({ id, title }: PageHit) {
+    if (linking) return;
+    setLinking(true);
+    try {
+      await linkWikiPage(id, taskId, source);
+      toast.success(`Linked "${title}"`);
+      onLinked();
+      onOpenChange(false);
+    } catch (e) {
+      toast.error(sentenceOf(e));
+      setLinking(false);
+    }
+  }
+  return (
+    <Command shouldFilter={false} className="-mx-4 -mb-4">
+      <CommandInput placeholder="Search the wiki" aria-label="Search the wiki" value={query} onValueChange={setQuery} />
+      <CommandList className="max-h-64">
+        {hits?.map(hit => (
+          <CommandItem key={hit.id} value={String(hit.id)} onSelect={() => void link(hit)}>
+            <BookOpen />
+            <span className="truncate">{hit.title}</span>
+          </CommandItem>
+        ))}
+        {hits?.length === 0 && <p className="px-2 py-6 text-center text-muted-foreground">No pages match.</p>}
+      </CommandList>
+    </Command>
+  );
+}
+
+export const WikiLinkDialog = ({ open, ...search }: WikiLinkDialogProps) => (
+  <Dialog open={open} onOpenChange={search.onOpenChange}>
+    <DialogContent
+      title="Link a wiki page"
+      description="Linked pages show on the task, and agents working on it read them first."
+    >
+      <PageSearch {...search} />
+    </DialogContent>
+  </Dialog>
+);

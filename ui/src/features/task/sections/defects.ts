@@ -1,0 +1,74 @@
+// What the Test Lab of a server knows about the defects of a task.
+import { requestApiEnvelope } from '../../../api/request.js';
+import type { Source } from '../../../api/source.js';
+import type { DefectBrief } from '../../../shared/launch-task-agent.js';
+
+const TEST_LAB_API_BASE = '/test-lab/api';
+export const DEFECTS_POLL_MS = 30_000;
+const CLOSED_DEFECT_STATUSES = ['fixed', 'retest', 'verified', 'closed', 'rejected', 'duplicate'];
+const SEVERE_DEFECT_SEVERITIES = ['blocker', 'critical', 'major'];
+
+export interface Defect {
+  id: number;
+  defect_no?: number | null;
+  title?: string | null;
+  /** HTML */
+  description?: string | null;
+  severity?: string | null;
+  status?: string | null;
+}
+interface DefectDetail extends Defect {
+  steps_to_reproduce?: string | null;
+  expected?: string | null;
+  actual?: string | null;
+}
+
+export async function fetchWorkitemDefects(taskId: number, source: Source): Promise<Defect[]> {
+  const { defects } = await requestApiEnvelope<{ defects?: Defect[] }>({
+    path: `${TEST_LAB_API_BASE}/links/workitem-defects`,
+    query: { workitem_id: taskId },
+    source,
+  });
+  return defects ?? [];
+}
+
+/** One without a status was not looked at yet. */
+export const isOpenDefect = ({ status }: Defect): boolean =>
+  !CLOSED_DEFECT_STATUSES.includes((status ?? '').trim().toLowerCase());
+export const isSevere = ({ severity }: Defect): boolean => SEVERE_DEFECT_SEVERITIES.includes((severity ?? '').toLowerCase());
+
+export const defectLabel = ({ id, defect_no }: Defect): string => (defect_no ? `BUG-${defect_no}` : `#${id}`);
+
+/** "in_progress" reads "In progress". */
+export function humanizeDefectValue(value: string): string {
+  const words = value.replaceAll('_', ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+/** What agents need to know of the defects. Without the details, the row of the list has to do. */
+export function buildDefectBriefs(defects: readonly Defect[], source: Source): Promise<DefectBrief[]> {
+  const detailOf = async (row: Defect): Promise<DefectDetail> => {
+    const path = `${TEST_LAB_API_BASE}/defects/detail/${row.id}`;
+    const answer = await requestApiEnvelope<{ defect?: DefectDetail }>({ path, source }).catch(() => null);
+    return answer?.defect ?? row;
+  };
+  return Promise.all(defects.map(async row => briefOf(await detailOf(row))));
+}
+
+function briefOf(defect: DefectDetail): DefectBrief {
+  const { id, title, severity, status, description, steps_to_reproduce, expected, actual } = defect;
+  const parts = [
+    description,
+    steps_to_reproduce && `Steps to reproduce: ${steps_to_reproduce}`,
+    expected && `Expected: ${expected}`,
+    actual && `Actual: ${actual}`,
+  ];
+  return {
+    id,
+    defect_no: defectLabel(defect),
+    title: title || `Defect ${id}`,
+    severity: severity ?? null,
+    status: status ?? null,
+    description: parts.filter(Boolean).join('\n') || null,
+  };
+}
