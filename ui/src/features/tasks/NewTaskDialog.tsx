@@ -1,13 +1,32 @@
-import type { FunctionComponent } from 'react';
+import { useRef, useState, type KeyboardEvent } from 'react';
+import { Plus } from 'lucide-react';
+import { SOURCE_V4 } from '../../../../src/contract/data.js';
+import { useNewest } from '../../api/answer.js';
 import type { BacklogPage } from '../../api/backlog.js';
-
-/** What the server says of a task that it has just made. */
-export interface CreatedTask {
-  id: number;
-  uniq_id: string;
-  case_no: number;
-  title: string;
-}
+import { sentenceOf } from '../../api/sentence.js';
+import { currentSource, type Source } from '../../api/source.js';
+import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
+import { Button } from '../../kit/button.js';
+import { Checkbox } from '../../kit/checkbox.js';
+import { DateField } from '../../kit/date-field.js';
+import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Field } from '../../kit/field.js';
+import { Select, type Option } from '../../kit/select.js';
+import { TextArea } from '../../kit/text-area.js';
+import { TextField } from '../../kit/text-field.js';
+import { toast } from '../../kit/toaster.js';
+import { memberName } from '../../shared/MemberAvatar.js';
+import { agentOption, useAgentProfiles } from '../../shared/agent-profiles.js';
+import {
+  DESCRIPTION_MAX,
+  NEW_TASK_DEFAULTS,
+  NONE,
+  createTask,
+  newTaskProblems,
+  offeredTypes,
+  type CreatedTask,
+  type NewTaskForm,
+} from './new-task.js';
 
 export interface NewTaskDialogProps extends Pick<BacklogPage, 'types' | 'members' | 'sprints'> {
   open: boolean;
@@ -16,7 +35,215 @@ export interface NewTaskDialogProps extends Pick<BacklogPage, 'types' | 'members
   /** Otherwise every task needs a type. */
   hasDefaultType: boolean;
   onCreated: (task: CreatedTask) => void;
-  onOpenTask: (task: CreatedTask) => void;
+  /** The source is where the task was made: another project may be current by then. */
+  onOpenTask: (task: CreatedTask, source: Source) => void;
 }
 
-export const NewTaskDialog: FunctionComponent<NewTaskDialogProps> = () => null;
+const optionsOf = (none: string | null, options: readonly Option[]): Option[] =>
+  none === null ? [...options] : [{ value: NONE, label: none }, ...options];
+const byId = (id: number, label: string): Option => ({ value: String(id), label });
+const priorities = PRIORITY_OPTIONS.map(({ value, label }) => byId(value, label));
+
+interface SheetProps extends Pick<NewTaskDialogProps, 'types' | 'members' | 'sprints' | 'hasDefaultType'> {
+  form: NewTaskForm;
+  onChange: (changed: Partial<NewTaskForm>) => void;
+  another: boolean;
+  onAnother: (another: boolean) => void;
+  creating: boolean;
+  create: () => Promise<void>;
+}
+
+/** Lives from one opening to the next closing; what was typed outlives it. */
+function NewTaskSheet({ form, onChange, another, onAnother, creating, create, ...project }: SheetProps) {
+  const { types, members, sprints, hasDefaultType } = project;
+  const profiles = useAgentProfiles();
+  const { begin } = useNewest();
+  const title = useRef<HTMLInputElement>(null);
+  const [tried, setTried] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  const problems = newTaskProblems(form, hasDefaultType);
+  const problem = Object.values(problems).find(Boolean) ?? null;
+  const message = failure ?? (tried ? problem : null);
+  const isRefused = (found: string | null) => (message !== null && found !== null) || undefined;
+
+  const submit = async () => {
+    if (creating) return;
+    setFailure(null);
+    setTried(problem !== null);
+    if (problem) return;
+    const isOpen = begin();
+    try {
+      await create();
+      title.current?.focus(); // for the next one
+    } catch (e) {
+      if (isOpen()) setFailure(sentenceOf(e));
+      else toast.error(sentenceOf(e));
+    }
+  };
+  // Not left to the browser: with its button disabled, a form ignores the key and says nothing.
+  const submitByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement)) return;
+    event.preventDefault();
+    void submit();
+  };
+  const field = <Key extends keyof NewTaskForm>(key: Key) => ({
+    value: form[key],
+    onChange: (value: string) => onChange({ [key]: value }),
+  });
+  const text = (key: keyof NewTaskForm) => ({
+    value: form[key],
+    onChange: (event: { target: { value: string } }) => onChange({ [key]: event.target.value }),
+  });
+
+  return (
+    <DialogContent
+      title="New task"
+      description="Add a task to this project. Only the title is required."
+      className="[--width:560px]"
+      onKeyDown={submitByKey}
+      footer={
+        <>
+          <Checkbox checked={another} onCheckedChange={on => onAnother(on === true)} className="mr-auto">
+            Create another
+          </Checkbox>
+          <DialogClose asChild>
+            <Button>Cancel</Button>
+          </DialogClose>
+          <Button
+            kind="primary"
+            icon={<Plus />}
+            busy={creating}
+            disabled={!creating && problems.title !== null}
+            onClick={() => void submit()}
+            className="min-w-28"
+          >
+            {creating ? 'Creating' : 'Create task'}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <TextField
+          ref={title}
+          size="lg"
+          aria-label="Title"
+          placeholder="Task title"
+          maxLength={255}
+          aria-invalid={isRefused(problems.title)}
+          {...text('title')}
+        />
+        <TextArea
+          aria-label="Description"
+          placeholder="Description (optional)"
+          maxLength={DESCRIPTION_MAX}
+          {...text('description')}
+        />
+        <div className="grid grid-cols-2 gap-3">
+          <Field label="Type">
+            <Select
+              placeholder="Choose a type"
+              options={optionsOf(
+                hasDefaultType ? 'Project default' : null,
+                offeredTypes(types).map(type => byId(type.id, type.name)),
+              )}
+              aria-invalid={isRefused(problems.type)}
+              {...field('typeId')}
+              value={form.typeId === NONE && !hasDefaultType ? undefined : form.typeId}
+            />
+          </Field>
+          <Field label="Priority">
+            <Select options={priorities} {...field('priority')} />
+          </Field>
+          <Field label="Assignee">
+            <Select
+              options={optionsOf(
+                'Project default',
+                members.map(member => byId(member.user_id, memberName(member))),
+              )}
+              {...field('assignee')}
+            />
+          </Field>
+          {currentSource() !== SOURCE_V4 && (
+            <Field label="Agent">
+              <Select options={optionsOf('No agent', profiles.map(agentOption))} {...field('agent')} />
+            </Field>
+          )}
+          <Field label="Sprint">
+            <Select
+              options={optionsOf(
+                'Backlog',
+                sprints.map(sprint => byId(sprint.id, sprint.title)),
+              )}
+              {...field('sprint')}
+            />
+          </Field>
+          <Field label="Due date">
+            <DateField aria-label="Due date" value={form.dueDate || null} onChange={date => onChange({ dueDate: date ?? '' })} />
+          </Field>
+          <Field label="Story points">
+            <TextField
+              inputMode="numeric"
+              placeholder="0"
+              aria-invalid={problems.storyPoints !== null || undefined}
+              {...text('storyPoints')}
+            />
+          </Field>
+          <Field label="Estimate">
+            <TextField placeholder="HH:MM" aria-invalid={problems.estimate !== null || undefined} {...text('estimate')} />
+          </Field>
+        </div>
+        {message && (
+          <p role="alert" className="text-sm text-destructive">
+            {message}
+          </p>
+        )}
+      </div>
+    </DialogContent>
+  );
+}
+
+function ProjectNewTask({ open, onOpenChange, projectId, onCreated, onOpenTask, ...project }: NewTaskDialogProps) {
+  const [form, setForm] = useState(NEW_TASK_DEFAULTS);
+  const [another, setAnother] = useState(false);
+  const [creating, setCreating] = useState(false);
+
+  const create = async () => {
+    setCreating(true);
+    try {
+      const { task, source } = await createTask(projectId, form);
+      onCreated(task);
+      toast.success(`Created #${task.case_no} ${task.title}`, {
+        action: { label: 'Open', onClick: () => onOpenTask(task, source) },
+      });
+      if (another) setForm(now => ({ ...now, title: '', description: '' }));
+      else {
+        setForm(NEW_TASK_DEFAULTS);
+        onOpenChange(false);
+      }
+    } finally {
+      setCreating(false);
+    }
+  };
+
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      {open && (
+        <NewTaskSheet
+          {...project}
+          form={form}
+          onChange={changed => setForm(now => ({ ...now, ...changed }))}
+          another={another}
+          onAnother={setAnother}
+          creating={creating}
+          create={create}
+        />
+      )}
+    </Dialog>
+  );
+}
+
+/** Keeps what was typed until the task is made or another project is shown. */
+export const NewTaskDialog = (props: NewTaskDialogProps) => (
+  <ProjectNewTask key={`${currentSource()} ${props.projectId}`} {...props} />
+);

@@ -1,0 +1,74 @@
+// What a new task needs, and how it is made.
+import { SOURCE_V4 } from '../../../../src/contract/data.js';
+import { requestApi } from '../../api/request.js';
+import { currentSource, type Source } from '../../api/source.js';
+import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
+import { notifyTaskUpdated, type TaskType } from '../../api/tasks.js';
+import { toast } from '../../kit/toaster.js';
+import { assignTaskAgent } from '../../shared/task-agents.js';
+
+export const DESCRIPTION_MAX = 20_000;
+/** The choice that leaves a field to the server. */
+export const NONE = 'none';
+
+export const NEW_TASK_DEFAULTS = {
+  title: '',
+  description: '',
+  typeId: NONE,
+  priority: '1',
+  assignee: NONE,
+  sprint: NONE,
+  dueDate: '',
+  storyPoints: '',
+  estimate: '',
+  agent: NONE,
+};
+export type NewTaskForm = typeof NEW_TASK_DEFAULTS;
+
+/** What the server says of a task that it has just made. */
+export interface CreatedTask {
+  id: number;
+  uniq_id: string;
+  case_no: number;
+  title: string;
+}
+
+/** Features are planned elsewhere. */
+export const offeredTypes = (types: readonly TaskType[]): TaskType[] =>
+  types.filter(({ short_name, name }) => ![short_name, name].some(text => /^feat/i.test(text)));
+
+/** What is wrong with each field, in words for the user. The first one is what the form has to say. */
+export const newTaskProblems = (form: NewTaskForm, hasDefaultType: boolean) => ({
+  title: checkTaskTitle(form.title),
+  type: hasDefaultType || form.typeId !== NONE ? null : 'Choose a type. This project has no default task type.',
+  storyPoints: checkStoryPoints(form.storyPoints),
+  estimate: checkDuration(form.estimate),
+});
+
+const chosenId = (value: string) => (value === NONE ? undefined : Number(value));
+
+/** Fields that were left out take the project's defaults. */
+export const newTaskBody = (projectId: number, form: NewTaskForm) => ({
+  project_id: projectId,
+  title: form.title.trim(),
+  description: form.description.trim(),
+  type_id: chosenId(form.typeId),
+  priority: form.priority,
+  assign_to: chosenId(form.assignee),
+  milestone_id: chosenId(form.sprint),
+  due_date: form.dueDate || undefined,
+  story_point: form.storyPoints.trim() ? Number(form.storyPoints) : undefined,
+  estimated_hours: form.estimate.trim() || undefined,
+});
+
+/** Once the server has the task, trouble with its agent no longer counts as a failure. */
+export async function createTask(projectId: number, form: NewTaskForm): Promise<{ task: CreatedTask; source: Source }> {
+  const source = currentSource();
+  const body = newTaskBody(projectId, form);
+  const task = await requestApi<CreatedTask>({ method: 'POST', path: '/scrum/api/tasks', body, source });
+  const agent = chosenId(form.agent);
+  if (agent !== undefined && source !== SOURCE_V4)
+    await assignTaskAgent(task, agent).catch(() => toast.error('The task was created, but its agent could not be set.'));
+  notifyTaskUpdated(task.id, source);
+  return { task, source };
+}

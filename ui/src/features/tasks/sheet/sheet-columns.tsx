@@ -1,0 +1,297 @@
+// The columns of the spreadsheet: how each shows a field of a task, and how it saves it.
+import type { ReactNode } from 'react';
+import { PanelRight } from 'lucide-react';
+import type { TaskAgent } from '../../../api/agent-board-records.js';
+import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
+import { currentSource, type Source } from '../../../api/source.js';
+import {
+  PRIORITY_OPTIONS,
+  checkDuration,
+  checkStoryPoints,
+  checkTaskTitle,
+  formatDuration,
+  parseDuration,
+} from '../../../api/task-fields.js';
+import { notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
+import { InlineDateField } from '../../../shared/InlineDateField.js';
+import { InlineSelectField, type SelectOption } from '../../../shared/InlineSelectField.js';
+import { InlineTextField } from '../../../shared/InlineTextField.js';
+import { memberName } from '../../../shared/MemberAvatar.js';
+import { TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent } from '../../../shared/task-agents.js';
+import { PriorityBadge, StatusBadge, TaskTypeBadge } from '../../../shared/task-badges.js';
+import { AgentCell } from '../AgentCell.js';
+
+type Lists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>;
+
+/** What all rows share: made once, or every row would be drawn again with each change of one. */
+export interface Sheet extends Lists {
+  /** By column; their values are ids. */
+  options: Record<'status' | 'priority' | 'assignee' | 'type' | 'sprint' | 'agent', readonly SelectOption[]>;
+  /** Tasks of v4 have no agents. */
+  hasAgents: boolean;
+  onPatched: (taskId: number, fields: Partial<BacklogTask>) => void;
+  onOpenTask: (task: BacklogTask) => void;
+}
+
+export const sheetOptions = ({ members, types, statuses, sprints }: Lists, agent: readonly SelectOption[]): Sheet['options'] => ({
+  status: statuses.map(({ id, name, color }) => ({ value: String(id), label: <StatusBadge name={name} color={color} /> })),
+  priority: PRIORITY_OPTIONS.map(({ value }) => ({ value: String(value), label: <PriorityBadge priority={value} /> })),
+  assignee: members.map(member => ({ value: String(member.user_id), label: memberName(member) })),
+  type: types.map(({ id, name, short_name }) => ({
+    value: String(id),
+    label: <TaskTypeBadge shortName={short_name} name={name} />,
+  })),
+  sprint: sprints.map(({ id, title }) => ({ value: String(id), label: title })),
+  agent,
+});
+
+export interface SheetCell {
+  task: BacklogTask;
+  agent: TaskAgent | null;
+  qaAgent: TaskAgent | null;
+  mayAssign: boolean;
+  sheet: Sheet;
+}
+
+/** Sends the change; then the loaded row takes it over, and the other screens hear of it. */
+async function save(
+  { task, sheet }: SheetCell,
+  send: (source: Source) => Promise<unknown>,
+  change: Partial<BacklogTask>,
+): Promise<void> {
+  const source = currentSource();
+  await send(source);
+  sheet.onPatched(task.id, change);
+  notifyTaskUpdated(task.id, source);
+}
+const saveField = (cell: SheetCell, field: string, body: object, change: Partial<BacklogTask>) =>
+  save(cell, source => patchTaskField(cell.task.id, field, body, source), change);
+
+const idOf = (value: string | null) => (value === null ? null : Number(value));
+const textOf = (id: number | null | undefined) => (id ? String(id) : null);
+const dash = <span className="px-2 text-muted-foreground">-</span>;
+
+interface Column {
+  id: string;
+  label: string;
+  /** Its name in the columns menu; without one it is always shown. */
+  option?: string;
+  /** In pixels. */
+  width: number;
+  cell: (cell: SheetCell) => ReactNode;
+}
+
+export const SHEET_COLUMNS: readonly Column[] = [
+  {
+    id: 'key',
+    label: 'Key',
+    width: 72,
+    cell: ({ task, sheet }) => (
+      <button
+        type="button"
+        title="Open task"
+        onClick={() => sheet.onOpenTask(task)}
+        className="group flex h-7 w-full items-center gap-1 rounded-md px-2 font-mono text-sm text-muted-foreground hover:bg-hover hover:text-foreground"
+      >
+        <span className="flex-1 truncate text-left">#{task.case_no}</span>
+        <PanelRight className="size-3 opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100" />
+      </button>
+    ),
+  },
+  {
+    id: 'title',
+    label: 'Title',
+    width: 320,
+    cell: cell => (
+      <InlineTextField
+        ariaLabel="Title"
+        title={cell.task.title}
+        value={cell.task.title}
+        validate={checkTaskTitle}
+        onSave={text => saveField(cell, 'title', { title: text.trim() }, { title: text.trim() })}
+      />
+    ),
+  },
+  {
+    id: 'status',
+    label: 'Status',
+    option: 'Status',
+    width: 150,
+    cell(cell) {
+      const { task, sheet } = cell;
+      if (sheet.statuses.length === 0)
+        return (
+          <span className="px-2">
+            <StatusBadge name={task.status_name} />
+          </span>
+        );
+      const status =
+        sheet.statuses.find(({ id }) => id === task.custom_status_id) ??
+        sheet.statuses.find(({ name }) => name === task.status_name);
+      return (
+        <InlineSelectField
+          ariaLabel="Status"
+          value={textOf(status?.id)}
+          options={sheet.options.status}
+          placeholder={task.status_name || 'Status'}
+          onSave={value => {
+            const { id, name } = sheet.statuses.find(other => String(other.id) === value)!;
+            return save(cell, source => setTaskStatus(task.id, id, source), { custom_status_id: id, status_name: name });
+          }}
+        />
+      );
+    },
+  },
+  {
+    id: 'priority',
+    label: 'Priority',
+    option: 'Priority',
+    width: 120,
+    cell: cell => (
+      <InlineSelectField
+        ariaLabel="Priority"
+        value={String(cell.task.priority)}
+        options={cell.sheet.options.priority}
+        onSave={value => saveField(cell, 'priority', { priority: Number(value) }, { priority: value! })}
+      />
+    ),
+  },
+  {
+    id: 'assignee',
+    label: 'Assignee',
+    option: 'Assignee',
+    width: 160,
+    cell: cell => (
+      <InlineSelectField
+        ariaLabel="Assignee"
+        value={textOf(cell.task.assign_to)}
+        options={cell.sheet.options.assignee}
+        clearLabel="Unassigned"
+        placeholder="-"
+        onSave={value => saveField(cell, 'assignee', { assign_to: idOf(value) ?? 0 }, { assign_to: idOf(value) })}
+      />
+    ),
+  },
+  {
+    id: 'agent',
+    label: 'Dev agent',
+    option: 'Dev agent',
+    width: 150,
+    cell: ({ task, agent, mayAssign, sheet }) =>
+      sheet.hasAgents ? (
+        <InlineSelectField
+          ariaLabel="Dev agent"
+          value={textOf(agent?.assigned === false ? null : agent?.id)}
+          options={sheet.options.agent}
+          clearLabel="No agent"
+          placeholder="-"
+          onSave={value => assignTaskAgent(task, idOf(value))}
+          disabled={!mayAssign}
+          disabledReason={TASK_AGENT_NO_RIGHTS_MESSAGE}
+        />
+      ) : (
+        dash
+      ),
+  },
+  {
+    id: 'qa_agent',
+    label: 'QA agent',
+    option: 'QA agent',
+    width: 150,
+    cell: ({ qaAgent }) => (
+      <span className="block px-2">
+        <AgentCell agent={qaAgent} hint="ran QA on this task (not assigned)" />
+      </span>
+    ),
+  },
+  {
+    id: 'type',
+    label: 'Type',
+    option: 'Type',
+    width: 130,
+    cell: cell => (
+      <InlineSelectField
+        ariaLabel="Type"
+        value={textOf(cell.task.type_id)}
+        options={cell.sheet.options.type}
+        placeholder="-"
+        onSave={value => {
+          const id = Number(value);
+          const short_name = cell.sheet.types.find(type => type.id === id)?.short_name;
+          const change = { type_id: id, type_short_name: short_name ?? cell.task.type_short_name };
+          return saveField(cell, 'type', { type_id: id }, change);
+        }}
+      />
+    ),
+  },
+  {
+    id: 'sprint',
+    label: 'Sprint',
+    option: 'Sprint',
+    width: 160,
+    cell: cell => (
+      <InlineSelectField
+        ariaLabel="Sprint"
+        value={textOf(cell.task.milestone_id)}
+        options={cell.sheet.options.sprint}
+        clearLabel="Backlog"
+        placeholder="-"
+        onSave={value => saveField(cell, 'sprint', { milestone_id: idOf(value) }, { milestone_id: idOf(value) })}
+      />
+    ),
+  },
+  {
+    id: 'due_date',
+    label: 'Due date',
+    option: 'Due date',
+    width: 150,
+    cell: cell => (
+      <InlineDateField
+        ariaLabel="Due date"
+        value={cell.task.due_date}
+        onSave={date => saveField(cell, 'due-date', { due_date: date ?? '' }, { due_date: date })}
+      />
+    ),
+  },
+  {
+    id: 'story_point',
+    label: 'SP',
+    option: 'Story points',
+    width: 70,
+    cell: cell => (
+      <InlineTextField
+        ariaLabel="Story points"
+        value={textOf(cell.task.story_point)}
+        validate={checkStoryPoints}
+        onSave={text => saveField(cell, 'story-point', { story_point: Number(text) }, { story_point: Number(text) })}
+      />
+    ),
+  },
+  {
+    id: 'estimate',
+    label: 'Estimate',
+    option: 'Estimate',
+    width: 100,
+    cell: cell => (
+      <InlineTextField
+        ariaLabel="Estimate (HH:MM)"
+        placeholder="HH:MM"
+        value={formatDuration(cell.task.estimated_hours)}
+        validate={checkDuration}
+        onSave={text => saveField(cell, 'estimate', { estimated_hours: text.trim() }, { estimated_hours: parseDuration(text) })}
+      />
+    ),
+  },
+  {
+    id: 'updated',
+    label: 'Updated',
+    option: 'Updated',
+    width: 120,
+    cell: ({ task }) => (
+      <span className="px-2 text-muted-foreground tabular-nums">{task.last_updated_at?.slice(0, 10) || '-'}</span>
+    ),
+  },
+];
+
+/** The entries of the columns menu. */
+export const SHEET_COLUMN_OPTIONS = SHEET_COLUMNS.flatMap(({ id, option }) => (option ? [{ id, label: option }] : []));

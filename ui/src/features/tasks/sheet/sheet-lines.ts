@@ -1,0 +1,29 @@
+import type { BacklogTask } from '../../../api/backlog.js';
+import type { TableSort } from '../sort.js';
+import type { TaskGroup } from '../task-groups.js';
+import { sortSheetTasks, type SheetLists } from './sheet-sort.js';
+
+/** All lines are equally high, so each one's place is known without drawing those above. */
+export type SheetLine =
+  { kind: 'group' | 'more'; key: string; group: TaskGroup } | { kind: 'task'; key: string; task: BacklogTask };
+
+interface Shown {
+  grouped: boolean;
+  collapsed: ReadonlySet<string>;
+  sort: TableSort;
+  lists: SheetLists;
+}
+
+export function sheetLines(groups: readonly TaskGroup[], { grouped, collapsed, sort, lists }: Shown): SheetLine[] {
+  return groups.flatMap(group => {
+    const heading: SheetLine[] = grouped ? [{ kind: 'group', key: `group ${group.key}`, group }] : [];
+    if (grouped && collapsed.has(group.key)) return heading;
+    const tasks = sortSheetTasks(group.tasks, sort, lists).map((task): SheetLine => ({
+      kind: 'task',
+      key: `task ${task.id}`,
+      task,
+    }));
+    const more: SheetLine[] = group.hasMore ? [{ kind: 'more', key: `more ${group.key}`, group }] : [];
+    return [...heading, ...tasks, ...more];
+  });
+}
