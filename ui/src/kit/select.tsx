@@ -17,7 +17,7 @@ export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'o
   options: readonly Option[];
   value: string | undefined;
   onChange: (value: string) => void;
-  placeholder?: string;
+  placeholder?: ReactNode;
   /** Stands before the choice and says what it is about: "Group by". */
   prefix?: string;
   size?: keyof typeof fieldSizes;

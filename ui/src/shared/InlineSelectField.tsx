@@ -17,7 +17,7 @@ export interface InlineSelectFieldProps {
   /** Gets null for the clearing entry. */
   onSave: (value: string | null) => Promise<unknown>;
   /** Shown when nothing is chosen, or something that is not among the options. */
-  placeholder?: string | undefined;
+  placeholder?: ReactNode;
   /** Adds a first entry that takes the value away, such as "Unassigned". */
   clearLabel?: string | undefined;
   ariaLabel: string;

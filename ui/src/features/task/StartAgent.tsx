@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import { ChevronDown, Play } from 'lucide-react';
+import { Button } from '../../kit/button.js';
+import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
+import { Tooltip } from '../../kit/tooltip.js';
+import { CommandSections } from '../../shared/CommandSections.js';
+import type { TaskRecord } from './task-record.js';
+import { useAgentStarts } from './use-agent-starts.js';
+
+/** Starts the task's own agent with one click, or another one from a list. */
+export function StartAgent({ task }: { task: TaskRecord }) {
+  const [open, setOpen] = useState(false);
+  const { own, sections } = useAgentStarts(task);
+  const closing = sections.map(entries =>
+    entries.map(entry => ({
+      ...entry,
+      onSelect() {
+        setOpen(false);
+        entry.onSelect();
+      },
+    })),
+  );
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      {own ? (
+        <span className="flex">
+          <Tooltip label={`Start ${own.profile.name} on this task`}>
+            <Button kind="primary" icon={<Play />} onClick={own.start} className="rounded-r-none">
+              Start agent
+            </Button>
+          </Tooltip>
+          <PopoverTrigger asChild>
+            <Button kind="primary" aria-label="More agents" icon={<ChevronDown />} className="ml-px w-7 rounded-l-none px-0" />
+          </PopoverTrigger>
+        </span>
+      ) : (
+        <PopoverTrigger asChild>
+          <Button kind="primary" icon={<Play />} trailing={<ChevronDown />}>
+            Start agent
+          </Button>
+        </PopoverTrigger>
+      )}
+      <PopoverContent align="end" aria-label="Start an agent">
+        <CommandSections
+          sections={closing}
+          placeholder="Start an agent on this task..."
+          emptyText="No agents found on this computer."
+        />
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,153 @@
+import { useState, type FormEvent } from 'react';
+import { ListChecks, Plus, Trash2 } from 'lucide-react';
+import { requestApi } from '../../api/request.js';
+import type { Source } from '../../api/source.js';
+import { notifyTaskUpdated } from '../../api/tasks.js';
+import { Checkbox } from '../../kit/checkbox.js';
+import { cx } from '../../kit/cx.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { Progress } from '../../kit/progress.js';
+import { SectionCard } from '../../kit/section-card.js';
+import { Spinner } from '../../kit/spinner.js';
+import { TextField } from '../../kit/text-field.js';
+import { toast } from '../../kit/toaster.js';
+import { saveWithToast } from '../../shared/save-with-toast.js';
+
+export interface ChecklistItem {
+  id: number;
+  label: string;
+  is_completed: boolean;
+}
+
+/** As the server sends it with the task, and after each change. */
+export interface TaskChecklistData {
+  enabled: boolean;
+  total: number;
+  done: number;
+  groups: { id?: number; name?: string; items: ChecklistItem[] }[];
+}
+
+export const MAX_CHECKLIST_ITEM_LENGTH = 500;
+
+/** In percent. */
+export const checklistProgress = ({ done, total }: TaskChecklistData): number => Math.round((done / total) * 100);
+
+export interface TaskChecklistProps {
+  taskId: number;
+  source: Source;
+  checklist: TaskChecklistData;
+  readOnly?: boolean;
+  onChange: (checklist: TaskChecklistData) => void;
+}
+
+export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
+  const [newItem, setNewItem] = useState('');
+  /** The item that is being changed. */
+  const [busy, setBusy] = useState<number | 'add' | null>(null);
+
+  /** One change at a time: each answer is the whole checklist, and an older one must not come last. */
+  const change = async (what: number | 'add', method: string, body?: object): Promise<boolean> => {
+    if (busy !== null) return false;
+    setBusy(what);
+    const path = `/scrum/api/tasks/${taskId}/checklist-items${what === 'add' ? '' : `/${what}`}`;
+    const done = await saveWithToast(async () => {
+      onChange(await requestApi<TaskChecklistData>({ method, path, source, ...(body && { body }) }));
+      notifyTaskUpdated(taskId, source);
+    });
+    setBusy(null);
+    return done;
+  };
+  const add = async (event: FormEvent) => {
+    event.preventDefault();
+    const title = newItem.trim();
+    if (!title) return;
+    if (title.length > MAX_CHECKLIST_ITEM_LENGTH) {
+      toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
+      return;
+    }
+    // Whoever types the next item already keeps it.
+    if (await change('add', 'POST', { title })) setNewItem(now => (now.startsWith(newItem) ? now.slice(newItem.length) : now));
+  };
+
+  const { total, done, groups } = checklist;
+  const named = groups.length > 1;
+  return (
+    <SectionCard
+      title="Checklist"
+      icon={<ListChecks />}
+      count={total}
+      actions={
+        <span className="pr-1.5 tabular-nums">
+          {done} of {total} done
+        </span>
+      }
+    >
+      {total > 0 && <Progress label="Checklist" value={checklistProgress(checklist)} className="mb-2" />}
+      {groups.map((group, i) => (
+        <section key={group.id ?? `group ${i}`} aria-label={group.name || undefined}>
+          {named && group.name && group.items.length > 0 && (
+            <h3 className="pt-1.5 pb-0.5 text-sm font-medium text-muted-foreground">{group.name}</h3>
+          )}
+          <ul className="-mx-1">
+            {group.items.map(({ id, label, is_completed }) => (
+              <li key={id} className="group flex items-start rounded-md px-1 hover:bg-hover">
+                <span className="relative mt-[7px] mr-2 flex">
+                  {/* It stays under the spinner, or the keyboard would lose its place. */}
+                  <Checkbox
+                    aria-label={`Complete ${label}`}
+                    checked={is_completed}
+                    disabled={readOnly}
+                    aria-disabled={busy !== null || undefined}
+                    className={cx(busy === id && 'opacity-0')}
+                    onCheckedChange={() => void change(id, 'PATCH')}
+                  />
+                  {busy === id && <Spinner className="absolute inset-0 text-muted-foreground" />}
+                </span>
+                <span
+                  className={cx(
+                    'min-w-0 flex-1 py-1 [overflow-wrap:anywhere]',
+                    is_completed && 'text-muted-foreground line-through',
+                  )}
+                >
+                  {label}
+                </span>
+                {!readOnly && (
+                  <IconButton
+                    label={`Delete ${label}`}
+                    size="sm"
+                    icon={<Trash2 />}
+                    aria-disabled={busy !== null || undefined}
+                    onClick={() => void change(id, 'DELETE')}
+                    className="mt-0.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+                  />
+                )}
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+      {!readOnly && (
+        <form onSubmit={event => void add(event)} className="mt-1">
+          <TextField
+            aria-label="New checklist item"
+            placeholder="Add an item..."
+            maxLength={MAX_CHECKLIST_ITEM_LENGTH}
+            value={newItem}
+            onChange={event => setNewItem(event.target.value)}
+            trailing={
+              <IconButton
+                label="Add item"
+                type="submit"
+                size="xs"
+                icon={<Plus />}
+                busy={busy === 'add'}
+                disabled={!newItem.trim()}
+                className="-mr-1"
+              />
+            }
+          />
+        </form>
+      )}
+    </SectionCard>
+  );
+}

@@ -1,0 +1,174 @@
+import { useState } from 'react';
+import { photoUrl } from '../../api/photo.js';
+import type { Source } from '../../api/source.js';
+import { addTaskComment } from '../../api/tasks.js';
+import { Avatar, type AvatarProps } from '../../kit/avatar.js';
+import { Button } from '../../kit/button.js';
+import { KeyHint } from '../../kit/key-hint.js';
+import { Tab, TabList, TabPanel, Tabs } from '../../kit/tabs.js';
+import { TextArea } from '../../kit/text-area.js';
+import { ChatMarkdown } from '../../shared/ChatMarkdown.js';
+import { CleanHtml } from '../../shared/CleanHtml.js';
+import { MOD_KEY_LABEL } from '../../shared/platform-keys.js';
+import { saveWithToast } from '../../shared/save-with-toast.js';
+import { formatCommentTime } from './task-dates.js';
+
+export interface TaskComment {
+  id: number;
+  author_name?: string | null;
+  author_last_name?: string | null;
+  author_photo?: string | null;
+  /** HTML or markdown, as its editor left it. */
+  body: string;
+  dt_created?: string | null;
+  /** In place of the other on older ones. */
+  created?: string | null;
+}
+
+export interface TaskActivity {
+  id: number;
+  user_name?: string | null;
+  user_last_name?: string | null;
+  user_photo?: string | null;
+  /** What they did: "changed the status". */
+  action: string;
+  at: string;
+}
+
+const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
+export const isHtml = (body: string): boolean => HTML_TAG.test(body);
+
+export const nameInitials = (first: string | null | undefined, last: string | null | undefined): string =>
+  [first, last]
+    .map(name => [...(name ?? '')][0] ?? '')
+    .join('')
+    .toUpperCase() || '?';
+
+interface Person {
+  first: string | null | undefined;
+  last: string | null | undefined;
+  photo: string | null | undefined;
+}
+const fullName = ({ first, last }: Person) => [first, last].filter(Boolean).join(' ');
+
+const PersonAvatar = ({ person, source, ...props }: { person: Person; source: Source } & Pick<AvatarProps, 'size'>) => (
+  <Avatar
+    name={fullName(person)}
+    initials={nameInitials(person.first, person.last)}
+    src={photoUrl(person.photo, source)}
+    className="mt-px"
+    {...props}
+  />
+);
+
+function Comment({ comment, source }: { comment: TaskComment; source: Source }) {
+  const { author_name: first, author_last_name: last, author_photo: photo, body } = comment;
+  const person = { first, last, photo };
+  return (
+    <li className="flex gap-2.5">
+      <PersonAvatar person={person} source={source} size="md" />
+      <div className="min-w-0 flex-1">
+        <p>
+          <span className="font-medium">{fullName(person)}</span>{' '}
+          <span className="pl-1 text-sm text-muted-foreground">{formatCommentTime(comment.dt_created || comment.created)}</span>
+        </p>
+        {isHtml(body) ? <CleanHtml html={body} /> : <ChatMarkdown text={body} lineBreaks />}
+      </div>
+    </li>
+  );
+}
+
+export interface TaskCommentListProps {
+  taskId: number;
+  source: Source;
+  comments: readonly TaskComment[];
+  onCommentPosted: (comment: TaskComment) => void;
+}
+
+export function TaskCommentList({ taskId, source, comments, onCommentPosted }: TaskCommentListProps) {
+  const [text, setText] = useState('');
+  const [posting, setPosting] = useState(false);
+  const post = async () => {
+    if (posting || !text.trim()) return;
+    setPosting(true);
+    const posted = await saveWithToast(async () => {
+      onCommentPosted(await addTaskComment<TaskComment>(taskId, text.trim(), source));
+    });
+    setPosting(false);
+    if (posted) setText('');
+  };
+  return (
+    <div className="flex max-w-[76ch] flex-col gap-4">
+      {comments.length === 0 ? (
+        <p className="text-muted-foreground">No comments yet.</p>
+      ) : (
+        <ol className="flex flex-col gap-4">
+          {comments.map(comment => (
+            <Comment key={comment.id} comment={comment} source={source} />
+          ))}
+        </ol>
+      )}
+      <div>
+        <TextArea
+          rows={3}
+          aria-label="Comment"
+          placeholder="Add a comment"
+          value={text}
+          readOnly={posting}
+          onChange={event => setText(event.target.value)}
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+            event.preventDefault();
+            void post();
+          }}
+        />
+        <div className="mt-2 flex items-center justify-end gap-3">
+          <KeyHint keys={`${MOD_KEY_LABEL}+Enter`} className="text-muted-foreground" />
+          <Button busy={posting} disabled={!text.trim()} onClick={() => void post()}>
+            Comment
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+export const TaskActivityList = ({ activities, source }: { activities: readonly TaskActivity[]; source: Source }) =>
+  activities.length === 0 ? (
+    <p className="text-muted-foreground">No activity yet.</p>
+  ) : (
+    <ol className="flex max-w-[76ch] flex-col gap-2.5">
+      {activities.map(({ id, user_name: first, user_last_name: last, user_photo: photo, action, at }) => (
+        <li key={id} className="flex gap-2.5">
+          <PersonAvatar person={{ first, last, photo }} source={source} />
+          <div className="min-w-0 flex-1">
+            <p className="[overflow-wrap:anywhere]">
+              <span className="font-medium">{fullName({ first, last, photo })}</span>{' '}
+              <span className="text-muted-foreground">{action}</span>
+            </p>
+            <p className="text-sm text-muted-foreground">{formatCommentTime(at)}</p>
+          </div>
+        </li>
+      ))}
+    </ol>
+  );
+
+export interface TaskDiscussionTabsProps extends TaskCommentListProps {
+  activities: readonly TaskActivity[];
+}
+
+export const TaskDiscussionTabs = ({ activities, ...comments }: TaskDiscussionTabsProps) => (
+  <Tabs defaultValue="comments">
+    <TabList>
+      <Tab value="comments">Comments</Tab>
+      <Tab value="activity">Activity</Tab>
+    </TabList>
+    {/* Out of sight it stays, with the comment that somebody is writing. */}
+    <TabPanel value="comments" forceMount className="pt-4 data-[state=inactive]:hidden">
+      <TaskCommentList {...comments} />
+    </TabPanel>
+    <TabPanel value="activity" className="pt-4">
+      <TaskActivityList activities={activities} source={comments.source} />
+    </TabPanel>
+  </Tabs>
+);

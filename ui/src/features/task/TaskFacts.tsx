@@ -1,0 +1,80 @@
+// What one wants to know of a task at a glance.
+import { CalendarDays, Clock, ListChecks, MonitorPlay, Target } from 'lucide-react';
+import { sourceOf } from '../../api/source.js';
+import { formatDuration } from '../../api/task-fields.js';
+import { taskKeyOf, type TaskStatus } from '../../api/tasks.js';
+import { cx } from '../../kit/cx.js';
+import { Button } from '../../kit/button.js';
+import { Tooltip } from '../../kit/tooltip.js';
+import { openWebPreview } from '../../shared/open-preview.js';
+import { PriorityBadge, StatusBadge, TaskTypeBadge, taskTypeStyle } from '../../shared/task-badges.js';
+import { StatCard } from './StatCard.js';
+import { checklistProgress } from './TaskChecklist.js';
+import { dueSummary, formatShortDate } from './task-dates.js';
+import { currentStatus, type TaskRecord } from './task-record.js';
+
+const openPreview = (task: TaskRecord) =>
+  openWebPreview({
+    task: {
+      taskId: task.id,
+      taskKey: taskKeyOf(task),
+      projectId: task.project.id,
+      projectKey: task.project.uniq_id,
+      taskSource: sourceOf(task),
+    },
+  });
+
+export function TaskMeta({ task, statuses }: { task: TaskRecord; statuses: readonly TaskStatus[] }) {
+  const { label, hint, late } = dueSummary(task);
+  return (
+    <div className="mt-2 flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted-foreground">
+      <span className="flex flex-wrap gap-1">
+        <StatusBadge name={task.status_name} color={currentStatus(task, statuses)?.color} />
+        <PriorityBadge priority={task.priority} />
+        <TaskTypeBadge shortName={task.type_short_name} />
+      </span>
+      <span className={cx('flex items-center gap-1.5', late && 'text-destructive')}>
+        <CalendarDays /> {task.due_date ? `${hint} (${label})` : label}
+      </span>
+      {task.dt_created && <span>Created {formatShortDate(task.dt_created)}</span>}
+      <Tooltip label="Preview the dev server for this task">
+        <Button kind="quiet" size="sm" icon={<MonitorPlay />} onClick={() => openPreview(task)} className="-mr-2 ml-auto">
+          Preview app
+        </Button>
+      </Tooltip>
+    </div>
+  );
+}
+
+export function TaskStats({ task }: { task: TaskRecord }) {
+  const { checklist, story_point: points } = task;
+  const items = checklist?.total ? checklist : undefined;
+  const due = dueSummary(task);
+  const type = taskTypeStyle(task.type_short_name);
+  return (
+    <dl className="mt-4 grid grid-cols-2 rounded-lg border @min-[760px]:grid-cols-4">
+      <StatCard
+        icon={<ListChecks />}
+        label="Checklist"
+        value={items ? `${items.done}/${items.total}` : '-'}
+        hint="No checklist items"
+        progress={items && checklistProgress(items)}
+      />
+      <StatCard
+        icon={<CalendarDays />}
+        label="Due date"
+        value={due.label}
+        hint={due.hint}
+        tone={due.late ? 'danger' : undefined}
+      />
+      <StatCard icon={<Clock />} label="Estimate" value={formatDuration(task.estimated_hours) || '-'} hint="Hours and minutes" />
+      <StatCard
+        icon={<Target />}
+        label="Story points"
+        value={points ? String(points) : '-'}
+        hint={points ? type.label : 'Not estimated'}
+        color={points ? type.color : undefined}
+      />
+    </dl>
+  );
+}

@@ -1,0 +1,38 @@
+import { daysBetween, localDay, parseServerTime, today } from '../../shared/dates.js';
+import type { TaskRecord } from './task-record.js';
+
+/** "Jun 18, 2026" */
+const formatDate = (date: Date | number): string =>
+  new Date(date).toLocaleDateString(undefined, { year: 'numeric', month: 'short', day: 'numeric' });
+
+/** The day of a server's time; "-" for none. */
+export function formatShortDate(value: string | null | undefined): string {
+  const time = parseServerTime(value);
+  return time === null ? '-' : formatDate(time);
+}
+
+/** "Jun 18, 10:30 AM"; empty for none. */
+export function formatCommentTime(value: string | null | undefined): string {
+  const time = parseServerTime(value);
+  if (time === null) return '';
+  return new Date(time).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+}
+
+const CLOSED_LEGEND = 3;
+const days = (count: number) => `${count} ${count === 1 ? 'day' : 'days'}`;
+
+export interface DueSummary {
+  label: string;
+  hint: string;
+  late: boolean;
+}
+
+export function dueSummary(task: Pick<TaskRecord, 'due_date' | 'legend'>, now = Date.now()): DueSummary {
+  const day = localDay(task.due_date);
+  if (!day) return { label: 'No due date', hint: 'Set one in Details', late: false };
+  const left = daysBetween(today(now), day);
+  const label = formatDate(day);
+  if (task.legend === CLOSED_LEGEND) return { label, hint: 'Task closed', late: false };
+  if (left < 0) return { label, hint: `${days(-left)} overdue`, late: true };
+  return { label, hint: left === 0 ? 'Due today' : `${days(left)} left`, late: false };
+}

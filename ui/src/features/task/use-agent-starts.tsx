@@ -1,0 +1,151 @@
+import type { AgentTool, WorkspaceTool } from '../../../../src/contract/tools.js';
+import type { AgentProfile } from '../../api/agent-board-records.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { isV4 } from '../../api/source.js';
+import { notifyTaskUpdated, startTaskIfNew, taskKeyOf } from '../../api/tasks.js';
+import { useTools } from '../../api/tools.js';
+import { toast } from '../../kit/toaster.js';
+import { AgentIcon } from '../../shared/AgentIcon.js';
+import { toolIdOf } from '../../shared/agent-icons.js';
+import { useAgentProfiles } from '../../shared/agent-profiles.js';
+import type { CommandEntry } from '../../shared/CommandSections.js';
+import {
+  AgentStartCancelled,
+  launchTaskAgent,
+  openToolForTask,
+  startAgentOnTask,
+  type TaskLaunchRef,
+} from '../../shared/launch-task-agent.js';
+import { modelLabel } from '../../shared/models.js';
+import {
+  assignTaskAgentIfUnset,
+  TASK_AGENT_NO_RIGHTS_MESSAGE,
+  useCanEditTaskAgent,
+  useTaskAgents,
+} from '../../shared/task-agents.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import type { TaskRecord } from './task-record.js';
+
+const QA_KIND = 'qa_agent';
+
+const launchRefOf = (task: TaskRecord): TaskLaunchRef => ({
+  taskId: task.id,
+  caseNo: task.case_no,
+  title: task.title,
+  uniqId: task.uniq_id,
+  description: task.message ?? '',
+  projectKey: task.project.uniq_id,
+  ...(task.project.short_name && { taskKey: taskKeyOf(task) }),
+});
+
+/** What an agent tool runs as when nobody says more. */
+function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentProfile | undefined {
+  const own = profiles.filter(({ cli, kind }) => cli === toolId && kind !== QA_KIND);
+  return own.find(profile => profile.is_builtin) ?? own[0];
+}
+
+/** Whoever gets an agent is being worked on. */
+async function moveToInProgress(task: TaskRecord): Promise<void> {
+  try {
+    if (await startTaskIfNew(task)) notifyTaskUpdated(task.id, task.source);
+  } catch (e) {
+    toast.error(`The agent started, but the task could not be moved to In Progress: ${sentenceOf(e)}`);
+  }
+}
+
+async function startProfile(task: TaskRecord, profile: AgentProfile): Promise<void> {
+  try {
+    await launchTaskAgent({ task, purpose: 'work', profile, openTab: useWorkbench.getState().openTab });
+  } catch (e) {
+    toast.error(sentenceOf(e));
+    return;
+  }
+  toast.success(`${profile.name} started on ${taskKeyOf(task)}`);
+  await moveToInProgress(task);
+  if (isV4(task)) return;
+  try {
+    await assignTaskAgentIfUnset(task, profile.id);
+  } catch (e) {
+    toast.error(`Could not set ${profile.name} as the task's agent: ${sentenceOf(e)}`);
+  }
+}
+
+type Start<Tool> = (
+  tool: Tool,
+  task: TaskLaunchRef,
+  openTab: ReturnType<typeof useWorkbench.getState>['openTab'],
+) => Promise<void>;
+
+async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskRecord): Promise<void> {
+  try {
+    await start(tool, launchRefOf(task), useWorkbench.getState().openTab);
+  } catch (e) {
+    if (!(e instanceof AgentStartCancelled)) toast.error(sentenceOf(e));
+    return;
+  }
+  await moveToInProgress(task);
+}
+
+const workspaceEntry = (tool: WorkspaceTool, task: TaskRecord): CommandEntry => ({
+  id: `workspace-${tool.id}`,
+  label: tool.name,
+  hint: tool.mode === 'terminal' ? 'In a tab' : 'Own window',
+  keywords: ['workspace'],
+  icon: <AgentIcon id={tool.id} />,
+  onSelect: () => void startTool(openToolForTask, tool, task),
+});
+
+const missingEntry = (count: number): CommandEntry => ({
+  id: 'agents-missing',
+  label: `${count} more agents supported`,
+  icon: <span className="size-4" />,
+  disabled: true,
+  muted: true,
+  onSelect: () => {},
+});
+
+/** Everything that can be started on a task, and the task's own agent when it is ready to go. */
+export function useAgentStarts(task: TaskRecord) {
+  const { agents = [], workspaces = [] } = useTools() ?? {};
+  const profiles = useAgentProfiles();
+  const assigned = useTaskAgents([task.id], task.source).get(task.id);
+  const mayStart = useCanEditTaskAgent(task.id, task.source);
+
+  const own = profiles.find(({ id }) => id === assigned?.id);
+  const installed = agents.filter(agent => agent.installed);
+  const ready = installed.some(({ id }) => id === own?.cli);
+  const refusal = mayStart ? undefined : TASK_AGENT_NO_RIGHTS_MESSAGE;
+
+  const ownEntry = (profile: AgentProfile): CommandEntry => ({
+    id: `assigned-${profile.id}`,
+    label: `${profile.name} (assigned)`,
+    hint: refusal ?? (ready ? modelLabel(profile.model) || 'Assigned to this task' : 'Its CLI is not installed here'),
+    keywords: ['assigned', profile.cli ?? '', profile.model ?? ''],
+    icon: <AgentIcon id={toolIdOf(profile)} />,
+    disabled: !mayStart || !ready,
+    onSelect: () => void startProfile(task, profile),
+  });
+  const agentEntry = (tool: AgentTool): CommandEntry => ({
+    id: `agent-${tool.id}`,
+    label: tool.name,
+    hint: refusal ?? tool.vendor,
+    keywords: [tool.bin, 'agent'],
+    icon: <AgentIcon id={tool.id} />,
+    disabled: !mayStart,
+    onSelect() {
+      const profile = isV4(task) ? undefined : profileFor(tool.id, profiles);
+      void (profile ? startProfile(task, profile) : startTool(startAgentOnTask, tool, task));
+    },
+  });
+  const missing = agents.length - installed.length;
+  const sections: CommandEntry[][] = [
+    own ? [ownEntry(own)] : [],
+    installed.map(agentEntry),
+    workspaces.filter(tool => tool.installed).map(tool => workspaceEntry(tool, task)),
+    missing > 0 ? [missingEntry(missing)] : [],
+  ];
+  return {
+    own: own && mayStart && ready ? { profile: own, start: () => void startProfile(task, own) } : null,
+    sections,
+  };
+}
