@@ -16,9 +16,19 @@ export interface ScrollAreaProps extends ComponentProps<'div'> {
   /** The element that scrolls. */
   viewportRef?: RefObject<HTMLDivElement | null>;
   viewportClassName?: string;
+  /** For one that takes keys: its name, its tabIndex and its handlers. */
+  viewportProps?: Omit<ComponentProps<'div'>, 'ref' | 'className' | 'children'>;
 }
 
-export function ScrollArea({ marks = [], viewportRef, className, viewportClassName, children, ...props }: ScrollAreaProps) {
+export function ScrollArea({
+  marks = [],
+  viewportRef,
+  className,
+  viewportClassName,
+  viewportProps,
+  children,
+  ...props
+}: ScrollAreaProps) {
   const own = useRef<HTMLDivElement>(null);
   const viewport = viewportRef ?? own;
   const show = (at: number) => {
@@ -35,6 +45,7 @@ export function ScrollArea({ marks = [], viewportRef, className, viewportClassNa
     >
       <Radix.Viewport
         ref={viewport}
+        {...(viewportProps as object)}
         className={cx('size-full focus-inset [&>div]:block!', ruler && 'pr-[11px]', viewportClassName)}
       >
         {children}

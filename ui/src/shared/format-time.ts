@@ -26,6 +26,16 @@ export function formatAgo(time: string | number | Date | null | undefined): stri
   return age < DAY ? `${Math.floor(age / HOUR)}h ago` : `${Math.floor(age / DAY)}d ago`;
 }
 
+/** "now", "5m ago"; after a month the day. For a column of a table; `time` in milliseconds. */
+export function formatUpdatedAgo(time: number, now = Date.now()): string {
+  const age = Math.max(0, now - time);
+  if (age < MINUTE) return 'now';
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
+  if (age < DAY) return `${Math.floor(age / HOUR)}h ago`;
+  if (age < 30 * DAY) return `${Math.floor(age / DAY)}d ago`;
+  return new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+}
+
 /** "12m", "1h 05m" */
 export function formatSeconds(seconds: number): string {
   if (seconds < 60) return `${seconds}s`;

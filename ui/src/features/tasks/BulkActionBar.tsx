@@ -1,0 +1,144 @@
+import { useState } from 'react';
+import { Trash2, X } from 'lucide-react';
+import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { currentSource } from '../../api/source.js';
+import { notifyTaskUpdated } from '../../api/tasks.js';
+import { AlertDialog } from '../../kit/alert-dialog.js';
+import { Button } from '../../kit/button.js';
+import { Combobox } from '../../kit/combobox.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { Select } from '../../kit/select.js';
+import { Spinner } from '../../kit/spinner.js';
+import { toast } from '../../kit/toaster.js';
+import { memberName } from '../../shared/MemberAvatar.js';
+import { StatusBadge } from '../../shared/task-badges.js';
+import { bulkAssign, bulkDelete, bulkMoveToSprint, bulkSetStatus, type BulkResult } from './bulk-actions.js';
+
+export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'members' | 'sprints'> {
+  /** The selected ones. */
+  tasks: readonly BacklogTask[];
+  /** Gets the ids of those that failed. */
+  onSettled: (failed: number[]) => void;
+  onClear: () => void;
+}
+
+/** The entry that takes the value away: "Unassigned", "Backlog". */
+const NONE = 'none';
+const idOf = (value: string) => (value === NONE ? null : Number(value));
+const taskWord = (count: number) => (count === 1 ? 'task' : 'tasks');
+
+export const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id ?? 0) > 0;
+
+export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, onClear }: BulkActionBarProps) {
+  const [running, setRunning] = useState(false);
+  const [asking, setAsking] = useState(false);
+  const all = tasks.map(task => task.id);
+  const count = tasks.length;
+
+  async function run(ids: readonly number[], verb: string, request: (ids: readonly number[]) => Promise<BulkResult>) {
+    if (running || ids.length === 0) return;
+    setRunning(true);
+    const source = currentSource();
+    try {
+      const { failed } = await request(ids);
+      const failedIds = failed.map(failure => failure.id);
+      for (const id of ids) if (!failedIds.includes(id)) notifyTaskUpdated(id, source);
+      if (failed[0]) toast.error(`${failed.length} of ${ids.length} failed: ${failed[0].error}`);
+      else toast.success(`${ids.length} ${taskWord(ids.length)} ${verb}`);
+      onSettled(failedIds);
+    } catch (e) {
+      toast.error((e instanceof Error && sentenceOf(e)) || 'Could not update the selected tasks');
+    }
+    setRunning(false);
+  }
+
+  const setStatus = (value: string) => {
+    const status = statuses.find(({ id }) => id === Number(value));
+    if (status) void run(all, `moved to ${status.name}`, ids => bulkSetStatus(ids, status.id));
+  };
+  const assign = (value: string) =>
+    void run(all, value === NONE ? 'unassigned' : 'reassigned', ids => bulkAssign(ids, idOf(value)));
+
+  function moveToSprint(value: string) {
+    const movable = tasks.filter(task => !isSubtask(task)).map(task => task.id);
+    const left = count - movable.length;
+    if (movable.length === 0) {
+      toast.error('Subtasks move to a sprint with their parent task. Select the parent task instead.');
+      return;
+    }
+    if (left > 0)
+      toast.info(`${left} ${left === 1 ? 'subtask was' : 'subtasks were'} left out: they move with their parent task.`);
+    void run(movable, value === NONE ? 'moved to the backlog' : 'moved to the sprint', ids => bulkMoveToSprint(ids, idOf(value)));
+  }
+
+  return (
+    <div
+      role="toolbar"
+      aria-label="Selected tasks"
+      aria-busy={running}
+      className="flex flex-none flex-wrap items-center gap-1.5 border-b bg-well py-1.5 pr-2 pl-3"
+    >
+      <span className="mr-1.5 font-medium tabular-nums">{count} selected</span>
+      <Select
+        aria-label="Set status for selected tasks"
+        placeholder="Set status"
+        size="sm"
+        className="w-28"
+        disabled={running || statuses.length === 0}
+        value={undefined}
+        onChange={setStatus}
+        options={statuses.map(({ id, name, color }) => ({
+          value: String(id),
+          label: <StatusBadge name={name} color={color} />,
+        }))}
+      />
+      <Combobox
+        aria-label="Assign selected tasks"
+        placeholder="Assign to"
+        searchPlaceholder="Search people"
+        size="sm"
+        className="w-28"
+        disabled={running}
+        value={undefined}
+        onChange={assign}
+        options={[
+          { value: NONE, label: 'Unassigned' },
+          ...members.map(member => ({ value: String(member.user_id), label: memberName(member) })),
+        ]}
+      />
+      <Select
+        aria-label="Move selected tasks to a sprint"
+        placeholder="Move to sprint"
+        size="sm"
+        className="w-34"
+        disabled={running}
+        value={undefined}
+        onChange={moveToSprint}
+        options={[
+          { value: NONE, label: 'Backlog' },
+          ...sprints.filter(sprint => !sprint.completed_date).map(({ id, title }) => ({ value: String(id), label: title })),
+        ]}
+      />
+      <Button kind="danger" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
+        Delete
+      </Button>
+      {running && <Spinner label="Updating the selected tasks" className="text-muted-foreground" />}
+      <IconButton label="Clear selection" size="sm" icon={<X />} disabled={running} onClick={onClear} className="ml-auto" />
+      <AlertDialog
+        open={asking}
+        onOpenChange={setAsking}
+        title={`Delete ${count} ${taskWord(count)}?`}
+        action={`Delete ${taskWord(count)}`}
+        danger
+        onAction={() => {
+          setAsking(false);
+          void run(all, 'deleted', bulkDelete);
+        }}
+      >
+        The selected {taskWord(count)} will be deleted for everyone, together with their subtasks, comments and files. This cannot
+        be undone.
+      </AlertDialog>
+    </div>
+  );
+}

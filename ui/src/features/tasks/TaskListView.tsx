@@ -1,0 +1,232 @@
+// The tasks of a project to read, to open and to tick: all groups under one header.
+import { useLayoutEffect, useMemo, useState, type KeyboardEvent, type RefObject } from 'react';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import type { BacklogTask } from '../../api/backlog.js';
+import { Checkbox } from '../../kit/checkbox.js';
+import { cx } from '../../kit/cx.js';
+import { ScrollArea } from '../../kit/scroll-area.js';
+import { Table } from '../../kit/table.js';
+import { useTaskAgents, useTaskQaAgents } from '../../shared/task-agents.js';
+import { applyVisibleOrder, mergeColumnOrder, type ColumnChoice } from './column-prefs.js';
+import { ColumnsMenu } from './ColumnsMenu.js';
+import { DraggableHeaderRow, type HeaderCell } from './DraggableHeaderRow.js';
+import {
+  LIST_COLUMN_OPTIONS,
+  SELECT_COLUMN,
+  buildListColumns,
+  fitColumns,
+  widthOf,
+  type ListColumn,
+  type ListLookups,
+} from './list-columns.js';
+import { ariaSort, nextSort, sortedBy, type TableSort } from './sort.js';
+import { ColumnWidths, ROW_HEIGHT, TaskGroupTable, taskRowId, type TaskActions } from './TaskGroupTable.js';
+import type { TaskGroup } from './task-groups.js';
+
+const HEADER_HEIGHT = 28;
+/** Drawn above and below what is in sight, so that a turn of the wheel finds rows. */
+const SPARE_ROWS = 12;
+/** Room at the sides that the columns leave free. */
+const SIDE_ROOM = 26;
+
+export interface TaskListViewProps extends Pick<ListLookups, 'members' | 'types' | 'statusColors'> {
+  groups: readonly TaskGroup[];
+  /** The loaded tasks of all groups. */
+  tasks: readonly BacklogTask[];
+  selected: ReadonlySet<number>;
+  collapsed: ReadonlySet<string>;
+  onToggleGroup: (key: string) => void;
+  actions: TaskActions;
+  /** Where the arrow keys are, and the pointer. */
+  activeTaskId: number | null;
+  /** In the context pane. */
+  previewedTaskId: number | null;
+  /** By group. */
+  loadingMore: Readonly<Record<string, boolean>>;
+  loadMore: (group: string) => void;
+  columnChoice: ColumnChoice;
+  sort: TableSort;
+  onSort: (sort: TableSort) => void;
+  /** The element that scrolls. */
+  viewport: RefObject<HTMLDivElement | null>;
+}
+
+/** Whole pixels; 0 until it is known. */
+function useWidth(element: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    const measure = () => setWidth(Math.floor(element.current!.clientWidth));
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element.current!);
+    return () => observer.disconnect();
+  }, [element]);
+  return width;
+}
+
+const isOpen = (group: TaskGroup, collapsed: ReadonlySet<string>) => !collapsed.has(group.key);
+
+export function TaskListView(props: TaskListViewProps) {
+  const { members, types, statusColors, tasks, selected, collapsed, actions, activeTaskId, previewedTaskId } = props;
+  const { loadingMore, loadMore, columnChoice, sort, onSort, onToggleGroup, viewport } = props;
+  const { prefs, setOrder, toggleColumn } = columnChoice;
+
+  const ids = useMemo(() => tasks.map(task => task.id), [tasks]);
+  const agents = useTaskAgents(ids);
+  const qaAgents = useTaskQaAgents(ids);
+  const width = useWidth(viewport);
+  const columns = useMemo(() => {
+    const all = buildListColumns({ members, types, statusColors, agents, qaAgents });
+    const order = mergeColumnOrder(
+      all.map(column => column.id),
+      prefs.order,
+    );
+    return order.map(id => all.find(column => column.id === id)!);
+  }, [members, types, statusColors, agents, qaAgents, prefs.order]);
+  const fit = fitColumns(columns, prefs.hidden, width - SIDE_ROOM);
+  // While the pane is being resized, the rows are drawn anew only when a column comes or goes.
+  const shownIds = fit.visible.map(column => column.id).join();
+  // oxlint-disable-next-line react/exhaustive-deps
+  const visible = useMemo(() => fit.visible, [columns, shownIds]);
+
+  const [sorted] = sort;
+  const sortValue = visible.find(column => column.id === sorted?.id)?.sortValue;
+  const desc = sorted?.desc ?? false;
+  const groups = useMemo(
+    () => (sortValue ? props.groups.map(group => ({ ...group, tasks: sortedBy(group.tasks, sortValue, desc) })) : props.groups),
+    [props.groups, sortValue, desc],
+  );
+
+  // One line for each heading, each task of an open group and each Load more, all of one height.
+  let lines = 0;
+  const places = groups.map(group => {
+    const first = lines + 1;
+    lines = first + (isOpen(group, collapsed) ? group.tasks.length + Number(group.hasMore) : 0);
+    return { group, first };
+  });
+  const rows = useVirtualizer({
+    count: lines,
+    getScrollElement: () => viewport.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: SPARE_ROWS,
+    scrollMargin: HEADER_HEIGHT,
+    scrollPaddingStart: HEADER_HEIGHT + ROW_HEIGHT, // the header and the group's heading stay in sight
+  });
+  const drawn = rows.getVirtualItems();
+  const [start, end] = [drawn[0]?.index ?? 0, (drawn.at(-1)?.index ?? -1) + 1];
+
+  function press(event: KeyboardEvent<HTMLElement>) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    // Enter on a button or a checkbox inside the list is theirs.
+    if (!step && (event.key !== 'Enter' || event.target !== event.currentTarget)) return;
+    const shown = places.flatMap(({ group, first }) =>
+      isOpen(group, collapsed) ? group.tasks.map((task, position) => ({ task, line: first + position })) : [],
+    );
+    const at = shown.findIndex(({ task }) => task.id === activeTaskId);
+    if (!step) {
+      if (shown[at]) actions.onOpen(shown[at].task);
+      return;
+    }
+    event.preventDefault();
+    const next = at < 0 ? shown[0] : shown[at + step];
+    if (!next) return;
+    // A checkbox that has the focus may be scrolled away, and the keys with it.
+    event.currentTarget.focus({ preventScroll: true });
+    actions.onActive(next.task.id);
+    rows.scrollToIndex(next.line);
+  }
+
+  const chosen = tasks.filter(task => selected.has(task.id)).length;
+  const headerOf = ({ id, header, width, sortValue }: ListColumn): HeaderCell =>
+    id === SELECT_COLUMN
+      ? {
+          id,
+          width,
+          sortable: false,
+          content: (
+            <Checkbox
+              aria-label="Select all tasks"
+              checked={chosen > 0 && (chosen === tasks.length || 'indeterminate')}
+              onCheckedChange={on => actions.onSelect(tasks, on === true)}
+            />
+          ),
+          className: '[&>span]:pl-3',
+        }
+      : {
+          id,
+          width,
+          sortable: true,
+          content: header,
+          sort: ariaSort(sort, id),
+          onClick: sortValue && (() => onSort(nextSort(sort, id))),
+        };
+
+  return (
+    <ScrollArea
+      className="flex-1"
+      viewportRef={viewport}
+      viewportClassName="[container-type:size]"
+      viewportProps={{
+        role: 'group',
+        'aria-label': 'Task list',
+        'aria-activedescendant': activeTaskId === null ? undefined : taskRowId(activeTaskId),
+        tabIndex: 0,
+        onKeyDown: press,
+      }}
+    >
+      <div
+        style={{ minWidth: widthOf(visible) }}
+        // Room to scroll by as much as the bar above takes: see TasksView.
+        className={cx(chosen > 0 && 'min-h-[calc(100cqh+80px)]')}
+      >
+        <Table className="sticky top-0 z-20 bg-background">
+          <ColumnWidths columns={visible} />
+          <thead>
+            <DraggableHeaderRow
+              cells={visible.map(headerOf)}
+              onReorder={ids =>
+                setOrder(
+                  applyVisibleOrder(
+                    columns.map(column => column.id),
+                    ids,
+                  ),
+                )
+              }
+              trailing={
+                <th className="border-b p-0 text-left leading-none">
+                  <ColumnsMenu
+                    options={LIST_COLUMN_OPTIONS}
+                    hidden={prefs.hidden}
+                    autoHidden={fit.autoHidden}
+                    onToggle={toggleColumn}
+                  />
+                </th>
+              }
+            />
+          </thead>
+        </Table>
+        {places.map(({ group, first }) => {
+          const within = (line: number) => Math.min(Math.max(line - first, 0), group.tasks.length);
+          const [from, to] = [within(start), within(end)];
+          return (
+            <TaskGroupTable
+              key={group.key}
+              group={group}
+              columns={visible}
+              collapsed={collapsed.has(group.key)}
+              onToggle={onToggleGroup}
+              from={from}
+              to={to}
+              selected={selected}
+              activeTaskId={from < to ? activeTaskId : null}
+              previewedTaskId={previewedTaskId}
+              actions={actions}
+              loadingMore={loadingMore[group.key] ?? false}
+              loadMore={loadMore}
+            />
+          );
+        })}
+      </div>
+    </ScrollArea>
+  );
+}

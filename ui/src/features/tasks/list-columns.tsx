@@ -1,0 +1,179 @@
+import type { ReactNode } from 'react';
+import type { TaskAgent } from '../../api/agent-board-records.js';
+import type { BacklogTask, Member } from '../../api/backlog.js';
+import type { TaskType } from '../../api/tasks.js';
+import { cx } from '../../kit/cx.js';
+import { formatDueDate, isPast, parseServerTime } from '../../shared/dates.js';
+import { formatUpdatedAgo } from '../../shared/format-time.js';
+import { MemberAvatar, memberName } from '../../shared/MemberAvatar.js';
+import { PriorityBadge, StatusBadge, StoryPointsBadge, TaskTypeBadge, TaskTypeIcon } from '../../shared/task-badges.js';
+import { AgentCell } from './AgentCell.js';
+import type { SortValue } from './sort.js';
+
+export interface ListColumn {
+  id: string;
+  header: string;
+  /** In pixels; the title takes the rest. */
+  width?: number;
+  cell?: (task: BacklogTask) => ReactNode;
+  tooltip?: (task: BacklogTask) => string | undefined;
+  /** A column without it cannot be sorted by. */
+  sortValue?: (task: BacklogTask) => SortValue;
+}
+
+export interface ListLookups {
+  members: ReadonlyMap<number, Member>;
+  types: ReadonlyMap<number, TaskType>;
+  /** By the name of the status. */
+  statusColors: ReadonlyMap<string, string>;
+  agents: ReadonlyMap<number, TaskAgent | null>;
+  qaAgents: ReadonlyMap<number, TaskAgent | null>;
+}
+
+export const SELECT_COLUMN = 'select';
+const TITLE_MIN_WIDTH = 240;
+/** Holds the columns menu in the header, and nothing in the rows. */
+export const TRAILING_WIDTH = 32;
+
+const CLOSED = 3;
+const dash = <span className="text-muted-foreground">-</span>;
+
+const Assignee = ({ member }: { member: Member | undefined }) =>
+  member ? (
+    <span className="flex min-w-0 items-center gap-1.5">
+      <MemberAvatar member={member} />
+      <span className="truncate">{memberName(member)}</span>
+    </span>
+  ) : (
+    <span className="text-muted-foreground">Unassigned</span>
+  );
+
+function DueDate({ due_date, legend }: BacklogTask) {
+  if (!due_date) return dash;
+  const overdue = legend !== CLOSED && isPast(due_date);
+  return <span className={cx('tabular-nums', overdue && 'text-destructive')}>{formatDueDate(due_date)}</span>;
+}
+
+function Updated({ last_updated_at }: BacklogTask) {
+  const time = parseServerTime(last_updated_at);
+  return <span className="text-muted-foreground tabular-nums">{time === null ? '-' : formatUpdatedAgo(time)}</span>;
+}
+
+/** In their default order. */
+export const buildListColumns = ({ members, types, statusColors, agents, qaAgents }: ListLookups): ListColumn[] => [
+  { id: SELECT_COLUMN, header: '', width: 32 },
+  {
+    id: 'key',
+    header: 'Key',
+    width: 56,
+    cell: task => <span className="font-mono text-sm text-muted-foreground">#{task.case_no}</span>,
+    sortValue: task => task.case_no,
+  },
+  {
+    id: 'title',
+    header: 'Title',
+    cell: task => (
+      <span className="flex items-center gap-2">
+        <TaskTypeIcon shortName={task.type_short_name} name={types.get(task.type_id)?.name} />
+        <span className="truncate">{task.title}</span>
+      </span>
+    ),
+    tooltip: task => task.title,
+    sortValue: task => task.title,
+  },
+  {
+    id: 'status',
+    header: 'Status',
+    width: 124,
+    cell: task => <StatusBadge name={task.status_name} color={statusColors.get(task.status_name)} />,
+    sortValue: task => task.status_name,
+  },
+  {
+    id: 'priority',
+    header: 'Priority',
+    width: 108,
+    cell: task => <PriorityBadge priority={task.priority} />,
+    sortValue: task => Number(task.priority),
+  },
+  {
+    id: 'assignee',
+    header: 'Assignee',
+    width: 136,
+    cell: task => <Assignee member={members.get(task.assign_to ?? 0)} />,
+    sortValue: task => task.assign_to || null,
+  },
+  {
+    id: 'agent',
+    header: 'Dev agent',
+    width: 128,
+    cell: task => <AgentCell agent={agents.get(task.id)} hint="worked on this task (not assigned)" />,
+  },
+  {
+    id: 'qa_agent',
+    header: 'QA agent',
+    width: 128,
+    cell: task => <AgentCell agent={qaAgents.get(task.id)} hint="ran QA on this task (not assigned)" />,
+  },
+  {
+    id: 'type',
+    header: 'Type',
+    width: 104,
+    cell: ({ type_id, type_short_name }) => {
+      const type = types.get(type_id);
+      return <TaskTypeBadge shortName={type?.short_name ?? type_short_name} name={type?.name} />;
+    },
+    sortValue: task => task.type_id,
+  },
+  { id: 'due_date', header: 'Due', width: 84, cell: task => <DueDate {...task} />, sortValue: task => task.due_date },
+  {
+    id: 'story_point',
+    header: 'SP',
+    width: 44,
+    cell: task => <StoryPointsBadge points={task.story_point} shortName={task.type_short_name} />,
+    sortValue: task => task.story_point,
+  },
+  {
+    id: 'updated',
+    header: 'Updated',
+    width: 84,
+    cell: task => <Updated {...task} />,
+    tooltip: task => {
+      const time = parseServerTime(task.last_updated_at);
+      return time === null ? undefined : new Date(time).toLocaleString();
+    },
+    sortValue: task => task.last_updated_at,
+  },
+];
+
+/** What the columns menu offers; the others always show. */
+export const LIST_COLUMN_OPTIONS = [
+  { id: 'priority', label: 'Priority' },
+  { id: 'assignee', label: 'Assignee' },
+  { id: 'agent', label: 'Dev agent' },
+  { id: 'qa_agent', label: 'QA agent' },
+  { id: 'type', label: 'Type' },
+  { id: 'due_date', label: 'Due date' },
+  { id: 'story_point', label: 'Story points' },
+  { id: 'updated', label: 'Updated' },
+];
+
+/** The first one gives way first. */
+const AUTO_HIDE_ORDER = ['updated', 'type', 'story_point', 'due_date', 'qa_agent', 'agent', 'priority'];
+
+type Sized = Pick<ListColumn, 'id' | 'width'>;
+
+export const widthOf = (columns: readonly Sized[]): number =>
+  columns.reduce((sum, { width = TITLE_MIN_WIDTH }) => sum + width, TRAILING_WIDTH);
+
+/** Leaves out what the user has hidden, and then what the room is too narrow for. Without a known width all have room. */
+export function fitColumns<Column extends Sized>(columns: readonly Column[], hidden: readonly string[], available: number) {
+  let visible = columns.filter(column => !hidden.includes(column.id));
+  const autoHidden: string[] = [];
+  for (const id of available > 0 ? AUTO_HIDE_ORDER : []) {
+    if (widthOf(visible) <= available) break;
+    if (!visible.some(column => column.id === id)) continue;
+    visible = visible.filter(column => column.id !== id);
+    autoHidden.push(id);
+  }
+  return { visible, autoHidden };
+}
