@@ -1,0 +1,54 @@
+import { useDroppable } from '@dnd-kit/core';
+import type { Member } from '../../api/backlog.js';
+import { Button } from '../../kit/button.js';
+import { cx } from '../../kit/cx.js';
+import { Dot } from '../../kit/badge.js';
+import { Tally } from '../../kit/tick.js';
+import { tallyLabel, tickOf } from '../../shared/session-ticks.js';
+import { BoardCard } from './BoardCard.js';
+import { pointsOf, pointsText, type BoardColumn as Column } from './board-page.js';
+import type { CardAgents } from './card-agents.js';
+
+export interface BoardColumnProps {
+  column: Column;
+  members: ReadonlyMap<number, Member>;
+  agents: CardAgents;
+  loadingMore: boolean;
+  onLoadMore: () => void;
+}
+
+export function BoardColumn({ column, members, agents, loadingMore, onLoadMore }: BoardColumnProps) {
+  const { status, tasks, offersMore } = column;
+  const { setNodeRef, isOver } = useDroppable({ id: status.id });
+  const ticks = tasks.flatMap(({ id }) => agents.get(id) ?? []).map(session => tickOf(session.status));
+  return (
+    <section
+      ref={setNodeRef}
+      aria-label={status.name}
+      className={cx(
+        'flex min-w-[232px] flex-1 flex-col rounded-lg bg-well',
+        isOver && 'outline-2 -outline-offset-2 outline-ring',
+      )}
+    >
+      <header className="flex h-9 flex-none items-center gap-2 px-3">
+        <Dot color={`#${status.color}`} />
+        <h2 className="truncate font-medium">{status.name}</h2>
+        <Tally ticks={ticks} label={tallyLabel(ticks)} />
+        <span className="ml-auto flex-none text-sm text-muted-foreground tabular-nums">
+          {tasks.length} · {pointsText(pointsOf(tasks))}
+        </span>
+      </header>
+      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-2 pb-2">
+        {tasks.map(task => (
+          <BoardCard key={task.id} task={task} member={members.get(task.assign_to ?? 0)} sessions={agents.get(task.id)} />
+        ))}
+        {tasks.length === 0 && <p className="py-6 text-center text-muted-foreground">No tasks</p>}
+        {offersMore && (
+          <Button kind="quiet" busy={loadingMore} onClick={onLoadMore} className="self-center">
+            Load more
+          </Button>
+        )}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,103 @@
+import { useState } from 'react';
+import type { BacklogTask } from '../../api/backlog.js';
+import { Button } from '../../kit/button.js';
+import { cx } from '../../kit/cx.js';
+import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
+import { Tick } from '../../kit/tick.js';
+import { AgentIcon } from '../../shared/AgentIcon.js';
+import { runResumeTarget } from '../../shared/agent-sessions.js';
+import { formatAgo } from '../../shared/format-time.js';
+import { agentSourceName, sessionStatusLabels } from '../../shared/labels.js';
+import { modelLabel } from '../../shared/models.js';
+import { knownStatus, tickOf } from '../../shared/session-ticks.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import type { CardAgentSession } from './card-agents.js';
+
+/** Moves the user to the agent: to its terminal if one is open, else into the session in the context pane. */
+function openCli(session: CardAgentSession, terminalId: string | undefined) {
+  const { activateTab, setResumeTarget } = useWorkbench.getState();
+  if (terminalId) return activateTab(terminalId);
+  const target = session.local && runResumeTarget(session.local);
+  // One that is still at work elsewhere goes on as a new session.
+  const busy = session.local?.status === 'working' || session.local?.status === 'needs_attention';
+  if (target) setResumeTarget({ ...target, fork: busy });
+}
+
+function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSession; terminalId?: string; onOpened: () => void }) {
+  const { userName, cli, model, status, lastEventAt, local } = session;
+  const { label } = sessionStatusLabels[knownStatus(status)];
+  const resumable = Boolean(terminalId ?? local?.resumeId);
+  const where = resumable ? '' : local ? ', not resumable here' : ', on their machine';
+  const open = () => {
+    onOpened();
+    openCli(session, terminalId);
+  };
+  return (
+    <li className="flex items-center gap-2.5 rounded-md px-2 py-1">
+      <Tick kind={tickOf(status)} label={label} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate">
+          {userName} · {agentSourceName(cli)}
+          {model && ` · ${modelLabel(model)}`}
+        </span>
+        <span className="block text-sm text-muted-foreground">
+          {label}
+          {lastEventAt && `, ${formatAgo(lastEventAt)}`}
+          {where}
+        </span>
+      </span>
+      {resumable && (
+        <Button size="sm" onClick={open}>
+          Open CLI
+        </Button>
+      )}
+    </li>
+  );
+}
+
+/** Who works on the task: the most urgent session, and all of them in a list. */
+export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions: readonly CardAgentSession[] }) {
+  const [open, setOpen] = useState(false);
+  const terminalId = useWorkbench(
+    ({ tabs }) =>
+      tabs.find(
+        ({ kind, params }) =>
+          kind === 'terminal' &&
+          Number(params?.['taskId']) === task.id &&
+          // Numbers of the two servers can be the same.
+          (params?.['taskUniqId'] ?? task.uniq_id) === task.uniq_id,
+      )?.id,
+  );
+  const [first] = sessions;
+  if (!first) return null;
+  const { label } = sessionStatusLabels[knownStatus(first.status)];
+  return (
+    // The card takes what is pressed inside it, and React counts the list as inside.
+    <div onPointerDown={event => event.stopPropagation()} className="relative z-10 flex min-w-0 self-start">
+      <Popover open={open} onOpenChange={setOpen}>
+        <PopoverTrigger
+          aria-label={`Agents on this task: ${label}`}
+          className="-ml-1 flex h-6 min-w-0 items-center gap-1.5 rounded-md px-1 text-sm hover:bg-hover data-[state=open]:bg-selected"
+        >
+          <Tick kind={tickOf(first.status)} />
+          <AgentIcon id={first.cli} className="size-3.5 text-muted-foreground" />
+          <span className={cx('truncate', tickOf(first.status) === 'rests' && 'text-muted-foreground')}>{label}</span>
+          {sessions.length > 1 && <span className="text-muted-foreground">{sessions.length}</span>}
+        </PopoverTrigger>
+        <PopoverContent className="w-80 p-1">
+          <h3 className="flex h-6 items-center px-2 text-xs font-medium text-muted-foreground">Agents on this task</h3>
+          <ul>
+            {sessions.map(session => (
+              <SessionRow
+                key={session.uuid}
+                session={session}
+                {...(terminalId && { terminalId })}
+                onOpened={() => setOpen(false)}
+              />
+            ))}
+          </ul>
+        </PopoverContent>
+      </Popover>
+    </div>
+  );
+}

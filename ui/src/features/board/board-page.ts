@@ -1,0 +1,122 @@
+// The board as the server sends it, and what the columns make of it.
+import type { BacklogTask, FilterOption, Member } from '../../api/backlog.js';
+import { apiGet } from '../../api/request.js';
+import { STATUS_MASTER_IN_PROGRESS, type Sprint, type TaskStatus } from '../../api/tasks.js';
+
+const STATUS_MASTER_DONE = 3;
+
+/** Further tasks come for a group of statuses, not for a column. */
+export type StatusGroup = 'todo' | 'inProgress' | 'done';
+
+export interface BoardPage {
+  /** The columns, in this order. */
+  statuses: TaskStatus[];
+  /** By the name of the status. */
+  tasksByStatus: Record<string, BacklogTask[]>;
+  milestones?: Sprint[];
+  /** In place of `milestones`, from some servers. */
+  active_sprints?: Sprint[];
+  members: Member[];
+  filterOptions: { assignee: FilterOption[] };
+  /** How many tasks of each group were sent so far. */
+  offsets: Partial<Record<StatusGroup, number>>;
+  hasMore: Partial<Record<StatusGroup, boolean>>;
+}
+
+/** "No filter" in the choices of sprint and assignee. */
+export const ALL = 'all';
+
+export interface BoardFilters {
+  /** A sprint's id, or `ALL`. */
+  sprint: string;
+  search: string;
+  /** A user's id, or `ALL`. */
+  assignee: string;
+  hideClosed: boolean;
+}
+
+/** The first tasks of every group, or the next ones of one. */
+export function fetchSprintBoard(
+  projectId: number,
+  { sprint, search, assignee, hideClosed }: BoardFilters,
+  more?: { group: StatusGroup; offsets: BoardPage['offsets'] },
+): Promise<BoardPage> {
+  return apiGet<BoardPage>('/scrum/api/sprint/board', {
+    project_id: projectId,
+    group_by: 'status',
+    ...(hideClosed && { hide_closed: 1 }),
+    ...(search && { search }),
+    ...(assignee !== ALL && { assignee: [assignee] }),
+    ...(sprint === ALL ? { all_sprints: 1 } : { sprint_id: sprint }),
+    ...(more && {
+      more_content: more.group,
+      'offsets[todo]': more.offsets.todo ?? 0,
+      'offsets[inProgress]': more.offsets.inProgress ?? 0,
+      'offsets[done]': more.offsets.done ?? 0,
+    }),
+  });
+}
+
+export const openSprints = ({ milestones, active_sprints }: BoardPage): Sprint[] =>
+  (milestones ?? active_sprints ?? []).filter(sprint => !sprint.completed_date);
+
+export const statusGroupOf = ({ status_master_id: master }: Pick<TaskStatus, 'status_master_id'>): StatusGroup =>
+  master === STATUS_MASTER_DONE ? 'done' : master === STATUS_MASTER_IN_PROGRESS ? 'inProgress' : 'todo';
+
+export interface BoardColumn {
+  status: TaskStatus;
+  group: StatusGroup;
+  tasks: BacklogTask[];
+  /** The group has more tasks, and this column is a place to ask for them. */
+  offersMore: boolean;
+}
+
+export function columnsOf(page: BoardPage, assignee: string): BoardColumn[] {
+  const isShown = (task: BacklogTask) => assignee === ALL || String(task.assign_to ?? '') === assignee;
+  const columns = page.statuses.map(status => ({
+    status,
+    group: statusGroupOf(status),
+    tasks: (page.tasksByStatus[status.name] ?? []).filter(isShown),
+  }));
+  return columns.map(column => {
+    const siblings = columns.filter(({ group }) => group === column.group);
+    const withTasks = siblings.filter(({ tasks }) => tasks.length > 0);
+    const places = withTasks.length > 0 ? withTasks : siblings.slice(0, 1);
+    return { ...column, offersMore: page.hasMore[column.group] === true && places.includes(column) };
+  });
+}
+
+export const pointsOf = (tasks: readonly BacklogTask[]): number =>
+  tasks.reduce((sum, { story_point }) => sum + (story_point ?? 0), 0);
+
+/** "1 pt", "13 pts" */
+export const pointsText = (points: number): string => `${points} ${points === 1 ? 'pt' : 'pts'}`;
+
+const hasTask = ({ tasksByStatus }: BoardPage, id: number) =>
+  Object.values(tasksByStatus).some(tasks => tasks.some(task => task.id === id));
+
+export const inStatus = (task: BacklogTask, { id, name, status_master_id }: TaskStatus): BacklogTask => ({
+  ...{ ...task, status_master_id },
+  custom_status_id: id,
+  status_name: name,
+});
+
+/** At the top of the column that its status names, and in no other. A task that is not on the board stays away. */
+export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
+  const status =
+    page.statuses.find(({ id }) => id === task.custom_status_id) ?? page.statuses.find(({ name }) => name === task.status_name);
+  if (!status || !hasTask(page, task.id)) return page;
+  const others = Object.entries(page.tasksByStatus).map(([name, tasks]) => [name, tasks.filter(({ id }) => id !== task.id)]);
+  const tasksByStatus = Object.fromEntries(others) as BoardPage['tasksByStatus'];
+  return { ...page, tasksByStatus: { ...tasksByStatus, [status.name]: [task, ...(tasksByStatus[status.name] ?? [])] } };
+}
+
+/** A further answer may repeat what is on the board. */
+export function addTasks(page: BoardPage, more: BoardPage): BoardPage {
+  const tasksByStatus = { ...page.tasksByStatus };
+  for (const { name } of page.statuses) {
+    const fresh = (more.tasksByStatus[name] ?? []).filter(({ id }) => !hasTask(page, id));
+    tasksByStatus[name] = [...(tasksByStatus[name] ?? []), ...fresh];
+  }
+  return { ...page, tasksByStatus, offsets: more.offsets, hasMore: more.hasMore };
+}

@@ -1,0 +1,76 @@
+// Which agents work on the tasks of the board: as the desktop server knows it, and as this machine does.
+import { useEffect, useState } from 'react';
+import type { WorkspaceSession } from '../../../../src/contract/agents.js';
+import { fetchBoard } from '../../api/agent-board.js';
+import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
+
+const BOARD_AGENT_POLL_MS = 20_000;
+const BOARD_AGENT_DAYS = 7;
+/** Most urgent first; any other status comes after them. */
+const AGENT_SESSION_ORDER = ['needs_attention', 'error', 'working', 'idle'];
+
+export interface CardAgentSession {
+  uuid: string;
+  userName: string;
+  cli: string;
+  model: string | null;
+  status: string;
+  lastEventAt: string | null;
+  /** The same session, if it runs on this machine. */
+  local: WorkspaceSession | null;
+}
+/** By task id; tasks without sessions are missing. */
+export type CardAgents = ReadonlyMap<number, readonly CardAgentSession[]>;
+
+const urgency = ({ status }: CardAgentSession) => {
+  const place = AGENT_SESSION_ORDER.indexOf(status);
+  return place < 0 ? AGENT_SESSION_ORDER.length : place;
+};
+
+export function cardAgentsOf({ cards, users }: AgentBoardSnapshot, local: readonly WorkspaceSession[]): CardAgents {
+  const people = new Map(Object.values(users ?? {}).map(({ id, name }) => [String(id), name]));
+  const agents = new Map<number, CardAgentSession[]>();
+  for (const { task, sessions } of cards) {
+    const awake = sessions
+      .filter(({ status }) => status !== 'done')
+      .map(session => ({
+        uuid: session.uuid,
+        userName: people.get(String(session.user_id)) ?? 'Someone',
+        cli: session.cli || '',
+        model: session.model ?? null,
+        status: session.status,
+        lastEventAt: session.last_event_at ?? null,
+        local: local.find(({ uuid }) => uuid === session.uuid) ?? null,
+      }))
+      .sort((a, b) => urgency(a) - urgency(b));
+    if (awake.length > 0) agents.set(task.id, awake);
+  }
+  return agents;
+}
+
+const NOBODY: CardAgents = new Map();
+
+/** Nothing without a project. A look that fails changes nothing. */
+export function useBoardAgentSessions(projectUniqId: string | null): CardAgents {
+  const [found, setFound] = useState({ projectUniqId, agents: NOBODY });
+  useEffect(() => {
+    if (projectUniqId === null) return;
+    let left = false;
+    async function look(uniqId: string) {
+      const local = window.qv.agentSessions().then(
+        ({ sessions }) => sessions,
+        () => [],
+      );
+      const agents = cardAgentsOf(await fetchBoard(uniqId, BOARD_AGENT_DAYS, 'all'), await local);
+      if (!left) setFound({ projectUniqId: uniqId, agents });
+    }
+    const tryLook = () => void look(projectUniqId).catch(() => {});
+    tryLook();
+    const timer = setInterval(tryLook, BOARD_AGENT_POLL_MS);
+    return () => {
+      left = true;
+      clearInterval(timer);
+    };
+  }, [projectUniqId]);
+  return found.projectUniqId === projectUniqId ? found.agents : NOBODY;
+}
