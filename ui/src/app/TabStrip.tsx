@@ -223,7 +223,8 @@ export function TabStrip() {
       )}
       <Tabs />
       <NewTab />
-      <span className="flex-1" />
+      {/* However many tabs there are, the window can be moved. */}
+      <span className="min-w-8 flex-1" />
       <IconButton
         label={detailsHidden ? 'Show details pane' : 'Hide details pane'}
         icon={<PanelRight className="size-4" />}
