@@ -25,6 +25,8 @@ export interface Sprint {
   title: string;
   start_date: string | null;
   end_date: string | null;
+  /** 0 or 1 */
+  is_started?: number | boolean;
   /** Missing for open ones. */
   completed_date?: string | null;
 }

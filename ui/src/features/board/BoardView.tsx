@@ -60,7 +60,7 @@ export function BoardView() {
   const { project, error: projectError } = useProject();
   const [filters, setFilters] = useState(NO_FILTERS);
   const search = useSettled(filters.search.trim(), BOARD_SEARCH_DELAY_MS);
-  const { page, error, loading, reload, loadMore, loadingGroup, move } = useBoard(project?.id, { ...filters, search });
+  const { page, error, loading, reload, loadMore, loadingGroup, move } = useBoard(project, { ...filters, search });
   const agents = useBoardAgentSessions(project && current && !isV4(current) ? current.uniqId : null);
   const [dragged, setDragged] = useState<CardProps | null>(null);
   const sensors = useSensors(useSensor(PointerSensor, { activationConstraint: { distance: 4 } })); // less is a click

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
+import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { currentSource } from '../../api/source.js';
 import { notifyTaskUpdated, setTaskStatus, type TaskStatus } from '../../api/tasks.js';
@@ -10,7 +11,7 @@ import { addTasks, fetchSprintBoard, inStatus, placeTask } from './board-page.js
 import type { BoardFilters, BoardPage, StatusGroup } from './board-page.js';
 
 interface Board {
-  projectId: number;
+  project: ProjectDetail;
   /** What the server last sent. */
   answer: BoardPage;
   /** That, with further tasks and with cards where the user has put them. */
@@ -18,10 +19,10 @@ interface Board {
 }
 
 /** The tasks of the board. What is on screen stays there until the next answer has come. */
-export function useBoard(projectId: number | undefined, filters: BoardFilters) {
+export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
   const { sprint, search, assignee, hideClosed } = filters;
-  const { value, error, loading, reload } = useAnswer(projectId !== undefined && (() => fetchSprintBoard(projectId, filters)), [
-    projectId,
+  const { value, error, loading, reload } = useAnswer(project && (() => fetchSprintBoard(project.id, filters)), [
+    project,
     sprint,
     search,
     assignee,
@@ -33,16 +34,16 @@ export function useBoard(projectId: number | undefined, filters: BoardFilters) {
   const [moving, setMoving] = useState<readonly BacklogTask[]>([]);
   const [loadingGroup, setLoadingGroup] = useState<StatusGroup | null>(null);
 
-  if (board && board.projectId !== projectId) setBoard(null);
-  else if (projectId !== undefined && value && value !== board?.answer)
-    setBoard({ projectId, answer: value, page: moving.reduce(placeTask, value) });
+  if (board && board.project !== project) setBoard(null);
+  else if (project && value && value !== board?.answer)
+    setBoard({ project, answer: value, page: moving.reduce(placeTask, value) });
 
   async function loadMore(group: StatusGroup) {
     if (!board || loadingGroup) return;
     const { answer, page } = board;
     setLoadingGroup(group);
     try {
-      const more = await fetchSprintBoard(board.projectId, filters, { group, offsets: page.offsets });
+      const more = await fetchSprintBoard(board.project.id, filters, { group, offsets: page.offsets });
       // After a reload it would no longer follow on what is there.
       setBoard(now => (now?.answer === answer ? { ...now, page: addTasks(now.page, more) } : now));
     } catch (e) {
@@ -56,7 +57,7 @@ export function useBoard(projectId: number | undefined, filters: BoardFilters) {
     const source = currentSource();
     const moved = inStatus(task, status);
     const place = (card: BacklogTask) =>
-      setBoard(now => now && (now.projectId === board.projectId ? { ...now, page: placeTask(now.page, card) } : now));
+      setBoard(now => now && (now.project === board.project ? { ...now, page: placeTask(now.page, card) } : now));
     place(moved);
     setMoving(now => [...now, moved]);
     try {

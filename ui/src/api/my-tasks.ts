@@ -1,0 +1,94 @@
+// The user's open tasks in all projects of both servers. No server answers that at once, so each project is asked.
+import { fetchBacklog, type BacklogTask } from './backlog.js';
+import { loadProjects, resolveProject, type ProjectSummary } from './projects.js';
+import type { Source } from './source.js';
+import type { Sprint } from './tasks.js';
+
+const MY_TASKS_WORKERS = 4;
+const MY_TASKS_PAGE_SIZE = 100;
+const MY_TASKS_MAX_PAGES = 5;
+const MY_TASKS_QUICK_FILTER = 'Assigned to me';
+/** What the server calls the one group of a list that is not grouped. */
+const MY_TASKS_OFFSET_GROUP = 'all';
+
+export interface MyTaskItem {
+  task: BacklogTask;
+  /** Numeric; the same numbers occur on both servers. */
+  projectId: number;
+  projectUniqId: string;
+  projectName: string;
+  projectShortName: string;
+  source: Source;
+  /** Six hex digits. */
+  statusColor: string | null;
+  sprint: Sprint | null;
+}
+
+export interface MyTasksPage {
+  items: MyTaskItem[];
+  /** The project has more. */
+  truncated: boolean;
+}
+
+export async function myTasksPage(project: ProjectSummary, offset = 0): Promise<MyTasksPage> {
+  const { uniqId, name, source } = project;
+  const { id, short_name } = await resolveProject(uniqId);
+  const query = {
+    project_id: id,
+    group_by: 'none',
+    hide_closed: 1,
+    page_size: MY_TASKS_PAGE_SIZE,
+    quick_filter: MY_TASKS_QUICK_FILTER,
+    ...(offset > 0 && { [`offsets[${MY_TASKS_OFFSET_GROUP}]`]: offset }),
+  };
+  const { tasksByGroup, statuses, sprints, hasMore } = await fetchBacklog(query, source);
+  const colors = new Map(statuses.map(status => [status.name, status.color]));
+  const sprintById = new Map(sprints.map(sprint => [sprint.id, sprint]));
+  const items = Object.values(tasksByGroup)
+    .flat()
+    .map(task => ({
+      task,
+      projectId: id,
+      projectUniqId: uniqId,
+      projectName: name,
+      projectShortName: short_name || project.shortName,
+      source,
+      statusColor: colors.get(task.status_name) ?? null,
+      sprint: sprintById.get(task.milestone_id ?? 0) ?? null,
+    }));
+  return { items, truncated: hasMore[MY_TASKS_OFFSET_GROUP] === true };
+}
+
+/** A few projects at a time, in their order. `goesOn` is asked before each; false when not all had their turn. */
+export async function forEachProject(
+  projects: readonly ProjectSummary[],
+  run: (project: ProjectSummary) => Promise<void>,
+  goesOn = () => true,
+): Promise<boolean> {
+  const queue = [...projects];
+  const work = async () => {
+    while (queue.length > 0 && goesOn()) await run(queue.shift()!);
+  };
+  await Promise.all(Array.from({ length: MY_TASKS_WORKERS }, work));
+  return queue.length === 0;
+}
+
+/** For work in the background. Of a project that fails in part, nothing is told but its uniq id. */
+export async function allMyTasks(): Promise<{ items: MyTaskItem[]; failed: string[] }> {
+  const { projects } = await loadProjects();
+  const all: { items: MyTaskItem[]; failed: string[] } = { items: [], failed: [] };
+  await forEachProject(projects, async project => {
+    const own: MyTaskItem[] = [];
+    try {
+      for (let page = 0; page < MY_TASKS_MAX_PAGES; page++) {
+        const { items, truncated } = await myTasksPage(project, own.length);
+        own.push(...items);
+        if (!truncated || items.length === 0) break;
+      }
+      all.items.push(...own);
+    } catch {
+      all.failed.push(project.uniqId);
+    }
+  });
+  return all;
+}

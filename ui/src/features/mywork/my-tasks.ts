@@ -1,0 +1,132 @@
+// The list of My Work. It is kept as long as the page lives, so that the tab opens with what it showed last.
+import { useEffect, useState } from 'react';
+import { create } from 'zustand';
+import { forEachProject, myTasksPage, type MyTaskItem } from '../../api/my-tasks.js';
+import { loadProjects, type ProjectSummary } from '../../api/projects.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { useTaskUpdated } from '../../shared/use-task-updated.js';
+
+export interface PartlyLoaded {
+  project: ProjectSummary;
+  /** How many of its tasks were asked for so far. */
+  loaded: number;
+}
+
+export interface MyTasksState {
+  items: readonly MyTaskItem[];
+  /** Of the load that runs: projects that have answered or failed, of all. */
+  loadedProjects: number;
+  totalProjects: number;
+  /** Projects with more tasks than were asked for. */
+  more: readonly PartlyLoaded[];
+  /** Uniq ids of projects whose next tasks are on their way. */
+  loadingMore: readonly string[];
+  failedProjects: readonly ProjectSummary[];
+  loading: boolean;
+  error: string | null;
+  /** Every project had its turn. */
+  complete: boolean;
+}
+
+const useStore = create<MyTasksState>()(() => ({
+  items: [],
+  loadedProjects: 0,
+  totalProjects: 0,
+  more: [],
+  loadingMore: [],
+  failedProjects: [],
+  loading: false,
+  error: null,
+  complete: false,
+}));
+const change = (patch: (state: MyTasksState) => Partial<MyTasksState>) => useStore.setState(patch);
+
+let newestLoad = 0;
+let viewers = 0;
+
+const others = <T extends { project: ProjectSummary }>(list: readonly T[], { uniqId }: ProjectSummary) =>
+  list.filter(({ project }) => project.uniqId !== uniqId);
+
+/** Reads all projects again. Each answer takes the place of what was there of its project, and the rest stays in sight. */
+async function load(): Promise<void> {
+  const own = ++newestLoad;
+  const isNewest = () => own === newestLoad;
+  change(() => ({ loading: true, error: null, loadedProjects: 0, totalProjects: 0, loadingMore: [], complete: false }));
+
+  let projects: ProjectSummary[];
+  try {
+    ({ projects } = await loadProjects());
+  } catch (e) {
+    if (isNewest()) change(() => ({ loading: false, error: sentenceOf(e) }));
+    return;
+  }
+  if (!isNewest()) return;
+  const ids = new Set(projects.map(({ uniqId }) => uniqId));
+  change(({ items, more, failedProjects }) => ({
+    totalProjects: projects.length,
+    items: items.filter(item => ids.has(item.projectUniqId)),
+    more: more.filter(({ project }) => ids.has(project.uniqId)),
+    failedProjects: failedProjects.filter(({ uniqId }) => ids.has(uniqId)),
+  }));
+
+  const complete = await forEachProject(
+    projects,
+    async project => {
+      const page = await myTasksPage(project).catch(() => null);
+      if (!isNewest()) return;
+      change(({ items, more, failedProjects, loadedProjects }) => {
+        const failed = failedProjects.filter(({ uniqId }) => uniqId !== project.uniqId);
+        if (!page) return { loadedProjects: loadedProjects + 1, failedProjects: [...failed, project] };
+        return {
+          loadedProjects: loadedProjects + 1,
+          failedProjects: failed,
+          items: [...items.filter(item => item.projectUniqId !== project.uniqId), ...page.items],
+          more: [...others(more, project), ...(page.truncated ? [{ project, loaded: page.items.length }] : [])],
+        };
+      });
+    },
+    () => isNewest() && viewers > 0,
+  );
+  if (isNewest()) change(() => ({ loading: false, complete }));
+}
+
+/** The next tasks of one project. */
+async function loadMore({ project, loaded }: PartlyLoaded): Promise<void> {
+  const { uniqId } = project;
+  if (useStore.getState().loadingMore.includes(uniqId)) return;
+  const round = newestLoad;
+  change(({ loadingMore }) => ({ loadingMore: [...loadingMore, uniqId] }));
+  const done = ({ loadingMore }: MyTasksState) => ({ loadingMore: loadingMore.filter(id => id !== uniqId) });
+  try {
+    const page = await myTasksPage(project, loaded);
+    if (round !== newestLoad) return; // the list has begun anew
+    change(state => {
+      const known = new Set(state.items.filter(item => item.projectUniqId === uniqId).map(item => item.task.id));
+      return {
+        ...done(state),
+        items: [...state.items, ...page.items.filter(item => !known.has(item.task.id))],
+        more: state.more.flatMap(entry =>
+          entry.project.uniqId !== uniqId ? entry : page.truncated ? { project, loaded: loaded + page.items.length } : [],
+        ),
+      };
+    });
+  } catch (e) {
+    if (round === newestLoad) change(state => ({ ...done(state), error: sentenceOf(e) }));
+  }
+}
+
+/** Loads when the list was never read to its end, and whenever a task changes. */
+export function useMyTasks() {
+  const state = useStore();
+  /** Many tasks may change in one pass: that is one reason to load. */
+  const [updates, setUpdates] = useState(0);
+  useTaskUpdated(() => setUpdates(n => n + 1));
+  useEffect(() => {
+    viewers++;
+    return () => void viewers--;
+  }, []);
+  useEffect(() => {
+    if (updates > 0 || !useStore.getState().complete) void load();
+  }, [updates]);
+  return { state, refresh: () => void load(), loadMore: (entry: PartlyLoaded) => void loadMore(entry) };
+}

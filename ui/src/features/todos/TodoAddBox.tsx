@@ -1,0 +1,78 @@
+import { useRef, useState, type FormEvent, type KeyboardEvent, type RefObject } from 'react';
+import { Plus } from 'lucide-react';
+import { cx } from '../../kit/cx.js';
+import { KeyHint } from '../../kit/key-hint.js';
+import { Spinner } from '../../kit/spinner.js';
+import { TextField } from '../../kit/text-field.js';
+import { Tooltip } from '../../kit/tooltip.js';
+import { TODO_MAX_LENGTH } from './todos.js';
+
+/** From here on the box counts down. */
+const TODO_COUNTER_FROM = 50;
+
+export interface TodoAddBoxProps {
+  input: RefObject<HTMLInputElement | null>;
+  onAdd: (text: string) => Promise<boolean>;
+}
+
+export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
+  const [text, setText] = useState('');
+  const [adding, setAdding] = useState(false);
+  const [focused, setFocused] = useState(false);
+  const busy = useRef(false);
+  const left = TODO_MAX_LENGTH - text.length;
+
+  async function add(event: FormEvent) {
+    event.preventDefault();
+    if (busy.current || !text.trim()) return;
+    busy.current = true;
+    setAdding(true);
+    if (await onAdd(text)) setText('');
+    busy.current = false;
+    setAdding(false);
+    input.current?.focus();
+  }
+  const clear = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key !== 'Escape' || !text) return;
+    event.stopPropagation();
+    event.preventDefault();
+    setText('');
+  };
+  return (
+    <form onSubmit={event => void add(event)}>
+      <TextField
+        ref={input}
+        size="lg"
+        icon={adding ? <Spinner /> : <Plus />}
+        aria-label="New to-do"
+        placeholder="Add a to-do"
+        maxLength={TODO_MAX_LENGTH}
+        readOnly={adding}
+        value={text}
+        onChange={event => setText(event.target.value)}
+        onKeyDown={clear}
+        onFocus={() => setFocused(true)}
+        onBlur={() => setFocused(false)}
+        trailing={
+          <span className="flex flex-none items-center gap-3 text-sm">
+            {left <= TODO_COUNTER_FROM && (
+              <span className={cx('tabular-nums', left === 0 ? 'text-destructive' : 'text-warning-text')}>{left} left</span>
+            )}
+            {text && (
+              <span className="flex items-center gap-1.5">
+                <KeyHint keys="Enter" /> to add
+              </span>
+            )}
+            {!text && !focused && (
+              <Tooltip label="Press N to add a to-do">
+                <span>
+                  <KeyHint keys="N" />
+                </span>
+              </Tooltip>
+            )}
+          </span>
+        }
+      />
+    </form>
+  );
+}

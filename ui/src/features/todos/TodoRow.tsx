@@ -1,0 +1,61 @@
+import { Trash2 } from 'lucide-react';
+import { Checkbox } from '../../kit/checkbox.js';
+import { cx } from '../../kit/cx.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { InlineTextField } from '../../shared/InlineTextField.js';
+import { parseServerTime } from '../../shared/dates.js';
+import { timeAgo } from '../../shared/format-time.js';
+import { validateTodo, type TodoItem } from './todos.js';
+import type { Todos } from './use-todos.js';
+
+function TodoTime({ item: { is_completed, completed_at, created }, now }: { item: TodoItem; now: number }) {
+  const time = parseServerTime(is_completed ? completed_at : created);
+  if (time === null) return null;
+  return (
+    <time
+      dateTime={new Date(time).toISOString()}
+      title={`${is_completed ? 'Done' : 'Added'} ${new Date(time).toLocaleString()}`}
+      className="flex-none text-sm text-muted-foreground tabular-nums"
+    >
+      {is_completed && 'Done '}
+      {timeAgo(time, now)}
+    </time>
+  );
+}
+
+export interface TodoRowProps extends Pick<Todos, 'tick' | 'rename' | 'remove'> {
+  item: TodoItem;
+  sending: boolean;
+  now: number;
+}
+
+export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowProps) {
+  const { label, is_completed } = item;
+  return (
+    <li className="group/todo flex min-h-8 items-center gap-1 rounded-md pr-1 pl-2 hover:bg-hover">
+      <Checkbox
+        aria-label={`Mark ${label} as ${is_completed ? 'not done' : 'done'}`}
+        checked={is_completed}
+        disabled={sending}
+        onCheckedChange={() => void tick(item)}
+      />
+      <InlineTextField
+        ariaLabel="To-do"
+        value={label}
+        validate={validateTodo}
+        onSave={text => rename(item, text)}
+        wrap
+        className={cx('flex-1 hover:bg-transparent', is_completed && 'text-muted-foreground line-through')}
+      />
+      <TodoTime item={item} now={now} />
+      <IconButton
+        size="sm"
+        label="Delete"
+        aria-label={`Delete ${label}`}
+        icon={<Trash2 />}
+        onClick={() => void remove(item)}
+        className="opacity-0 group-hover/todo:opacity-100 focus-visible:opacity-100"
+      />
+    </li>
+  );
+}
