@@ -79,6 +79,31 @@ test('two tabs stand side by side until one of them is chosen', async () => {
   expect(await selected()).toEqual(['Tasks']);
 });
 
+test('a menu that lies over the title bar takes the clicks that would otherwise move the window', async () => {
+  const { left, top } = await page.evaluate(() => ({
+    left: screenX + (outerWidth - innerWidth) / 2,
+    top: screenY + outerHeight - innerHeight,
+  }));
+  const click = (x: number, y: number, mouseButton: number) =>
+    app.xdotool('mousemove', Math.round(left + x), Math.round(top + y), 'click', mouseButton);
+  await button('Tasks').click();
+  const { x, width } = (await tab('Tasks').boundingBox())!;
+  // The window hears of the parts that do not move it a little later than the page draws them.
+  const slowly = { interval: 500 };
+  const menu = async () => {
+    await click(x + width - 30, 4, 3);
+    return item('Open in split view').isVisible();
+  };
+  await expect.poll(menu, slowly).toBe(true);
+  const entry = (await item('Open in split view').boundingBox())!;
+  expect(entry.y).toBeLessThan(20);
+  const choose = async () => {
+    await click(entry.x + entry.width - 8, entry.y + 8, 1);
+    return selected();
+  };
+  await expect.poll(choose, slowly).toEqual(['Home', 'Tasks']);
+});
+
 test('the New tab menu opens by key, finds by typing and closes with its choice', async () => {
   await page.keyboard.press('Control+t');
   await page.getByPlaceholder('Search tabs, terminals, agents...').waitFor();
