@@ -10,7 +10,8 @@ import { lockInstance } from './instance.js';
 import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
 import { SecretBox } from './secrets.js';
-import { ChromiumSessions, removeRetired } from './sessions.js';
+import { removeRetired } from './retired.js';
+import type { ChromiumSessions } from './sessions.js';
 import { Signal, allAgree, within } from '../../system/signal.js';
 import { watchClock } from './sleep.js';
 import { ChromiumSystem } from './system.js';
@@ -81,6 +82,7 @@ export function createPlatform(o: PlatformOptions): Platform {
       };
       if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
+      const cookieStores = import('./sessions.js'); // takes its time, and the browser its own
       const uiPort = await serveUi(o.ui, async () => windows?.ready);
       await removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
       browser = await startBrowser({ name: o.name, dataDir, uiPort, headless: o.headless ?? false });
@@ -90,6 +92,7 @@ export function createPlatform(o: PlatformOptions): Platform {
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
       const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs);
+      const { ChromiumSessions } = await cookieStores;
       sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
       const views = new ChromiumViews(browser, sessions, dialogs);
       windows = views.windows = new ChromiumWindows(browser, channels, async (from, channel, args) => {

@@ -2,7 +2,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { AsyncEntry } from '@napi-rs/keyring';
 import type { Secrets } from '../platform.js';
 import { within } from '../../system/signal.js';
 
@@ -36,6 +35,7 @@ export class SecretBox implements Secrets {
   }
 
   async #fromKeyring(): Promise<Buffer> {
+    const { AsyncEntry } = await import('@napi-rs/keyring');
     const entry = new AsyncEntry(this.name, 'data key');
     const stored = await entry.getPassword();
     if (stored) return Buffer.from(stored, 'base64');

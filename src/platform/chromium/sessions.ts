@@ -1,13 +1,13 @@
 // Cookie stores shared by the main process and the embedded pages of one partition.
 // While a view of the partition lives, the browser's store leads; else the jar here does.
-import { createHash } from 'node:crypto';
-import { mkdir, readFile, readdir, rm } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Cookie as JarCookie, CookieJar } from 'tough-cookie';
 import type { Cookie, Download, Session, Sessions } from '../platform.js';
 import { fromBrowser, fromJar, keyOf, same, toBrowser, toJar } from './cookies.js';
 import type { Downloads } from './downloads.js';
 import type { Session as Target } from './pipe.js';
+import { retireStore } from './retired.js';
 import { Signal } from '../../system/signal.js';
 import { writeWhole } from '../../system/write-file.js';
 
@@ -241,7 +241,7 @@ export class ChromiumSessions implements Sessions {
   get = (partition: string): ChromiumSession => {
     let s = this.#sessions.get(partition);
     const file = partition.startsWith('persist:') ? join(this.folder, `${encodeURIComponent(partition.slice(8))}.json`) : null;
-    const retire = (store: string) => file && writeWhole(join(this.folder, folderOf(store) + RETIRED), '');
+    const retire = (store: string) => file && retireStore(this.folder, store);
     if (!s) this.#sessions.set(partition, (s = new ChromiumSession(partition, file, this.downloads, this.browserAgent, retire)));
     return s;
   };
@@ -249,19 +249,4 @@ export class ChromiumSessions implements Sessions {
   async flush(): Promise<void> {
     await Promise.all([...this.#sessions.values()].map(s => s.flush()));
   }
-}
-
-const RETIRED = '.retired';
-/** The browser keeps what a partition's pages stored in a folder of this name. */
-const folderOf = (store: string) =>
-  createHash('sha256').update(store.replace('persist:', '')).digest('hex').slice(0, 12).toUpperCase();
-
-/** Removes what cleared sessions have left, while the browser is not running. */
-export async function removeRetired(folder: string, profile: string): Promise<void> {
-  const retired = (await readdir(folder).catch(() => [])).filter(name => name.endsWith(RETIRED));
-  if (retired.length === 0) return;
-  const apps = join(profile, 'Default/Storage/ext');
-  for (const app of await readdir(apps).catch(() => []))
-    for (const name of retired) await rm(join(apps, app, name.slice(0, -RETIRED.length)), { recursive: true, force: true });
-  for (const name of retired) await rm(join(folder, name));
 }
