@@ -3,6 +3,7 @@ import type { Member } from '../../api/backlog.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Dot } from '../../kit/badge.js';
+import { ScrollArea } from '../../kit/scroll-area.js';
 import { Tally } from '../../kit/tick.js';
 import { tallyLabel, tickOf } from '../../shared/session-ticks.js';
 import { BoardCard } from './BoardCard.js';
@@ -38,7 +39,7 @@ export function BoardColumn({ column, members, agents, loadingMore, onLoadMore }
           {tasks.length} · {pointsText(pointsOf(tasks))}
         </span>
       </header>
-      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-2 pb-2">
+      <ScrollArea className="flex-1" viewportClassName="[&>div]:flex! [&>div]:flex-col [&>div]:gap-2 [&>div]:px-2 [&>div]:pb-2">
         {tasks.map(task => (
           <BoardCard key={task.id} task={task} member={members.get(task.assign_to ?? 0)} sessions={agents.get(task.id)} />
         ))}
@@ -48,7 +49,7 @@ export function BoardColumn({ column, members, agents, loadingMore, onLoadMore }
             Load more
           </Button>
         )}
-      </div>
+      </ScrollArea>
     </section>
   );
 }

@@ -33,7 +33,7 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
         aria-label="Sprint"
         placeholder="Sprint"
         title={sprintOptions.find(({ value }) => value === filters.sprint)?.label}
-        className="w-52"
+        className="max-w-52 min-w-34 flex-1"
         value={filters.sprint}
         onChange={sprint => onChange({ sprint })}
         options={sprintOptions}
@@ -42,7 +42,7 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
         icon={<Search />}
         aria-label="Search tasks"
         placeholder="Search tasks"
-        className="w-44"
+        className="max-w-44 min-w-30 flex-1"
         value={filters.search}
         onChange={event => onChange({ search: event.target.value })}
       />
@@ -51,7 +51,7 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
         placeholder="Assignee"
         searchPlaceholder="Search people"
         title={assigneeOptions.find(({ value }) => value === filters.assignee)?.label}
-        className="w-36"
+        className="max-w-36 min-w-30 flex-1"
         value={filters.assignee}
         onChange={assignee => onChange({ assignee })}
         options={assigneeOptions}

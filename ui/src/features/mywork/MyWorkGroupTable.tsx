@@ -20,9 +20,9 @@ const widths = (
     <col className="w-9" />
     <col className="w-15" />
     <col />
-    <col className={cx('w-40', hiding.project)} />
+    <col className={cx('w-40 @max-[800px]:w-28', hiding.project)} />
     <col className={cx('w-31', hiding.status)} />
-    <col className="w-25" />
+    <col className="w-28" />
   </colgroup>
 );
 

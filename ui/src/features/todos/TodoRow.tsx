@@ -32,7 +32,7 @@ export interface TodoRowProps extends Pick<Todos, 'tick' | 'rename' | 'remove'> 
 export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowProps) {
   const { label, is_completed } = item;
   return (
-    <li className="group/todo flex min-h-8 items-center gap-1 rounded-md pr-1 pl-2 hover:bg-hover">
+    <li className="group/todo flex min-h-8 items-center gap-1 rounded-md px-2 hover:bg-hover">
       <Checkbox
         aria-label={`Mark ${label} as ${is_completed ? 'not done' : 'done'}`}
         checked={is_completed}
@@ -47,7 +47,6 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         wrap
         className={cx('flex-1 hover:bg-transparent', is_completed && 'text-muted-foreground line-through')}
       />
-      <TodoTime item={item} now={now} />
       <IconButton
         size="sm"
         label="Delete"
@@ -56,6 +55,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         onClick={() => void remove(item)}
         className="opacity-0 group-hover/todo:opacity-100 focus-visible:opacity-100"
       />
+      <TodoTime item={item} now={now} />
     </li>
   );
 }
