@@ -13,6 +13,7 @@ import { SquareKanban } from 'lucide-react';
 import { isV4 } from '../../api/source.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { InlineError } from '../../kit/inline-error.js';
+import { ScrollArea } from '../../kit/scroll-area.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { useSettled } from '../../shared/use-settled.js';
 import { useProject } from '../../stores/use-project.js';
@@ -106,7 +107,7 @@ export function BoardView() {
           onDragEnd={drop}
           onDragCancel={() => setDragged(null)}
         >
-          <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto p-2">
+          <ScrollArea className="flex-1" viewportClassName="[&>div]:flex! [&>div]:h-full [&>div]:gap-2 [&>div]:p-2">
             {columns.map(column => (
               <BoardColumn
                 key={column.status.id}
@@ -117,7 +118,7 @@ export function BoardView() {
                 onLoadMore={() => void loadMore(column.group)}
               />
             ))}
-          </div>
+          </ScrollArea>
           <DragOverlay dropAnimation={null}>{dragged && <DraggedCard {...dragged} />}</DragOverlay>
         </DndContext>
       )}
