@@ -12,7 +12,6 @@ import { launch } from '../system/run.js';
 import { createApiBridge } from './api-bridge.js';
 import { integrateAppImage } from './appimage.js';
 import { createAuth, findDeepLink } from './auth.js';
-import { createBridge } from './bridge.js';
 import { answerRequests } from './channels.js';
 import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, PROTOCOL } from './constants.js';
 import { installCrashHandlers } from './crashes.js';
@@ -50,8 +49,10 @@ const platform = createPlatform({
   ...(userDataDir && { dataDir: userDataDir }),
 });
 const { app, channels } = platform;
+const started = app.start();
+const loadingBridge = import('./bridge.js'); // as much to load as all the rest, so it loads while the browser starts
 try {
-  if (!(await app.start())) process.exit(0); // the running instance has taken our arguments
+  if (!(await started)) process.exit(0); // the running instance has taken our arguments
 } catch (e) {
   console.error((e as Error).message);
   process.exit(1);
@@ -97,6 +98,7 @@ const folders = createProjectFolders({ settings, dialogs: platform.dialogs, getW
 const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: resolve(root) });
 app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.get('source') ?? undefined));
 
+const { createBridge } = await loadingBridge;
 const bridge = createBridge({
   ...{ dataRequest: data.dataRequest, liveStatus: data.liveStatus, settings, userData: app.dataDir, version, serverOrigin },
   uploadTaskFile: taskFiles.uploadTaskFile,
