@@ -12,6 +12,7 @@ export default defineConfig({
           hookTimeout: 60_000,
           // Each file starts the app with a browser of its own.
           maxWorkers: 3,
+          sequence: { groupOrder: 1 }, // after the others
         },
       },
     ],

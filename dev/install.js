@@ -11,10 +11,20 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 /** Each program by any of its names, and Debian's package that brings it. */
 const APP = [
   { names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'], package: 'chromium' },
+  { names: ['xdg-open'], package: 'xdg-utils' },
 ];
 const TESTS = [
   { names: ['Xvfb'], package: 'xvfb' },
   { names: ['xdotool'], package: 'xdotool' },
+  { names: ['xprop'], package: 'x11-utils' },
+  { names: ['xclip'], package: 'xclip' },
+  { names: ['openbox'], package: 'openbox' },
+  { names: ['dbus-monitor'], package: 'dbus' },
+  { names: ['gio'], package: 'libglib2.0-bin' },
+  { names: ['dunst'], package: 'dunst' },
+  { names: ['notify-send'], package: 'libnotify-bin' },
+  { names: ['zenity'], package: 'zenity' },
+  { names: ['hunspell'], package: 'hunspell' },
 ];
 
 function fail(sentence) {

@@ -89,7 +89,7 @@ test('frames within a page, embedded pages and other windows reach no channel th
     const raw = own.contentWindow as unknown as { qvPost?: (m: string) => void };
     raw.qvPost?.(JSON.stringify({ n: 0, channel: 'test:other', args: [] }));
   });
-  await app.run((p, _) =>
+  await app.run(p =>
     p.views.get(1)?.run('typeof qvPost === "function" && qvPost(JSON.stringify({ n: 0, channel: "test:tell", args: ["view"] }))'),
   );
   expect(await heard()).toEqual([]);
