@@ -1,5 +1,6 @@
 import { memo, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
 import { Columns2, PanelLeft, PanelRight, Plus, X } from 'lucide-react';
+import { useAnswer } from '../api/answer.js';
 import { loadTools } from '../api/tools.js';
 import { ContextMenu } from '../kit/context-menu.js';
 import { cx } from '../kit/cx.js';
@@ -146,10 +147,13 @@ function Tabs() {
   const splitTabId = useWorkbench(state => state.splitTabId);
   const row = useRef<HTMLDivElement>(null);
   const position = tabs.findIndex(tab => tab.id === activeTabId);
+  // Widths are settled once the font is there.
+  const { value: fonts } = useAnswer(() => document.fonts.ready, []);
   useEffect(() => {
-    // The font settles the widths, so it comes first.
-    void document.fonts.ready.then(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
-  }, [position, tabs.length]);
+    // Where the tab lies is known cheaply only when everything else has changed.
+    const frame = requestAnimationFrame(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
+    return () => cancelAnimationFrame(frame);
+  }, [position, tabs.length, fonts]);
   const stateOf = ({ id }: Tab) => {
     if (id === activeTabId) return 'active';
     return id === splitTabId ? 'split' : 'other';

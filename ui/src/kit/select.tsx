@@ -70,10 +70,7 @@ export function Select({
           <Spinner className="size-3 text-muted-foreground" />
         ) : (
           <ChevronsUpDown
-            className={cx(
-              'size-3 text-muted-foreground',
-              quiet && 'opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100',
-            )}
+            className={cx('size-3 text-muted-foreground', quiet && 'invisible group-hover:visible group-focus-visible:visible')}
           />
         )}
       </Radix.Trigger>

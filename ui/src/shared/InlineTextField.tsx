@@ -65,7 +65,7 @@ export function InlineTextField({
         <span className={cx('min-w-0 flex-1', !wrap && 'truncate', !display && !saved && 'text-muted-foreground')}>
           {display || saved || placeholder}
         </span>
-        <Pencil className="size-3 text-muted-foreground opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100" />
+        <Pencil className="size-3 text-muted-foreground invisible group-hover:visible group-focus-visible:visible" />
       </button>
     );
 

@@ -1,13 +1,14 @@
-import { createElement, useEffect, useState, type ComponentType, type FunctionComponent } from 'react';
+import { createElement, memo, useEffect, useState, type ComponentType, type FunctionComponent } from 'react';
 import { ViewSkeleton } from './ViewSkeleton.js';
 
 /**
  * A screen whose code loads when it is first shown. React's own `lazy` shows nothing new for 300 ms after a placeholder,
  * and never asks again for code that failed to load; here "Try again" does.
+ * What is around a screen renders more often than what the screen is given changes.
  */
 export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): FunctionComponent<Props> {
   let view: ComponentType<Props> | undefined;
-  return function LazyView(props) {
+  return memo(function LazyView(props: Props) {
     const [failure, setFailure] = useState<{ error: unknown }>();
     const [, setLoaded] = useState(false);
     useEffect(() => {
@@ -22,5 +23,5 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
     }, []);
     if (failure) throw failure.error;
     return view ? createElement(view, props) : <ViewSkeleton />;
-  };
+  });
 }

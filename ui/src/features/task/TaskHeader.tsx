@@ -39,7 +39,7 @@ export function TaskHeader({ task, onTaskPatched }: { task: TaskRecord; onTaskPa
         onSave={saveTitle}
         wrap
         className="mt-1 -ml-[9px] w-[calc(100%+18px)]! text-xl font-semibold text-balance"
-        inputClassName="h-8! text-xl font-semibold"
+        inputClassName="text-xl font-semibold"
       />
     </header>
   );

@@ -108,10 +108,11 @@ const missingEntry = (count: number): CommandEntry => ({
 export function useAgentStarts(task: TaskRecord) {
   const { agents = [], workspaces = [] } = useTools() ?? {};
   const profiles = useAgentProfiles();
-  const assigned = useTaskAgents([task.id], task.source).get(task.id);
+  const agent = useTaskAgents([task.id], task.source).get(task.id);
   const mayStart = useCanEditTaskAgent(task.id, task.source);
 
-  const own = profiles.find(({ id }) => id === assigned?.id);
+  // One that only worked on the task before is like any other.
+  const own = agent?.assigned === false ? undefined : profiles.find(({ id }) => id === agent?.id);
   const installed = agents.filter(agent => agent.installed);
   const ready = installed.some(({ id }) => id === own?.cli);
   const refusal = mayStart ? undefined : TASK_AGENT_NO_RIGHTS_MESSAGE;

@@ -77,7 +77,7 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
       role="toolbar"
       aria-label="Selected tasks"
       aria-busy={running}
-      className="flex flex-none flex-wrap items-center gap-1.5 border-b bg-well py-1.5 pr-2 pl-3"
+      className="flex min-h-8 flex-none flex-wrap items-center gap-1.5 border-b bg-well py-[3px] pr-1 pl-3"
     >
       <span className="mr-1.5 font-medium tabular-nums">{count} selected</span>
       <Select

@@ -203,7 +203,8 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, ..
   );
 }
 
-function ProjectNewTask({ open, onOpenChange, projectId, onCreated, onOpenTask, ...project }: NewTaskDialogProps) {
+/** Keeps what was typed until the task is made. Give it the project as its key. */
+export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpenTask, ...project }: NewTaskDialogProps) {
   const [form, setForm] = useState(NEW_TASK_DEFAULTS);
   const [another, setAnother] = useState(false);
   const [creating, setCreating] = useState(false);
@@ -242,8 +243,3 @@ function ProjectNewTask({ open, onOpenChange, projectId, onCreated, onOpenTask, 
     </Dialog>
   );
 }
-
-/** Keeps what was typed until the task is made or another project is shown. */
-export const NewTaskDialog = (props: NewTaskDialogProps) => (
-  <ProjectNewTask key={`${currentSource()} ${props.projectId}`} {...props} />
-);

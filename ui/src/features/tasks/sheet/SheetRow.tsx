@@ -1,6 +1,6 @@
 import { memo } from 'react';
-import { Row } from '../../../kit/table.js';
-import { SHEET_COLUMNS, type SheetCell } from './sheet-columns.js';
+import { cx } from '../../../kit/cx.js';
+import { SHEET_COLUMNS, stretchOf, type SheetCell } from './sheet-columns.js';
 
 const columns = new Map(SHEET_COLUMNS.map(column => [column.id, column]));
 
@@ -14,13 +14,15 @@ export interface SheetRowProps extends SheetCell {
 /** Each cell is an editor, so a row is only drawn again when something in it has changed. */
 export const SheetRow = memo(function SheetRow({ shown, index, ...cell }: SheetRowProps) {
   return (
-    <Row aria-rowindex={index} data-task={cell.task.id}>
-      {shown.map(id => (
-        <td key={id} className="border-r border-b px-0.5 py-px">
-          {columns.get(id)?.cell(cell)}
-        </td>
-      ))}
-      <td className="border-b" />
-    </Row>
+    <tr aria-rowindex={index} data-task={cell.task.id} className="flex h-8 border-b [contain:strict] hover:bg-hover">
+      {shown.map(id => {
+        const { width, cell: draw } = columns.get(id)!;
+        return (
+          <td key={id} className={cx('flex items-center border-r px-0.5', stretchOf(id))} style={{ width }}>
+            {draw(cell)}
+          </td>
+        );
+      })}
+    </tr>
   );
 });

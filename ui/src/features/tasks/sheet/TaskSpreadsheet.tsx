@@ -3,8 +3,8 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { SOURCE_V4 } from '../../../../../src/contract/data.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import { currentSource } from '../../../api/source.js';
+import { cx } from '../../../kit/cx.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
-import { Table } from '../../../kit/table.js';
 import { agentOption, useAgentProfiles } from '../../../shared/agent-profiles.js';
 import { useTaskAgentRights, useTaskAgents, useTaskQaAgents } from '../../../shared/task-agents.js';
 import { ColumnsMenu } from '../ColumnsMenu.js';
@@ -15,7 +15,7 @@ import { applyVisibleOrder, mergeColumnOrder, type ColumnChoice } from '../colum
 import { ariaSort, nextSort, type TableSort } from '../sort.js';
 import type { TaskGroup } from '../task-groups.js';
 import { SheetRow } from './SheetRow.js';
-import { SHEET_COLUMNS, SHEET_COLUMN_OPTIONS, sheetOptions, type Sheet } from './sheet-columns.js';
+import { SHEET_COLUMNS, SHEET_COLUMN_OPTIONS, sheetOptions, stretchOf, type Sheet } from './sheet-columns.js';
 import { sheetLines, type SheetLine } from './sheet-lines.js';
 import { SHEET_SORTABLE_COLUMNS } from './sheet-sort.js';
 
@@ -43,7 +43,7 @@ const TRAILING_WIDTH = 36;
 const SPARE_LINES = 8;
 const COLUMN_IDS = SHEET_COLUMNS.map(column => column.id);
 
-const Gap = ({ height }: { height: number }) => <tr aria-hidden style={{ height }} />;
+const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block" style={{ height }} />;
 
 /** The tasks as one wide table in which every field can be edited in place. */
 export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
@@ -128,23 +128,21 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
     const { group } = line;
     if (line.kind === 'group')
       return (
-        <tr key={key} aria-rowindex={index} className="sticky top-7 z-10 h-8 bg-well">
-          <td {...wide} className="border-b p-0">
+        <tr key={key} aria-rowindex={index} className="sticky top-7 z-10 flex h-8 border-b bg-well">
+          <td {...wide} className="p-0">
             <GroupToggle
               group={group}
               collapsed={collapsed.has(group.key)}
               onToggle={() => props.onToggleGroup(group.key)}
-              className="sticky left-0 h-[31px]!"
+              className="sticky left-0"
             />
           </td>
         </tr>
       );
     return (
-      <tr key={key} aria-rowindex={index} className="h-8">
-        <td {...wide} className="border-b p-0">
-          <span className="sticky left-0 inline-block px-1">
-            <LoadMoreButton loading={props.loadingMore[group.key] ?? false} onClick={() => props.loadMore(group.key)} />
-          </span>
+      <tr key={key} aria-rowindex={index} className="flex h-8 items-center border-b">
+        <td {...wide} className="sticky left-0 px-1">
+          <LoadMoreButton loading={props.loadingMore[group.key] ?? false} onClick={() => props.loadMore(group.key)} />
         </td>
       </tr>
     );
@@ -162,17 +160,18 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
 
   return (
     <ScrollArea viewportRef={viewport} className="flex-1" viewportClassName="scroll-pt-15">
-      <Table aria-rowcount={lines.length + 1} style={{ minWidth: width }}>
-        <thead className="sticky top-0 z-20 bg-background">
+      {/* Laid out row by row: as a table, the browser would measure and paint all of it again for each row that comes. */}
+      <table aria-rowcount={lines.length + 1} className="block" style={{ minWidth: width }}>
+        <thead className="sticky top-0 z-20 block bg-background [&>tr]:flex">
           <DraggableHeaderRow
             cells={shown.map(id => ({
               id,
               content: SHEET_COLUMNS.find(column => column.id === id)!.label,
-              width: id === 'title' ? undefined : widthOf(id), // takes what a wide pane has left
+              width: widthOf(id),
               sortable: true,
               sort: ariaSort(sort, id),
               onClick: SHEET_SORTABLE_COLUMNS.includes(id) ? () => props.onSort(nextSort(sort, id)) : undefined,
-              className: 'border-r',
+              className: cx('border-r pl-[3px]', stretchOf(id)), // in line with the text of the editors
             }))}
             trailing={
               <th className="border-b p-0 text-left leading-none" style={{ width: TRAILING_WIDTH }}>
@@ -182,8 +181,10 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
             onReorder={ids => columns.setOrder(applyVisibleOrder(order, ids))}
           />
         </thead>
-        <tbody onFocus={noteFocus}>{rows}</tbody>
-      </Table>
+        <tbody className="block" onFocus={noteFocus}>
+          {rows}
+        </tbody>
+      </table>
     </ScrollArea>
   );
 }

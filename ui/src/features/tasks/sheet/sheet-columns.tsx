@@ -13,6 +13,7 @@ import {
   parseDuration,
 } from '../../../api/task-fields.js';
 import { notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
+import { cx } from '../../../kit/cx.js';
 import { InlineDateField } from '../../../shared/InlineDateField.js';
 import { InlineSelectField, type SelectOption } from '../../../shared/InlineSelectField.js';
 import { InlineTextField } from '../../../shared/InlineTextField.js';
@@ -69,7 +70,9 @@ const saveField = (cell: SheetCell, field: string, body: object, change: Partial
 
 const idOf = (value: string | null) => (value === null ? null : Number(value));
 const textOf = (id: number | null | undefined) => (id ? String(id) : null);
-const dash = <span className="px-2 text-muted-foreground">-</span>;
+/** Text that is no editor stands where the text of the editors does. */
+const plain = 'block px-[9px]';
+const dash = <span className={cx(plain, 'text-muted-foreground')}>-</span>;
 
 interface Column {
   id: string;
@@ -91,10 +94,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
         type="button"
         title="Open task"
         onClick={() => sheet.onOpenTask(task)}
-        className="group flex h-7 w-full items-center gap-1 rounded-md px-2 font-mono text-sm text-muted-foreground hover:bg-hover hover:text-foreground"
+        className="group flex h-7 w-full items-center gap-1 rounded-md px-[9px] font-mono text-sm text-muted-foreground hover:bg-hover hover:text-foreground"
       >
         <span className="flex-1 truncate text-left">#{task.case_no}</span>
-        <PanelRight className="size-3 opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100" />
+        <PanelRight className="size-3 invisible group-hover:visible group-focus-visible:visible" />
       </button>
     ),
   },
@@ -121,7 +124,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
       const { task, sheet } = cell;
       if (sheet.statuses.length === 0)
         return (
-          <span className="px-2">
+          <span className={plain}>
             <StatusBadge name={task.status_name} />
           </span>
         );
@@ -199,7 +202,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     option: 'QA agent',
     width: 150,
     cell: ({ qaAgent }) => (
-      <span className="block px-2">
+      <span className={plain}>
         <AgentCell agent={qaAgent} hint="ran QA on this task (not assigned)" />
       </span>
     ),
@@ -288,10 +291,13 @@ export const SHEET_COLUMNS: readonly Column[] = [
     option: 'Updated',
     width: 120,
     cell: ({ task }) => (
-      <span className="px-2 text-muted-foreground tabular-nums">{task.last_updated_at?.slice(0, 10) || '-'}</span>
+      <span className={cx(plain, 'text-muted-foreground tabular-nums')}>{task.last_updated_at?.slice(0, 10) || '-'}</span>
     ),
   },
 ];
+
+/** Beside its width. The title takes what a wide pane has left. */
+export const stretchOf = (columnId: string): string => (columnId === 'title' ? 'flex-[1_0_auto]' : 'flex-none');
 
 /** The entries of the columns menu. */
 export const SHEET_COLUMN_OPTIONS = SHEET_COLUMNS.flatMap(({ id, option }) => (option ? [{ id, label: option }] : []));
