@@ -61,6 +61,8 @@ function inlineScriptsAsFiles(): Plugin {
 export default defineConfig({
   appType: 'mpa',
   publicDir: 'ui/public',
+  // The pages of the app know the development server by this name: QV_DESKTOP_UI_DEV_URL.
+  server: { ws: { protocol: 'ws', host: 'quorvel-ui.localhost', clientPort: 80 } },
   plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles()],
   build: {
     outDir: 'ui/out',

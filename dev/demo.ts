@@ -1,4 +1,5 @@
 // npm run demo: the app on two stand-in servers with sample data, signed in to both.
+// npm run dev: the same, with its pages from their sources, so that changes show at once.
 import { spawn } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -9,7 +10,9 @@ import { AppPages, OPEN_TO_PAGES, portFile } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
 
-const { values: asked } = parseArgs({ options: { shot: { type: 'string' }, 'user-data-dir': { type: 'string' } } });
+const { values: asked } = parseArgs({
+  options: { shot: { type: 'string' }, 'user-data-dir': { type: 'string' }, sources: { type: 'boolean' } },
+});
 const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
 if (!display && !asked.shot) {
   console.error('There is no display to show the app on. For a picture of it: npm run demo -- --shot quorvel.png');
@@ -24,6 +27,12 @@ const [desktop, v4] = await Promise.all([
   startStandIn({ kind: 'v4', sample: true }),
 ]);
 await prepareSignedIn(dataDir, desktop.url, v4.url);
+
+async function serveSources(): Promise<string> {
+  const { createServer } = await import('vite');
+  const server = await (await createServer({ root })).listen();
+  return server.resolvedUrls!.local[0]!;
+}
 await rm(portFile(dataDir), { force: true });
 
 const app = spawn(
@@ -35,6 +44,7 @@ const app = spawn(
       ...process.env,
       DEFAULT_SERVER_URL: desktop.url,
       LIVE_SERVER_URL: v4.url,
+      ...(asked.sources && { QV_DESKTOP_UI_DEV_URL: await serveSources() }),
       ...(asked.shot && { QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` }),
     },
   },

@@ -25,7 +25,7 @@ import { createSessionController } from './session.js';
 import { openSettings } from './settings.js';
 import { createStorage } from './storage.js';
 import { createTaskFiles } from './task-files.js';
-import { isSafeExternalUrl, normalizeServerUrl } from './urls.js';
+import { isSafeExternalUrl, normalizeServerUrl, tryParse } from './urls.js';
 import { createUpdater } from './updater.js';
 import { findUpdateSource } from './updater-source.js';
 import { createWindows } from './windows.js';
@@ -42,9 +42,15 @@ const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share')
 const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
 const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
+const uiServer = process.env['QV_DESKTOP_UI_DEV_URL'];
+if (uiServer && tryParse(uiServer)?.protocol !== 'http:') {
+  console.error(`QV_DESKTOP_UI_DEV_URL is not an http address: ${uiServer}`);
+  process.exit(1);
+}
+
 const platform = createPlatform({
   name: 'Quorvel',
-  ui: join(root, 'ui/out'),
+  ui: uiServer ? new URL(uiServer) : join(root, 'ui/out'),
   headless: argv.includes('--headless'),
   ...(userDataDir && { dataDir: userDataDir }),
 });

@@ -15,13 +15,14 @@ import type { ChromiumSessions } from './sessions.js';
 import { Signal, allAgree, within } from '../../system/signal.js';
 import { watchClock } from './sleep.js';
 import { ChromiumSystem } from './system.js';
-import { serveUi, type UiSource } from './ui-server.js';
+import { serveUi } from './ui-server.js';
 import { ChromiumViews } from './views.js';
 import { ChromiumWindows } from './windows.js';
 
 export interface PlatformOptions {
   name: string;
-  ui: UiSource;
+  /** The folder of the built pages, or a development server that has them. */
+  ui: string | URL;
   dataDir?: string;
   /** Windows that exist but aren't shown, for a machine without a desktop. */
   headless?: boolean;
