@@ -2,7 +2,7 @@ import { Suspense } from 'react';
 import { cx } from '../kit/cx.js';
 import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/ViewSkeleton.js';
-import type { Tab } from '../stores/tabs.js';
+import type { Tab, TabKind } from '../stores/tabs.js';
 import { TabView } from './TabView.js';
 
 export interface TabStackProps {
@@ -11,14 +11,20 @@ export interface TabStackProps {
   serverOrigin: string;
 }
 
+/** Agents look at pages that nobody has in sight, and a terminal follows the size of the window. */
+const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
+
+/** The cheap way to hide leaves all elements as they were: `visibility` is worked out anew for each of them. */
+const hidden = ({ kind }: Tab) => (GO_ON_UNSEEN.includes(kind) ? 'invisible' : '-z-1 [content-visibility:hidden]');
+
 /**
  * Tabs in layers, one of them in sight. The others keep their place in the layout, so that a terminal has its size and a
  * list its scroll position when they come back.
  */
 export const TabStack = ({ tabs, shownId, serverOrigin }: TabStackProps) => (
-  <div className="relative h-full">
+  <div className="relative isolate h-full">
     {tabs.map(tab => (
-      <div key={tab.id} className={cx('absolute inset-0 contain-strict', tab.id !== shownId && 'invisible')}>
+      <div key={tab.id} className={cx('absolute inset-0 contain-strict', tab.id !== shownId && hidden(tab))}>
         <ViewErrorBoundary>
           <Suspense fallback={<ViewSkeleton />}>
             <TabView tab={tab} active={tab.id === shownId} serverOrigin={serverOrigin} />
