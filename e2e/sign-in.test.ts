@@ -32,14 +32,14 @@ async function browse(start: string): Promise<string> {
   return answer.headers.get('location')!;
 }
 
-/** On the server's own login page, in a window of the app. */
+/** On the server's own login page, in a window of the app. It has the focus at once, in the field that it chooses. */
 async function logIn(server: StandIn, email: string): Promise<void> {
   const page = await app.page(`${server.url}/login`);
-  for (const [field, value] of Object.entries({ email, password: 'any' })) {
-    await page.locator(`[name=${field}]`).click(); // typing needs the focus, which only a click brings into an embedded page
-    await page.locator(`[name=${field}]`).fill(value);
-  }
-  await page.getByRole('button', { name: 'Sign in' }).click();
+  await until('the focus', () => page.evaluate(() => document.hasFocus() && document.activeElement?.matches('[name=password]')));
+  await page.locator('[name=email]').fill(email);
+  await page.locator('[name=password]').focus();
+  await app.xdotool('type', 'any');
+  await app.xdotool('key', 'Return');
 }
 
 async function signInByBrowser(): Promise<string> {

@@ -6,14 +6,19 @@ import { AUTH_PENDING_TTL_MS } from './constants.js';
 const server = 'https://a.example';
 let now = 0;
 let opened: URL[] = [];
+let browser = true;
 let auth: ReturnType<typeof createAuth>;
 beforeEach(() => {
   opened = [];
+  browser = true;
   auth = createAuth(
-    url => opened.push(new URL(url)),
+    async url => {
+      opened.push(new URL(url));
+      return browser;
+    },
     () => now,
   );
-  auth.beginSignIn(server);
+  void auth.beginSignIn(server);
 });
 const state = () => opened.at(-1)!.searchParams.get('state')!;
 const callback = (answer: Record<string, string>) => `quorvel://auth/callback?${new URLSearchParams(answer).toString()}`;
@@ -46,12 +51,18 @@ test('an attempt ends with time, a cancel or a newer one; other links leave it a
   expect(auth.consumeCallback('quorvel://agent/start?task=A-1')).toBeUndefined();
   expect(auth.consumeCallback('quorvel://auth/callback/x')).toBeUndefined();
   const first = state();
-  auth.beginSignIn(server);
+  void auth.beginSignIn(server);
   expect(auth.consumeCallback(`quorvel://auth/callback/?state=${first}&code=c`)).toMatchObject({ ok: false });
-  auth.beginSignIn(server);
+  void auth.beginSignIn(server);
   now += AUTH_PENDING_TTL_MS + 1;
   expect(auth.isPending()).toBe(false);
   expect(auth.consumeCallback(callback({ state: state(), code: 'c' }))).toMatchObject({ ok: false });
+});
+
+test('no attempt waits when there is no browser', async () => {
+  browser = false;
+  await expect(auth.beginSignIn(server)).rejects.toThrow('Your browser could not be opened.');
+  expect(auth.isPending()).toBe(false);
 });
 
 test('a link among the arguments is found in any letter case', () => {

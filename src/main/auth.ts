@@ -23,13 +23,14 @@ export const findDeepLink = (argv: string[]) => argv.find(a => a.toLowerCase().s
 
 export type Auth = ReturnType<typeof createAuth>;
 
-export function createAuth(openExternal: (url: string) => void, now = Date.now) {
+export function createAuth(openExternal: (url: string) => Promise<boolean>, now = Date.now) {
   let attempt: Attempt | null = null;
   const randomToken = () => randomBytes(AUTH_RANDOM_BYTES).toString('base64url');
   const alive = (a: Attempt | null) => a !== null && now() - a.createdAt <= AUTH_PENDING_TTL_MS;
 
   return {
-    beginSignIn(serverOrigin: string): void {
+    /** Resolves once the browser has been asked to open the server's page. */
+    async beginSignIn(serverOrigin: string): Promise<void> {
       const { state, verifier } = (attempt = {
         state: randomToken(),
         verifier: randomToken(),
@@ -41,7 +42,9 @@ export function createAuth(openExternal: (url: string) => void, now = Date.now) 
       start.searchParams.set('code_challenge', createHash('sha256').update(verifier).digest('base64url'));
       start.searchParams.set('code_challenge_method', 'S256');
       start.searchParams.set('redirect_uri', `${PROTOCOL}://${AUTH_CALLBACK_HOST}${AUTH_CALLBACK_PATH}`);
-      openExternal(start.href);
+      if (await openExternal(start.href)) return;
+      attempt = null;
+      throw new Error('Your browser could not be opened.');
     },
 
     isPending: () => alive(attempt),

@@ -41,6 +41,7 @@ export function createDataSource(o: {
 }): DataSource {
   const { apiRequest, sessions, settings, liveServer, now = Date.now } = o;
   let signedOut = () => {};
+  let disconnections = 0;
   let restore: { result: Promise<boolean>; startedAt: number } | null = null;
 
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
@@ -48,10 +49,11 @@ export function createDataSource(o: {
   const liveStatus: DataSource['liveStatus'] = async localOrigin => {
     const nobody = { origin: liveServer, signedIn: false, user: null };
     if (desktopIsV4(localOrigin)) return nobody;
+    const before = disconnections;
     const { ok, data } = await apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
     const profile = ok && (Object(data) as { data?: Record<string, unknown> }).data;
     if (!profile) return nobody;
-    if (settings.get('v4Connected') !== true) settings.set({ v4Connected: true });
+    if (settings.get('v4Connected') !== true && before === disconnections) settings.set({ v4Connected: true });
     const names = [profile['name'] ?? profile['firstName'], profile['last_name'] ?? profile['lastName']];
     const user = { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') };
     return { origin: liveServer, signedIn: true, user };
@@ -90,6 +92,7 @@ export function createDataSource(o: {
     async signOutLive() {
       settings.set({ v4Connected: false });
       restore = null;
+      disconnections++;
       await sessions.get(LIVE_SESSION_PARTITION).clear();
     },
     onLiveSignedOut(listener) {

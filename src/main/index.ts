@@ -74,9 +74,8 @@ function serverOrigin(): string {
     return defaultServer;
   }
 }
-function openExternalSafely(url: string): void {
-  if (isSafeExternalUrl(url)) system.openExternal(url);
-}
+/** False when the address is not one for the system's programs, or there is none that opens it. */
+const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && system.openExternal(url);
 
 const { apiRequest, exchangeCode } = createApiBridge(sessions);
 const data = createDataSource({ apiRequest, sessions, settings, liveServer });
@@ -159,21 +158,27 @@ registerIpc({
 
 bridge.startBridge().then(
   () => console.log(`[bridge] listening on ${bridge.bridgeInfo()!.mcpUrl}, see ${bridge.bridgeInfo()!.claudeConfig}`),
-  (e: Error) => console.error('[bridge] could not start the local MCP/API bridge', e.message),
+  (e: Error) => console.warn('[bridge] could not start the local MCP/API bridge', e.message),
 );
 
-app.onSecondInstance(args => {
-  const link = findDeepLink(args);
-  void (link ? session.handleDeepLink(link) : session.focusAny());
-});
 app.onWindowsClosed(() => {
   if (process.platform !== 'darwin') void app.quit();
 });
 
-if (settings.get('signedIn') === true) await session.showMain();
-else await session.showSignIn();
+const openFirstWindow = () => (settings.get('signedIn') === true ? session.showMain() : session.showSignIn());
+try {
+  await openFirstWindow();
+} catch (e) {
+  console.error('Quorvel could not open its window', e);
+  process.exit(1); // an app without windows would only keep others from starting
+}
 const link = findDeepLink(argv);
 if (link) await session.handleDeepLink(link);
+app.onSecondInstance(async args => {
+  if (platform.windows.all().length === 0) await openFirstWindow(); // on macOS the app outlives its windows
+  const sent = findDeepLink(args);
+  await (sent ? session.handleDeepLink(sent) : session.focusAny());
+});
 
 notifications.start();
 app.onWillQuit(notifications.stop);

@@ -27,8 +27,8 @@ export function createSessionController(o: {
 }) {
   const { settings, sessions, auth, data, windows, workbench, serverOrigin } = o;
   let shown = { error: null as string | null, notice: null as string | null, focusServer: false };
-  /** Many requests find out at once that a session has ended: the user goes back to the sign-in window once. */
-  let expiring = false;
+  /** The workbench is open for somebody. To anybody else, a call that finds the session gone has nothing to say. */
+  let inside = false;
 
   const signInViewState = (): SignInViewState => ({
     serverOrigin: serverOrigin(),
@@ -39,7 +39,7 @@ export function createSessionController(o: {
   });
 
   async function showSignIn(message: { error?: string; notice?: string; focusServer?: boolean } = {}): Promise<void> {
-    expiring = true; // a call still under way must not put its own message in the place of this one
+    inside = false;
     shown = { error: message.error ?? null, notice: message.notice ?? null, focusServer: Boolean(message.focusServer) };
     const window = await windows.openSignInWindow();
     void window.push('signin:state', signInViewState());
@@ -51,12 +51,12 @@ export function createSessionController(o: {
   }
 
   async function openWorkbenchFor(origin: string): Promise<void> {
+    inside = true;
     await workbench.openWorkbench(origin, handleSessionExpired);
-    await windows.closeSignInWindow();
+    if (inside) await windows.closeSignInWindow(); // the page's first call may have found the session gone already
   }
 
   async function showMain(how: { grant?: SignInGrant; embeddedLogin?: boolean } = {}): Promise<void> {
-    expiring = false;
     const origin = how.grant?.serverOrigin ?? serverOrigin();
     if (how.embeddedLogin) {
       const onSignedIn = () => {
@@ -79,15 +79,9 @@ export function createSessionController(o: {
   }
 
   function handleSessionExpired(): void {
-    if (expiring) return;
-    expiring = true;
-    const wasSignedIn = settings.get('signedIn') === true;
+    if (!inside) return; // many calls find it out at once
     settings.set({ signedIn: false });
-    void showSignIn(
-      wasSignedIn
-        ? { notice: 'Your session ended. Please sign in again.' }
-        : { error: 'Sign-in did not complete. Please try again.' },
-    );
+    void showSignIn({ notice: 'Your session ended. Please sign in again.' });
   }
 
   async function signOut({ focusServer = false } = {}): Promise<void> {
@@ -96,6 +90,7 @@ export function createSessionController(o: {
       .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(10_000) })
       .catch(e => console.warn('[signout] server logout failed', e));
     await session.clear();
+    inside = false;
     await data.signOutLive().catch(e => console.warn('[signout] v4 sign-out failed', e));
     auth.cancel();
     settings.set({ signedIn: false });
@@ -110,7 +105,7 @@ export function createSessionController(o: {
 
   async function handleDeepLink(link: string): Promise<void> {
     // Any web page can open such a link, and an old browser tab does: it must not end running work.
-    const result = workbench.getWorkbench() && !auth.isPending() ? undefined : auth.consumeCallback(link);
+    const result = inside && !auth.isPending() ? undefined : auth.consumeCallback(link);
     if (result?.ok) {
       settings.set({ serverUrl: result.serverOrigin });
       await showMain({ grant: result });
@@ -143,7 +138,7 @@ export function createSessionController(o: {
         const origin = typedServer(server);
         if (await leaveServer(origin)) settings.set({ serverUrl: origin, signedIn: false });
         shown = { ...shown, error: null, notice: null };
-        auth.beginSignIn(origin);
+        await auth.beginSignIn(origin);
         return signInViewState();
       },
       'signin:cancel'() {

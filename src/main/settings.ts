@@ -11,21 +11,17 @@ export interface Settings {
 }
 
 function read(file: string): Record<string, unknown> {
-  let text: string;
+  let reason: unknown = 'it holds no JSON object';
   try {
-    text = readFileSync(file, 'utf8');
-  } catch (e) {
-    if ((e as NodeJS.ErrnoException).code !== 'ENOENT') console.warn('[settings] could not read the settings', e);
-    return {};
-  }
-  try {
-    const value: unknown = JSON.parse(text);
+    const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
     if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
-  } catch {
-    // cut in half, or edited badly: kept beside, for the user may want it back
+  } catch (e) {
+    if ((e as NodeJS.ErrnoException).code === 'ENOENT') return {};
+    reason = e;
   }
+  // Cut in half, or edited badly: kept beside, for the user may want it back.
   const aside = `${file}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`;
-  console.warn(`[settings] the settings are not readable; starting anew. The old file is ${aside}`);
+  console.warn(`[settings] the settings cannot be read, so the app starts anew. The old file is ${aside}`, reason);
   try {
     renameSync(file, aside);
   } catch (e) {

@@ -121,9 +121,9 @@ export function createWindows(o: {
             attach: () => setup,
           });
           w.onLink(openExternalSafely);
-          w.onClosed(() => resolve(false));
           return w;
         })
+        .then(w => w.onClosed(() => resolve(false)))
         .catch(reject);
     });
   }

@@ -45,7 +45,7 @@ export function registerIpc(o: {
 
   answerRequests(platform.channels, qv, from => from === workbench.getWorkbench(), {
     'wb:info': () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer }),
-    'wb:open-external': o.openExternalSafely,
+    'wb:open-external': url => void o.openExternalSafely(url),
     'wb:sign-out': o.signOut,
     'wb:set-theme': workbench.applyTheme,
 

@@ -275,8 +275,8 @@ export interface Dialogs {
 }
 
 export interface System {
-  /** The caller decides which addresses are safe. */
-  openExternal(url: string): void;
+  /** The caller decides which addresses are safe. False when the desktop has no program that opens them. */
+  openExternal(url: string): Promise<boolean>;
   notify(o: { title: string; body: string; onClick?: () => void }): void;
   setTheme(theme: 'system' | 'light' | 'dark'): Promise<void>;
   /** Whether dark colours are in effect now, by the choice above or by the desktop's. */

@@ -3,44 +3,45 @@ import type { ViewElement, ViewEvents } from '../contract/view.js';
 import { retryTarget } from './retry-target.js';
 
 const RETRY_MS = 30_000;
+const element = (id: string) => document.getElementById(id)!;
 const asked = new URLSearchParams(location.search);
-const main = document.querySelector('main')!;
-const title = document.getElementById('title')!;
-
-function showOffline(view: ViewElement, { name, url }: ViewEvents['failed'], serverOrigin: string): void {
-  hideOffline();
-  const template = document.getElementById('offline-page') as HTMLTemplateElement;
-  const page = (template.content.cloneNode(true) as DocumentFragment).firstElementChild as HTMLElement;
-  page.querySelector('p')!.textContent =
-    `Quorvel couldn't connect to ${new URL(serverOrigin).host}. Check your internet connection. The app reconnects on its own when the server is back.`;
-  page.querySelector('small')!.textContent = name;
-  const retry = () => void view.load(retryTarget(url, serverOrigin)).catch(() => {}); // told by the next "failed"
-  page.querySelector('button')!.addEventListener('click', retry);
-  const stop = new AbortController();
-  addEventListener('online', retry, { signal: stop.signal });
-  const timer = setInterval(() => navigator.onLine && retry(), RETRY_MS);
-  hideOffline = () => {
-    stop.abort();
-    clearInterval(timer);
-    page.remove();
-    hideOffline = () => {};
-  };
-  main.append(page);
-}
-let hideOffline = () => {};
-
 const start = asked.get('url');
+
 if (start) {
-  const fixedTitle = asked.get('title') ?? 'Quorvel';
-  const serverOrigin = new URL(start).origin;
-  document.title = title.textContent = fixedTitle;
+  const { origin, host } = new URL(start);
+  document.title = element('title').textContent = asked.get('title') ?? 'Quorvel';
+  element('reason').textContent =
+    `Quorvel couldn't connect to ${host}. Check your internet connection. The app reconnects on its own when the server is back.`;
+
   const view = document.createElement('qv-view') as ViewElement;
-  view.setAttribute('src', start);
   const on = <E extends keyof ViewEvents>(event: E, take: (detail: ViewEvents[E]) => void) =>
     view.addEventListener(event, e => take((e as CustomEvent<ViewEvents[E]>).detail));
-  on('navigated', () => hideOffline());
-  on('failed', failure => {
-    if (failure.mainFrame && !failure.aborted) showOffline(view, failure, serverOrigin);
+  const offline = element('offline');
+  const again = element('again') as HTMLButtonElement;
+  let target = start;
+
+  const retry = () => {
+    if (offline.hidden || again.disabled) return;
+    again.disabled = true;
+    void view.load(target).catch(() => {}); // told by the next "failed"
+  };
+  again.addEventListener('click', retry);
+  addEventListener('online', retry);
+  setInterval(() => navigator.onLine && retry(), RETRY_MS);
+
+  on('ready', () => {
+    if (offline.hidden) view.focus(); // people come here to type
   });
-  main.append(view);
+  on('navigated', () => {
+    offline.hidden = true;
+  });
+  on('failed', ({ mainFrame, aborted, name, url }) => {
+    if (!mainFrame || aborted) return;
+    target = retryTarget(url, origin);
+    element('code').textContent = name;
+    offline.hidden = again.disabled = false;
+    again.focus();
+  });
+  view.setAttribute('src', start);
+  element('main').prepend(view);
 }

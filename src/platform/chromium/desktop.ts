@@ -16,7 +16,7 @@ export interface PathQuestion {
 export type Notice = Parameters<System['notify']>[0];
 
 export interface Desktop {
-  openExternal(url: string): void;
+  openExternal(url: string): Promise<boolean>;
   /** The position of the pressed button; null when nothing here can show the box. */
   message(o: MessageBox, overActiveWindow: boolean): Promise<number | null>;
   /** Absolute paths, none when the user cancels; null when nothing here can ask. */

@@ -176,6 +176,9 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
       return ask('call', [this.#now().id, what, ...args], true);
     }
 
+    override focus() {
+      (this.#root.firstElementChild as HTMLElement | null)?.focus();
+    }
     get viewId() {
       return this.#now().id;
     }
