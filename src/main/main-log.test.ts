@@ -1,0 +1,24 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openMainLog } from './main-log.js';
+
+test('a log of more than 1 MiB makes room for a new one, and a failure is only told', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvel-log-'));
+  const write = openMainLog(join(folder, 'logs'));
+  const read = (name: string) => readFileSync(join(folder, 'logs', name), 'utf8');
+  write('unresponsive', 'https://a.example/');
+  expect(read('main.log')).toMatch(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z \[unresponsive\] https:\/\/a\.example\/\n$/);
+
+  const full = 'x'.repeat(1024 * 1024);
+  writeFileSync(join(folder, 'logs/main.log'), full);
+  write('a', 'b');
+  expect(read('main.log')).toMatch(/^x+\d{4}.*\[a\] b\n$/);
+  write('c', 'd');
+  expect(read('main.log')).toMatch(/^\S+ \[c\] d\n$/);
+  expect(read('main.log.old')).toMatch(/^x/);
+
+  writeFileSync(join(folder, 'file'), '');
+  expect(() => openMainLog(join(folder, 'file'))('a', 'b')).not.toThrow();
+});
