@@ -83,6 +83,34 @@ test('a link with another state is refused and uses the attempt up', async () =>
   await page.getByText('This sign-in link has expired. Please sign in again.').waitFor();
 });
 
+test('a session that ended while the app was closed leads back to the sign-in page', async () => {
+  await signInByBrowser();
+  app.process.kill();
+  await app.ended();
+  desktop.endSessions();
+  await app.restart();
+  await (await signIn()).getByText('Your session ended. Please sign in again.').waitFor();
+  await until('the sign-in window alone', async () => String(await app.windows()) === '/signin.html');
+});
+
+test('a server that cannot be reached is tried again', async () => {
+  const gone = await startStandIn({ kind: 'desktop' });
+  await gone.close();
+  const page = await signIn();
+  await page.getByRole('button', { name: 'Change' }).click();
+  await page.getByLabel('Server address').fill(gone.url);
+  await page.getByRole('button', { name: 'Trouble signing in?' }).click();
+  const frame = await app.page('/server.html');
+  await frame.getByText(`Quorvel couldn't connect to ${new URL(gone.url).host}.`).waitFor();
+  await frame.getByText('ERR_CONNECTION_REFUSED').waitFor();
+
+  const back = await startStandIn({ kind: 'desktop', port: Number(new URL(gone.url).port) });
+  await frame.getByRole('button', { name: 'Try again' }).click();
+  await logIn(back, 'ann.lee@quorvel.test');
+  await (await workbench()).getByText('Ann Lee').first().waitFor();
+  await back.close();
+});
+
 test('by e-mail and password in the app, then out again', async () => {
   const page = await signIn();
   await page.getByRole('button', { name: 'Change' }).click();
