@@ -2,14 +2,8 @@
 import { fork } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import { quantile, type BenchRow } from './bench-row.js';
 import { signIn } from './server/client.js';
-
-export interface BenchRow {
-  name: string;
-  /** What was measured, with its unit. */
-  result: string;
-  ok: boolean;
-}
 
 const CALLS = 300;
 const IN_FLIGHT = 50;
@@ -23,7 +17,7 @@ async function timeOf(call: () => Promise<unknown>, times = CALLS): Promise<numb
     await call();
     taken.push(performance.now() - started);
   }
-  return taken.toSorted((a, b) => a - b)[times >> 1]!;
+  return quantile(taken);
 }
 
 /** Runs a file of this folder as a process of its own, as in life, until it has printed that many lines. */
@@ -70,17 +64,9 @@ export async function benchBridge(): Promise<BenchRow[]> {
     await Promise.all(Array.from({ length: IN_FLIGHT }, agent));
     const perSecond = MANY / ((performance.now() - started) / 1000);
     return [
-      {
-        name: 'get_task through the bridge',
-        result: `${through.toFixed(1)} ms, straight to the server ${straight.toFixed(1)} ms`,
-        ok: through - straight < 5,
-      },
-      {
-        name: `get_task, ${IN_FLIGHT} at once`,
-        result: `${Math.round(perSecond)} calls a second, none lost`,
-        ok: perSecond >= 500,
-      },
-      { name: 'list of all bridge tools', result: `${list.toFixed(1)} ms`, ok: list < 50 },
+      { name: 'get_task through the bridge, against the server', unit: 'ms', app: through, bare: straight, limit: { more: 5 } },
+      { name: `get_task, ${IN_FLIGHT} at once, none lost`, unit: 'calls/s', app: perSecond, limit: { least: 500 } },
+      { name: 'List of all bridge tools', unit: 'ms', app: list, limit: { most: 50 } },
     ];
   } finally {
     bridge.stop();

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
-import type { BenchRow } from './bench-bridge.js';
+import { quantile, type BenchRow } from './bench-row.js';
 import { AppPages, OPEN_TO_PAGES } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
@@ -37,11 +37,12 @@ async function timeOfKey(page: Page, key: string, selector: string, text: string
   return handle.evaluate(({ done }) => done);
 }
 
-const row = (name: string, times: number[], limit: number): BenchRow => {
-  const sorted = times.toSorted((a, b) => a - b);
-  const median = sorted[sorted.length >> 1]!;
-  return { name, result: `${median.toFixed(0)} ms, at most ${sorted.at(-1)!.toFixed(0)} ms`, ok: median < limit };
-};
+const row = (name: string, times: number[], limit: number): BenchRow => ({
+  name,
+  unit: 'ms',
+  app: quantile(times),
+  limit: { most: limit },
+});
 
 async function timePalette(page: Page): Promise<BenchRow[]> {
   const [opening, finding]: [number[], number[]] = [[], []];
