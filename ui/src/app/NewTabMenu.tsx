@@ -12,7 +12,7 @@ import { bindingText } from '../shared/shortcuts/binding.js';
 import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { useAccountsOf } from '../stores/agent-accounts.js';
 import { useWorkbench } from '../stores/workbench.js';
-import { TabIcon } from './TabIcon.js';
+import { TabIcon } from '../shared/TabIcon.js';
 
 const { openTab } = useWorkbench.getState();
 const tellFailure = (error: unknown) => void toast.error(sentenceOf(error));

@@ -7,7 +7,7 @@ import { ProductLogo } from '../shared/ProductLogo.js';
 import { inboxUnreadCount, useInbox } from '../stores/inbox.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
-import { TabIcon } from './TabIcon.js';
+import { TabIcon } from '../shared/TabIcon.js';
 import { openShell } from './open-shell.js';
 import { AccountMenu, type AccountMenuProps } from './sidebar/AccountMenu.js';
 import { ProjectPicker } from './sidebar/ProjectPicker.js';

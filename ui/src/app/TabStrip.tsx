@@ -12,7 +12,7 @@ import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { NewTabMenu } from './NewTabMenu.js';
-import { TabIcon } from './TabIcon.js';
+import { TabIcon } from '../shared/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
 const { activateTab, closeTab, openInSplit, closeSplit, toggleLeft, toggleRight } = useWorkbench.getState();

@@ -100,7 +100,7 @@ export function UpdateToast() {
             // It may have stood here for hours: what it says about running work has to be true when somebody reaches for it.
             onPointerEnter={reload}
             onFocus={reload}
-            className="w-80 animate-appear rounded-lg bg-raised p-3 pt-2 text-raised-foreground shadow-float"
+            className="w-89 animate-appear rounded-lg bg-raised p-3 pt-2 text-raised-foreground shadow-float [anchor-name:--under-toasts]"
           >
             <header className="flex items-center">
               <h2 className="flex-1 font-medium">{titles[update.status]}</h2>

@@ -12,7 +12,7 @@ import { setWorkspaceAccent } from '../stores/theme.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
-import { TabIcon } from './TabIcon.js';
+import { TabIcon } from '../shared/TabIcon.js';
 import { TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
 import { V4SessionBanner } from './V4SessionBanner.js';

@@ -4,14 +4,17 @@ import { Spinner } from './spinner.js';
 
 export { toast } from 'sonner';
 
-/** Once per page. A toast tells how something ended that is no longer in sight; errors in sight stay where they happened. */
+/**
+ * Once per page. A toast tells how something ended that is no longer in sight; errors in sight stay where they happened.
+ * Toasts stack on top of what has the anchor name --under-toasts in their corner.
+ */
 export function Toaster() {
   return (
     <Sonner
       position="bottom-right"
       className="pointer-events-auto font-sans!" // also beside an open dialog, which takes them from the page
       gap={8}
-      offset={16}
+      offset={{ right: 16, bottom: 'calc(anchor(--under-toasts top, 8px) + 8px)' }}
       icons={{
         success: <CircleCheck className="text-ok" />,
         error: <CircleAlert className="text-destructive" />,

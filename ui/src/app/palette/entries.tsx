@@ -13,7 +13,7 @@ import type { Bindings } from '../../shared/shortcuts/user-bindings.js';
 import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { openShell } from '../open-shell.js';
-import { TabIcon } from '../TabIcon.js';
+import { TabIcon } from '../../shared/TabIcon.js';
 import type { TaskHit } from './search.js';
 
 const { openTab, activateTab } = useWorkbench.getState();

@@ -1,3 +1,3 @@
 import { ComingView } from '../../shared/ComingView.js';
 
-export const AutomationsView = () => <ComingView what="Your automations" />;
+export const AutomationsView = () => <ComingView kind="automations" what="Your automations" />;

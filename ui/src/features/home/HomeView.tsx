@@ -1,3 +1,3 @@
 import { ComingView } from '../../shared/ComingView.js';
 
-export const HomeView = () => <ComingView what="Your chats with agents" />;
+export const HomeView = () => <ComingView kind="home" what="Your chats with agents" />;

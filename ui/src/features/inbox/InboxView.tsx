@@ -1,3 +1,3 @@
 import { ComingView } from '../../shared/ComingView.js';
 
-export const InboxView = () => <ComingView what="Your inbox" />;
+export const InboxView = () => <ComingView kind="inbox" what="Your inbox" />;

@@ -6,4 +6,4 @@ export interface PreviewTabProps {
   tab: Tab;
 }
 
-export const PreviewTab: FunctionComponent<PreviewTabProps> = () => <ComingView what="This preview" />;
+export const PreviewTab: FunctionComponent<PreviewTabProps> = () => <ComingView kind="preview" what="This preview" />;

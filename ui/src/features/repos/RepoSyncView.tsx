@@ -5,4 +5,6 @@ export interface RepoSyncViewProps {
   active: boolean;
 }
 
-export const RepoSyncView: FunctionComponent<RepoSyncViewProps> = () => <ComingView what="The state of your repositories" />;
+export const RepoSyncView: FunctionComponent<RepoSyncViewProps> = () => (
+  <ComingView kind="repos" what="The state of your repositories" />
+);

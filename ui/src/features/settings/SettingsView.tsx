@@ -6,4 +6,4 @@ export interface SettingsViewProps {
   onSection: (section: string) => void;
 }
 
-export const SettingsView: FunctionComponent<SettingsViewProps> = () => <ComingView what="Your settings" />;
+export const SettingsView: FunctionComponent<SettingsViewProps> = () => <ComingView kind="settings" what="Your settings" />;

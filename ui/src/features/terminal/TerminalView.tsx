@@ -18,4 +18,4 @@ export interface TerminalViewProps {
   active: boolean;
 }
 
-export const TerminalView: FunctionComponent<TerminalViewProps> = () => <ComingView what="This terminal" />;
+export const TerminalView: FunctionComponent<TerminalViewProps> = () => <ComingView kind="terminal" what="This terminal" />;

@@ -1,3 +1,3 @@
 import { ComingView } from '../../shared/ComingView.js';
 
-export const ThreadsView = () => <ComingView what="The AI threads of your tasks" />;
+export const ThreadsView = () => <ComingView kind="threads" what="The AI threads of your tasks" />;

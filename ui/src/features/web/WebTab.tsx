@@ -6,4 +6,4 @@ export interface WebTabProps {
   path: string;
 }
 
-export const WebTab: FunctionComponent<WebTabProps> = () => <ComingView what="The pages of your server" />;
+export const WebTab: FunctionComponent<WebTabProps> = () => <ComingView kind="web" what="The pages of your server" />;

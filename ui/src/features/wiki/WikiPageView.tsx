@@ -8,4 +8,4 @@ export interface WikiPageViewProps {
   source: Source;
 }
 
-export const WikiPageView: FunctionComponent<WikiPageViewProps> = () => <ComingView what="This wiki page" />;
+export const WikiPageView: FunctionComponent<WikiPageViewProps> = () => <ComingView kind="wiki-page" what="This wiki page" />;

@@ -8,4 +8,4 @@ export interface WikiViewProps {
   at: number | undefined;
 }
 
-export const WikiView: FunctionComponent<WikiViewProps> = () => <ComingView what="The wiki" />;
+export const WikiView: FunctionComponent<WikiViewProps> = () => <ComingView kind="wiki" what="The wiki" />;

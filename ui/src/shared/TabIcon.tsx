@@ -19,7 +19,7 @@ import {
   type LucideIcon,
   type LucideProps,
 } from 'lucide-react';
-import { AgentBoardIcon } from '../shared/agent-board-icon.js';
+import { AgentBoardIcon } from './agent-board-icon.js';
 import type { TabKind } from '../stores/tabs.js';
 
 export const TAB_ICONS: Record<TabKind, LucideIcon> = {
