@@ -134,7 +134,7 @@ export const StoryPointsBadge = ({
   shortName,
 }: { points?: number | null | undefined } & Pick<TaskTypeProps, 'shortName'>) =>
   points ? (
-    <Badge color={taskTypeStyle(shortName).color} className="min-w-5.5 justify-center px-1 tabular-nums">
+    <Badge color={taskTypeStyle(shortName).color} className="min-w-5.5 justify-center px-1! tabular-nums">
       {points}
     </Badge>
   ) : (

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Trash2, X } from 'lucide-react';
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -33,6 +33,7 @@ export const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_t
 export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, onClear }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
   const [asking, setAsking] = useState(false);
+  const bar = useRef<HTMLDivElement>(null);
   const all = tasks.map(task => task.id);
   const count = tasks.length;
 
@@ -51,6 +52,7 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
       toast.error((e instanceof Error && sentenceOf(e)) || 'Could not update the selected tasks');
     }
     setRunning(false);
+    if (document.activeElement === document.body) bar.current?.focus(); // the control that was used had been disabled
   }
 
   const setStatus = (value: string) => {
@@ -74,10 +76,12 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
 
   return (
     <div
+      ref={bar}
+      tabIndex={-1}
       role="toolbar"
       aria-label="Selected tasks"
       aria-busy={running}
-      className="flex min-h-8 flex-none flex-wrap items-center gap-1.5 border-b bg-well py-[3px] pr-1 pl-3"
+      className="flex min-h-8 flex-none focus-inset flex-wrap items-center gap-1.5 border-b bg-well py-[3px] pr-1 pl-3"
     >
       <span className="mr-1.5 font-medium tabular-nums">{count} selected</span>
       <Select

@@ -1,6 +1,6 @@
 // The header of both tables of tasks: a click sorts, a drag moves the column.
 import type { ReactNode } from 'react';
-import { DndContext, PointerSensor, closestCenter, useSensor, useSensors, type DragEndEvent } from '@dnd-kit/core';
+import { DndContext, PointerSensor, pointerWithin, useSensor, useSensors, type DragEndEvent } from '@dnd-kit/core';
 import { restrictToHorizontalAxis } from '@dnd-kit/modifiers';
 import { SortableContext, arrayMove, horizontalListSortingStrategy, useSortable } from '@dnd-kit/sortable';
 import { cx } from '../../kit/cx.js';
@@ -55,7 +55,7 @@ export function DraggableHeaderRow({ cells, trailing, onReorder }: DraggableHead
   return (
     <DndContext
       sensors={sensors}
-      collisionDetection={closestCenter}
+      collisionDetection={pointerWithin} // let go elsewhere, the column stays where it was
       modifiers={[restrictToHorizontalAxis]}
       accessibility={{ container: document.body }}
       onDragEnd={drop}

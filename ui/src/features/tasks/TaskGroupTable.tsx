@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, type MouseEvent } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
@@ -26,6 +26,8 @@ export const ColumnWidths = ({ columns }: { columns: readonly ListColumn[] }) =>
 export interface TaskActions {
   onOpen: (task: Pick<BacklogTask, 'id' | 'title'>) => void;
   onPreview: (task: BacklogTask) => void;
+  /** Hears of every click in the list before the rows do. */
+  onClick: (event: MouseEvent) => void;
   onActive: (taskId: number) => void;
   onSelect: (tasks: readonly BacklogTask[], on: boolean) => void;
 }
@@ -48,18 +50,12 @@ const TaskRow = memo(({ task, columns, selected, selecting, active, previewed, a
     aria-current={previewed || undefined}
     data-active={active || undefined}
     onClick={() => actions.onPreview(task)}
-    onDoubleClick={() => actions.onOpen(task)}
     onPointerMove={() => active || actions.onActive(task.id)} // rows that scroll past a resting pointer stay as they are
     className={cx('scroll-mt-15 [&>td]:border-b!', previewed && '[&>td:first-child]:shadow-[inset_2px_0_0_var(--color-primary)]')}
   >
-    {columns.map(({ id, cell, tooltip }) =>
+    {columns.map(({ id, cell, tooltip, tight }) =>
       id === SELECT_COLUMN ? (
-        <Cell
-          key={id}
-          onClick={event => event.stopPropagation()}
-          onDoubleClick={event => event.stopPropagation()}
-          className="overflow-visible pr-0 pl-3 leading-none"
-        >
+        <Cell key={id} onClick={event => event.stopPropagation()} className="overflow-visible pr-0 pl-3 leading-none">
           <Checkbox
             aria-label={`Select ${task.title}`}
             checked={selected}
@@ -68,7 +64,7 @@ const TaskRow = memo(({ task, columns, selected, selecting, active, previewed, a
           />
         </Cell>
       ) : (
-        <Cell key={id} title={tooltip?.(task)}>
+        <Cell key={id} title={tooltip?.(task)} className={cx(tight && 'pr-0')}>
           {cell?.(task)}
         </Cell>
       ),

@@ -7,6 +7,7 @@ import { cx } from '../../kit/cx.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Table } from '../../kit/table.js';
 import { useTaskAgents, useTaskQaAgents } from '../../shared/task-agents.js';
+import { useNow } from '../../shared/use-now.js';
 import { applyVisibleOrder, mergeColumnOrder, type ColumnChoice } from './column-prefs.js';
 import { ColumnsMenu } from './ColumnsMenu.js';
 import { DraggableHeaderRow, type HeaderCell } from './DraggableHeaderRow.js';
@@ -74,15 +75,16 @@ export function TaskListView(props: TaskListViewProps) {
   const ids = useMemo(() => tasks.map(task => task.id), [tasks]);
   const agents = useTaskAgents(ids);
   const qaAgents = useTaskQaAgents(ids);
+  const now = useNow(60_000);
   const width = useWidth(viewport);
   const columns = useMemo(() => {
-    const all = buildListColumns({ members, types, statusColors, agents, qaAgents });
+    const all = buildListColumns({ members, types, statusColors, agents, qaAgents, now });
     const order = mergeColumnOrder(
       all.map(column => column.id),
       prefs.order,
     );
     return order.map(id => all.find(column => column.id === id)!);
-  }, [members, types, statusColors, agents, qaAgents, prefs.order]);
+  }, [members, types, statusColors, agents, qaAgents, now, prefs.order]);
   const fit = fitColumns(columns, prefs.hidden, width - SIDE_ROOM);
   // While the pane is being resized, the rows are drawn anew only when a column comes or goes.
   const shownIds = fit.visible.map(column => column.id).join();
@@ -172,6 +174,8 @@ export function TaskListView(props: TaskListViewProps) {
         'aria-activedescendant': activeTaskId === null ? undefined : taskRowId(activeTaskId),
         tabIndex: 0,
         onKeyDown: press,
+        onClickCapture: actions.onClick,
+        onMouseDown: event => event.detail > 1 && event.preventDefault(), // a double click opens, and marks no word
       }}
     >
       <div

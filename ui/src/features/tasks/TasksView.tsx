@@ -11,6 +11,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { BACKLOG_PAGE_SIZE, DEFAULT_FILTERS, SHEET_PAGE_SIZE, type BacklogFilters } from './backlog-query.js';
 import { BulkActionBar } from './BulkActionBar.js';
 import { useColumnPrefs } from './column-prefs.js';
+import { holdRows } from './hold-rows.js';
 import { NewTaskDialog } from './NewTaskDialog.js';
 import { TaskSpreadsheet } from './sheet/TaskSpreadsheet.js';
 import type { TableSort } from './sort.js';
@@ -25,6 +26,9 @@ const { openTab, setQuickTask } = useWorkbench.getState();
 
 const openTask = ({ id, title }: Pick<BacklogTask, 'id' | 'title'>) =>
   openTab({ kind: 'task', title, params: { taskId: id, source: currentSource() } });
+
+/** A change of many tasks may take longer than the user stays; ids of one project mean others in the next. */
+const isStillIn = (project: string | undefined) => useWorkbench.getState().project?.uniqId === project;
 
 const toggled = <T,>(set: ReadonlySet<T>, values: readonly T[], on: boolean): ReadonlySet<T> =>
   on ? new Set([...set, ...values]) : new Set([...set].filter(value => !values.includes(value)));
@@ -41,12 +45,22 @@ function knownIn({ status, assignee, task_type }: BacklogPage['filterOptions'], 
   };
 }
 
+const Trouble = ({ text, onRetry }: { text: string; onRetry: () => void }) => (
+  <EmptyState
+    role="alert"
+    icon={<CircleAlert className="text-destructive" />}
+    title={<span className="text-destructive">{text}</span>}
+    action={<Button onClick={onRetry}>Retry</Button>}
+    className="h-full min-h-0 flex-1"
+  />
+);
+
 export function TasksView() {
   const current = useWorkbench(state => state.project?.uniqId);
   const previewedTaskId = useWorkbench(({ quickTaskId, quickTaskSource }) =>
     quickTaskSource === currentSource() ? quickTaskId : null,
   );
-  const { project, error: projectError } = useProject();
+  const { project, error: projectError, retry } = useProject();
 
   const [filters, setFilters] = useState(DEFAULT_FILTERS);
   const [groupBy, setGroupBy] = useState<GroupBy>('sprint');
@@ -85,25 +99,38 @@ export function TasksView() {
   const types = useMemo(() => new Map(data?.types.map(type => [type.id, type])), [data?.types]);
   const statusColors = useMemo(() => new Map(data?.statuses.map(({ name, color }) => [name, color])), [data?.statuses]);
 
-  const [actions] = useState<TaskActions>(() => ({
-    onOpen(task) {
+  const [actions] = useState<TaskActions>(() => {
+    let clicked: BacklogTask | null = null;
+    const onOpen: TaskActions['onOpen'] = task => {
       setActiveTaskId(task.id);
       openTask(task);
-    },
-    onPreview(task) {
-      setActiveTaskId(task.id);
-      setQuickTask(task.id, currentSource());
-    },
-    onActive: setActiveTaskId,
-    onSelect: (tasks, on) =>
-      setSelected(now =>
-        toggled(
-          now,
-          tasks.map(task => task.id),
-          on,
+    };
+    return {
+      onOpen,
+      onPreview(task) {
+        clicked = task;
+        setActiveTaskId(task.id);
+        setQuickTask(task.id, currentSource());
+      },
+      // The first click may open the context pane, and another row comes to lie under the second one.
+      onClick(event) {
+        if (event.detail < 2) clicked = null;
+        else if (clicked) {
+          event.stopPropagation();
+          if (event.detail === 2) onOpen(clicked);
+        }
+      },
+      onActive: setActiveTaskId,
+      onSelect: (tasks, on) =>
+        setSelected(now =>
+          toggled(
+            now,
+            tasks.map(task => task.id),
+            on,
+          ),
         ),
-      ),
-  }));
+    };
+  });
   const toggleGroup = useCallback((key: string) => setCollapsed(now => toggled(now, [key], !now.has(key))), []);
   const newTask = useCallback(() => setCreating(true), []);
   const changeView = useCallback((next: TaskListMode) => {
@@ -111,21 +138,19 @@ export function TasksView() {
     writeTaskListView(next);
   }, []);
 
-  /** The bar takes its room from the list. Its rows stay where the pointer is, unless that would hide the one just ticked. */
-  const makeRoom = useCallback((bar: HTMLDivElement) => {
-    const height = bar.offsetHeight;
-    const scroll = (by: number) => {
-      if (!list.current) return;
-      list.current.scrollTop += by;
-      list.current.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest' });
-    };
-    scroll(height);
-    return () => scroll(-height);
-  }, []);
+  const hold = useCallback((above: HTMLDivElement) => holdRows(above, list), []);
+  /** The keyboard goes on in the list when the bar goes. */
+  const leaveBar = useCallback(
+    (bar: HTMLDivElement) => () => {
+      const focused = document.activeElement;
+      if (focused === document.body || bar.contains(focused)) list.current?.focus({ preventScroll: true });
+    },
+    [],
+  );
 
   if (!project)
     return projectError ? (
-      <p className="flex h-full items-center justify-center p-6 text-center text-destructive">{projectError}</p>
+      <Trouble text={projectError} onRetry={retry} />
     ) : (
       <EmptyState
         icon={<ListTodo />}
@@ -138,16 +163,7 @@ export function TasksView() {
   const { types: typeList = [], members: memberList = [], statuses = [], sprints = [] } = data ?? {};
 
   const body = () => {
-    if (error)
-      return (
-        <EmptyState
-          role="alert"
-          icon={<CircleAlert className="text-destructive" />}
-          title={error}
-          action={<Button onClick={reload}>Retry</Button>}
-          className="flex-1"
-        />
-      );
+    if (error) return <Trouble text={error} onRetry={reload} />;
     if (!data)
       return (
         <div aria-busy className="flex flex-col gap-2 p-3">
@@ -203,20 +219,34 @@ export function TasksView() {
 
   return (
     <div className="flex h-full flex-col">
-      <TaskToolbar
-        view={view}
-        onView={changeView}
-        filters={filters}
-        onFilters={setFilters}
-        groupBy={groupBy}
-        onGroupBy={setGroupBy}
-        hideClosed={hideClosed}
-        onHideClosed={setHideClosed}
-        filterOptions={data?.filterOptions}
-        taskCount={data?.grandTotal ?? 0}
-        loading={loading}
-        onNewTask={newTask}
-      />
+      <div ref={hold} className="flex-none">
+        <TaskToolbar
+          view={view}
+          onView={changeView}
+          filters={filters}
+          onFilters={setFilters}
+          groupBy={groupBy}
+          onGroupBy={setGroupBy}
+          hideClosed={hideClosed}
+          onHideClosed={setHideClosed}
+          filterOptions={data?.filterOptions}
+          taskCount={data?.grandTotal ?? 0}
+          loading={loading}
+          onNewTask={newTask}
+        />
+        {view === 'list' && chosen.length > 0 && (
+          <div ref={leaveBar}>
+            <BulkActionBar
+              tasks={chosen}
+              statuses={statuses}
+              members={memberList}
+              sprints={sprints}
+              onSettled={failed => isStillIn(current) && setSelected(new Set(failed))}
+              onClear={() => setSelected(new Set())}
+            />
+          </div>
+        )}
+      </div>
       <NewTaskDialog
         key={current}
         open={creating}
@@ -229,18 +259,6 @@ export function TasksView() {
         onCreated={reload}
         onOpenTask={actions.onOpen}
       />
-      {view === 'list' && chosen.length > 0 && (
-        <div ref={makeRoom}>
-          <BulkActionBar
-            tasks={chosen}
-            statuses={statuses}
-            members={memberList}
-            sprints={sprints}
-            onSettled={failed => setSelected(new Set(failed))}
-            onClear={() => setSelected(new Set())}
-          />
-        </div>
-      )}
       {body()}
     </div>
   );

@@ -17,6 +17,8 @@ export interface ListColumn {
   width?: number;
   cell?: (task: BacklogTask) => ReactNode;
   tooltip?: (task: BacklogTask) => string | undefined;
+  /** What it holds needs the room at its right edge. */
+  tight?: boolean;
   /** A column without it cannot be sorted by. */
   sortValue?: (task: BacklogTask) => SortValue;
 }
@@ -28,6 +30,8 @@ export interface ListLookups {
   statusColors: ReadonlyMap<string, string>;
   agents: ReadonlyMap<number, TaskAgent | null>;
   qaAgents: ReadonlyMap<number, TaskAgent | null>;
+  /** In milliseconds. */
+  now: number;
 }
 
 export const SELECT_COLUMN = 'select';
@@ -48,19 +52,21 @@ const Assignee = ({ member }: { member: Member | undefined }) =>
     <span className="text-muted-foreground">Unassigned</span>
   );
 
-function DueDate({ due_date, legend }: BacklogTask) {
+function DueDate({ due_date, legend, now }: BacklogTask & { now: number }) {
   if (!due_date) return dash;
-  const overdue = legend !== CLOSED && isPast(due_date);
-  return <span className={cx('tabular-nums', overdue && 'text-destructive')}>{formatDueDate(due_date)}</span>;
+  const overdue = legend !== CLOSED && isPast(due_date, now);
+  return (
+    <span className={cx('text-sm tracking-tight tabular-nums', overdue && 'text-destructive')}>{formatDueDate(due_date)}</span>
+  );
 }
 
-function Updated({ last_updated_at }: BacklogTask) {
+function Updated({ last_updated_at, now }: BacklogTask & { now: number }) {
   const time = parseServerTime(last_updated_at);
-  return <span className="text-muted-foreground tabular-nums">{time === null ? '-' : formatUpdatedAgo(time)}</span>;
+  return <span className="text-muted-foreground tabular-nums">{time === null ? '-' : formatUpdatedAgo(time, now)}</span>;
 }
 
 /** In their default order. */
-export const buildListColumns = ({ members, types, statusColors, agents, qaAgents }: ListLookups): ListColumn[] => [
+export const buildListColumns = ({ members, types, statusColors, agents, qaAgents, now }: ListLookups): ListColumn[] => [
   { id: SELECT_COLUMN, header: '', width: 32 },
   {
     id: 'key',
@@ -124,11 +130,20 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
     },
     sortValue: task => task.type_id,
   },
-  { id: 'due_date', header: 'Due', width: 84, cell: task => <DueDate {...task} />, sortValue: task => task.due_date },
+  {
+    id: 'due_date',
+    header: 'Due',
+    width: 84,
+    tight: true,
+    cell: task => <DueDate {...task} now={now} />,
+    tooltip: task => formatDueDate(task.due_date),
+    sortValue: task => task.due_date,
+  },
   {
     id: 'story_point',
     header: 'SP',
     width: 44,
+    tight: true,
     cell: task => <StoryPointsBadge points={task.story_point} shortName={task.type_short_name} />,
     sortValue: task => task.story_point,
   },
@@ -136,7 +151,7 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
     id: 'updated',
     header: 'Updated',
     width: 84,
-    cell: task => <Updated {...task} />,
+    cell: task => <Updated {...task} now={now} />,
     tooltip: task => {
       const time = parseServerTime(task.last_updated_at);
       return time === null ? undefined : new Date(time).toLocaleString();
