@@ -39,7 +39,7 @@ function SearchBox({ search, onSearch, placeholder }: SearchBoxProps) {
       placeholder={placeholder}
       value={text}
       onChange={event => setText(event.target.value)}
-      className="max-w-56 min-w-34 flex-1"
+      className="max-w-56 min-w-28 flex-1"
     />
   );
 }

@@ -92,6 +92,7 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
     header: 'Status',
     width: 124,
     cell: task => <StatusBadge name={task.status_name} color={statusColors.get(task.status_name)} />,
+    tooltip: task => task.status_name,
     sortValue: task => task.status_name,
   },
   {
@@ -106,6 +107,10 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
     header: 'Assignee',
     width: 136,
     cell: task => <Assignee member={members.get(task.assign_to ?? 0)} />,
+    tooltip(task) {
+      const member = members.get(task.assign_to ?? 0);
+      return member && memberName(member);
+    },
     sortValue: task => task.assign_to || null,
   },
   {
@@ -128,6 +133,7 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
       const type = types.get(type_id);
       return <TaskTypeBadge shortName={type?.short_name ?? type_short_name} name={type?.name} />;
     },
+    tooltip: task => types.get(task.type_id)?.name,
     sortValue: task => task.type_id,
   },
   {

@@ -1,0 +1,108 @@
+// @vitest-environment happy-dom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ApiRequest } from '../../../../src/contract/data.js';
+import { tellPage } from '../../api/page-events.js';
+import { DEFAULT_FILTERS } from './backlog-query.js';
+import { useBacklog, type BacklogChoice } from './use-backlog.js';
+
+interface Call {
+  query: Record<string, unknown>;
+  answer: (groups: Record<string, number[]>, more?: Record<string, number>) => Promise<void>;
+  fail: (error: string) => Promise<void>;
+}
+let calls: Call[];
+const takeCalls = () => calls.splice(0);
+
+beforeEach(() => {
+  calls = [];
+  const api = ({ query }: ApiRequest) =>
+    new Promise(resolve => {
+      const settle = (status: number, body: object) => act(async () => resolve({ ok: status === 200, status, data: body }));
+      calls.push({
+        query: query!,
+        answer(groups, offsets = {}) {
+          const tasksByGroup = Object.fromEntries(Object.entries(groups).map(([key, ids]) => [key, ids.map(id => ({ id }))]));
+          const hasMore = Object.fromEntries(Object.keys(offsets).map(key => [key, true]));
+          return settle(200, { success: true, data: { tasksByGroup, offsets, hasMore } });
+        },
+        fail: error => settle(500, { error }),
+      });
+    });
+  window.qv = { api } as unknown as typeof window.qv;
+});
+afterEach(cleanup);
+
+const choice: BacklogChoice = { projectId: 11, groupBy: 'sprint', hideClosed: false, filters: DEFAULT_FILTERS, pageSize: 20 };
+const start = () => renderHook((changed: Partial<BacklogChoice>) => useBacklog({ ...choice, ...changed }), { initialProps: {} });
+type Hook = ReturnType<typeof start>['result'];
+const shown = ({ current }: Hook) =>
+  current.data &&
+  Object.fromEntries(Object.entries(current.data.tasksByGroup).map(([key, tasks]) => [key, tasks.map(task => task.id)]));
+
+test('the server is asked for exactly what was chosen', () => {
+  const filters = { ...DEFAULT_FILTERS, status: [4, 7], search: 'map ', quick: 'Starred' as const };
+  const { rerender } = start();
+  rerender({ hideClosed: true, filters, pageSize: 100 });
+  rerender({ hideClosed: true, filters: { ...filters }, pageSize: 100 });
+  expect(takeCalls().map(call => call.query)).toEqual([
+    { project_id: 11, group_by: 'sprint', page_size: 20 },
+    {
+      project_id: 11,
+      group_by: 'sprint',
+      page_size: 100,
+      hide_closed: 1,
+      quick_filter: 'Starred',
+      status: [4, 7],
+      search: 'map ',
+    },
+  ]);
+});
+
+test('each group grows on its own, without repeating a row', async () => {
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2, b: 1 });
+  act(() => void result.current.loadMore('a'));
+  act(() => void result.current.loadMore('b'));
+  expect(result.current.loadingMore).toEqual({ a: true, b: true });
+  const [a, b] = takeCalls();
+  expect([a!.query, b!.query]).toMatchObject([{ 'offsets[a]': 2 }, { 'offsets[a]': 2, 'offsets[b]': 1 }]);
+  await b!.answer({ a: [], b: [5, 6] }, { b: 2 });
+  await a!.answer({ a: [2, 3], b: [9] }, { a: 4 });
+  expect(shown(result)).toEqual({ a: [1, 2, 3], b: [5, 6] });
+  act(() => void result.current.loadMore('a'));
+  expect(calls[0]!.query).toMatchObject({ 'offsets[a]': 4, 'offsets[b]': 1 });
+  await takeCalls()[0]!.fail('Asleep.');
+  expect(result.current).toMatchObject({ error: 'Asleep.', loadingMore: { a: false } });
+  act(() => result.current.reload());
+  expect([result.current.error, shown(result)]).toEqual([null, { a: [1, 2, 3], b: [5, 6] }]);
+});
+
+test('answers to an earlier choice are dropped; the rows of the same project stay meanwhile', async () => {
+  const { result, rerender } = start();
+  await takeCalls()[0]!.answer({ a: [1] }, { a: 1 });
+  act(() => void result.current.loadMore('a'));
+  rerender({ hideClosed: true });
+  rerender({ groupBy: 'none' });
+  const [more, closed, all] = takeCalls();
+  await more!.answer({ a: [2] });
+  await closed!.fail('Too late.');
+  expect(shown(result)).toEqual({ a: [1] });
+  expect(result.current).toMatchObject({ loading: true, error: null, groupedBy: 'sprint' });
+  await all!.answer({ all: [1, 2] });
+  expect(shown(result)).toEqual({ all: [1, 2] });
+  rerender({ projectId: null });
+  rerender({ projectId: 12 });
+  expect(result.current).toMatchObject({ data: null, loading: true });
+});
+
+test('a change of many tasks loads once, and what was saved here shows at once', async () => {
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1, 2] });
+  act(() => result.current.patchTask(2, { title: 'New' }));
+  expect(result.current.data!.tasksByGroup['a']).toEqual([{ id: 1 }, { id: 2, title: 'New' }]);
+  act(() => {
+    for (const taskId of [1, 2, 99]) tellPage('qv:task-updated', { taskId, source: 'v4' });
+  });
+  expect(calls).toHaveLength(1);
+});
