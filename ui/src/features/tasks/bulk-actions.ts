@@ -22,4 +22,10 @@ export const bulkAssign = (ids: readonly number[], userId: number | null) =>
 /** Null is the backlog. */
 export const bulkMoveToSprint = (ids: readonly number[], sprintId: number | null) =>
   bulk('PATCH', 'sprint', ids, { milestone_id: sprintId });
-export const bulkDelete = (ids: readonly number[]) => bulk('POST', 'bulk-delete', ids);
+/** The newest first: a subtask is newer than its parent, with which it would go, and then be missing when its turn comes. */
+export const bulkDelete = (ids: readonly number[]) =>
+  bulk(
+    'POST',
+    'bulk-delete',
+    ids.toSorted((a, b) => b - a),
+  );

@@ -1,0 +1,201 @@
+// The tasks tab in the running app: finding tasks, changing many at once, and a server in trouble.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([desktop.close(), v4.close()]);
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const filter = (name: string) => page.getByRole('toolbar', { name: 'Tasks' }).getByRole('button', { name, exact: true });
+const tick = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true }).click();
+const row = (title: string) => page.getByRole('row').filter({ hasText: title });
+const header = (name: string) => page.getByRole('columnheader', { name, exact: true });
+const headers = async () => (await page.getByRole('columnheader').allInnerTexts()).filter(Boolean);
+const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
+/** By their keys, from top to bottom. */
+const listed = async () => (await page.locator('tbody tr').allInnerTexts()).map(text => /#(\d+)/.exec(text)![1]).join(' ');
+const choose = async (name: string, option: string) => {
+  await page.getByRole('combobox', { name }).click();
+  await page.getByRole('option', { name: option }).click();
+};
+const goTo = async (project: string) => {
+  await button(/^(Alpha|Beta|Vega)/).click();
+  await page.getByRole('menuitemradio', { name: project }).click();
+};
+
+beforeEach(async () => {
+  desktop.reset();
+  v4.reset();
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await button(/^Alpha/).waitFor();
+  await button('Tasks').click();
+  await expect.poll(listed).toBe('1 6 8 3 4 5 7');
+});
+
+describe.each([
+  ['qd', 'Alpha', ['Fix login', 'Test the login form on a phone', 'Check the totals on April invoices']],
+  ['v4', 'Vega', ['Fix parcel map', 'Test the map on a slow connection', 'Call the depot about missing scans']],
+] as const)('on %s', (source, project, [subtask, other, plain]) => {
+  test('many tasks are changed at once; those that the server refuses stay selected', async () => {
+    await goTo(project);
+    const server = source === 'v4' ? v4 : desktop;
+    const stored = (...ids: number[]) => ids.map(id => server.world.tasks.need(id));
+    for (const title of [subtask, other, plain]) await tick(title);
+
+    server.refuse([5], 'You may only read this task.');
+    await choose('Set status for selected tasks', 'Done');
+    await page.getByText('1 of 3 failed: You may only read this task.').waitFor();
+    await page.getByText('1 selected').waitFor();
+    expect(stored(4, 5, 7).map(task => task.custom_status_id)).toEqual([3, 1, 3]);
+    await expect.poll(() => row(plain).innerText()).toContain('Done');
+    server.world.refusals.clear();
+
+    await choose('Move selected tasks to a sprint', 'S2');
+    await page.getByText('Subtasks move to a sprint with their parent task. Select the parent task instead.').waitFor();
+    await tick(plain);
+    await choose('Move selected tasks to a sprint', 'S2');
+    await page.getByText('1 subtask was left out: they move with their parent task.').waitFor();
+    await page.getByText('1 task moved to the sprint').waitFor();
+    expect(stored(5, 7).map(task => task.milestone_id)).toEqual([21, 22]);
+    expect(await page.getByText(/selected$/).count()).toBe(0);
+
+    await tick(subtask);
+    await choose('Assign selected tasks', 'Unassigned');
+    await page.getByText('1 task unassigned').waitFor();
+    expect(stored(4)).toMatchObject([{ assign_to: null }]);
+
+    await page.getByRole('checkbox', { name: 'Select all in S1' }).click();
+    await button('Delete').click();
+    await button('Delete tasks').click();
+    await page.getByText('3 tasks deleted').waitFor();
+    await expect.poll(listed).toBe('1 6 8 7');
+    expect([...server.world.tasks].map(task => task.id)).toEqual([1, 2, 6, 7, 8]);
+  });
+});
+
+test('tasks are searched, filtered and grouped by the server', async () => {
+  await page.getByRole('textbox', { name: 'Search tasks' }).pressSequentially('the');
+  await expect.poll(listed).toBe('6 8 5 7');
+  await filter('Assignee').click();
+  await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
+  await expect.poll(listed).toBe('8 5');
+  await page.keyboard.press('Escape');
+  await choose('Group by', 'Status');
+  await expect.poll(listed).toBe('5 8');
+  await button('Hide closed').click();
+  await expect.poll(listed).toBe('5');
+  await choose('Quick filter', 'Unassigned');
+  await page.getByText('No tasks match the current filters.').waitFor();
+});
+
+test('what another project does not know is no longer filtered by', async () => {
+  await filter('Assignee').click();
+  await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
+  await page.getByRole('checkbox', { name: 'Cy Orr' }).click();
+  await page.keyboard.press('Escape');
+  await filter('Assignee 2').waitFor();
+  await goTo('Beta');
+  await filter('Assignee 1').waitFor();
+});
+
+test('a click shows a task beside the list, and a double click opens it, wherever its row has gone', async () => {
+  await button('Hide details pane').click();
+  const { x, y } = (await page.getByText('Customer accounts').boundingBox())!;
+  await page.mouse.dblclick(x + 20, y + 5);
+  await expect.poll(openTabs).toEqual(['Home', 'Tasks', 'Customer accounts']);
+  expect(await button('Hide details pane').count()).toBe(1);
+});
+
+test('columns are moved, sorted by and hidden, and stay so', async () => {
+  const middle = async (name: string) => {
+    const { x, y, width, height } = (await header(name).boundingBox())!;
+    return [x + width / 2, y + height / 2] as const;
+  };
+  const drag = async (from: string, to: string, below = 0) => {
+    const [[x, y], [toX, toY]] = await Promise.all([middle(from), middle(to)]);
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 8, y);
+    await page.mouse.move(toX, toY + below, { steps: 4 });
+    await page.mouse.up();
+  };
+  await button('Hide details pane').click();
+  await drag('Status', 'Key', 100); // let go outside the header
+  await drag('Status', 'Key');
+  await expect.poll(headers).toEqual(expect.arrayContaining(['Status', 'Key', 'Title', 'Priority', 'Assignee']));
+  expect((await headers()).slice(0, 4)).toEqual(['Status', 'Key', 'Title', 'Priority']);
+  expect(await header('Status').getAttribute('aria-sort')).toBe(null);
+
+  await header('Title').getByRole('button').click();
+  await expect.poll(listed).toBe('1 6 8 7 4 3 5');
+  await button('Choose columns').click();
+  await page.getByRole('menuitemcheckbox', { name: 'Priority' }).click();
+  await page.keyboard.press('Escape');
+  await page.reload();
+  await expect.poll(listed).toBe('1 6 8 3 4 5 7');
+  expect((await headers()).slice(0, 4)).toEqual(['Status', 'Key', 'Title', 'Assignee']);
+});
+
+test('by keyboard alone: through the rows into a task, and back to change it', async () => {
+  const press = (...keys: string[]) => app.xdotool('key', ...keys);
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
+  const tabTo = async (name: string, key = 'Tab') => {
+    for (let i = 0; i < 60 && (await focused()) !== name; i++) await press(key);
+    expect(await focused()).toBe(name);
+  };
+  await tabTo('Task list');
+  await press('Down', 'Down', 'Down', 'Up', 'Return');
+  await expect.poll(openTabs).toContain('Renew the certificate of the mail server');
+  await press('ctrl+w');
+  await tabTo('Select Renew the certificate of the mail server');
+  await press('space');
+  await page.getByText('1 selected').waitFor();
+  await tabTo('Set status for selected tasks', 'shift+Tab');
+  await press('Return');
+  await page.getByRole('option', { name: 'New' }).waitFor();
+  await press('d', 'o', 'n');
+  await page.locator('[role=option][data-highlighted]', { hasText: 'Done' }).waitFor();
+  await press('Return');
+  await expect.poll(() => desktop.world.tasks.need(6).custom_status_id).toBe(3);
+  await expect.poll(focused).toBe('Task list');
+});
+
+test('a server in trouble: the tab says so, keeps what was chosen and works again', async () => {
+  const backlog = { path: '/scrum/api/backlog', times: 1 };
+  desktop.fail(backlog, { status: 500, error: 'The database is asleep.' });
+  await page.getByRole('textbox', { name: 'Search tasks' }).fill('login');
+  await page.getByText('The database is asleep.').waitFor();
+  await button('Retry').click();
+  await expect.poll(listed).toBe('4 5');
+
+  desktop.fail({ path: '/scrum/api/tasks/status', times: 1 }, 'drop');
+  await tick('Fix login');
+  await choose('Set status for selected tasks', 'Done');
+  await page.getByText("Can't reach the server").waitFor();
+  await page.getByText('1 selected').waitFor();
+
+  desktop.fail({ path: '/scrum/api/projects/resolve', times: 1 }, { status: 403, error: 'You have left this project.' });
+  await goTo('Beta');
+  await page.getByText('You have left this project.').waitFor();
+  await button('Retry').click();
+  await page.getByText('No tasks match the current filters.').waitFor();
+  expect(await page.getByRole('textbox', { name: 'Search tasks' }).inputValue()).toBe('login');
+});
