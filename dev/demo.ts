@@ -45,35 +45,39 @@ const app = spawn(
       DEFAULT_SERVER_URL: desktop.url,
       LIVE_SERVER_URL: v4.url,
       ...(asked.sources && { QV_DESKTOP_UI_DEV_URL: await serveSources() }),
-      ...(asked.shot && { QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` }),
+      QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}`,
     },
   },
 );
 const ended = new Promise<number>(r => app.once('exit', code => r(code ?? 1)));
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.kill(signal)); // the app decides when it ends
 
-/** Once the first screen stands and nothing in it is still loading. */
-async function takePicture(file: string): Promise<void> {
+/** A first start has no tab open but Home, which says little about a project. */
+async function showTasks(picture: string | undefined): Promise<void> {
   const pages = await AppPages.connect(dataDir, () => {
     if (app.exitCode !== null) throw new Error('The app has ended.');
   });
   const page = await pages.page('/index.html');
   await page.getByRole('tab').first().waitFor();
-  await page.waitForFunction(() => !document.querySelector('[aria-busy=true]') && document.fonts.status === 'loaded');
-  await writeFile(file, await page.screenshot());
+  if ((await page.getByRole('tab').count()) === 1) await page.keyboard.press('t');
+  if (picture) {
+    await page.waitForFunction(() => !document.querySelector('[aria-busy=true]') && document.fonts.status === 'loaded');
+    await writeFile(picture, await page.screenshot());
+  }
   await pages.close();
 }
 
 let code = 0;
-if (asked.shot) {
-  try {
-    await takePicture(asked.shot);
-  } catch (e) {
+try {
+  await showTasks(asked.shot);
+} catch (e) {
+  // A running demo has come to the front instead; only the picture is missing then.
+  if (asked.shot || app.exitCode !== 0) {
     console.error((e as Error).message);
     code = 1;
   }
-  app.kill();
 }
+if (asked.shot) app.kill();
 const appCode = await ended;
 if (passing) await rm(passing, { recursive: true, force: true });
 process.exit(code || appCode);
