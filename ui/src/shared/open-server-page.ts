@@ -1,5 +1,6 @@
-import { isV4, type Source } from '../api/source.js';
 import { sentenceOf } from '../api/sentence.js';
+import { isV4, sourceOf, type Source } from '../api/source.js';
+import type { TaskDetail } from '../api/tasks.js';
 import { toast } from '../kit/toaster.js';
 import { useWorkbench } from '../stores/workbench.js';
 
@@ -16,3 +17,10 @@ export async function openServerPage({ path, title, source }: { path: string; ti
     toast.error(sentenceOf(e));
   }
 }
+
+export const openTaskPage = (task: Pick<TaskDetail, 'uniq_id' | 'case_no' | 'source'>): Promise<void> =>
+  openServerPage({
+    path: `/dashboard#details/${encodeURIComponent(task.uniq_id)}`,
+    title: `#${task.case_no}`,
+    source: sourceOf(task),
+  });

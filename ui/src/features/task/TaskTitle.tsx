@@ -1,0 +1,37 @@
+import { sourceOf } from '../../api/source.js';
+import { checkTaskTitle } from '../../api/task-fields.js';
+import { notifyTaskUpdated, patchTaskField } from '../../api/tasks.js';
+import { cx } from '../../kit/cx.js';
+import { InlineTextField } from '../../shared/InlineTextField.js';
+import type { PatchTask, TaskRecord } from './task-record.js';
+
+interface Props {
+  task: TaskRecord;
+  onTaskPatched: PatchTask;
+  /** The size of the text. */
+  className: string;
+}
+
+/** The heading of a task, which is changed in place. */
+export function TaskTitle({ task, onTaskPatched, className }: Props) {
+  const { id, title } = task;
+  const source = sourceOf(task);
+  const save = async (text: string) => {
+    const trimmed = text.trim();
+    await patchTaskField(id, 'title', { title: trimmed }, source);
+    onTaskPatched({ title: trimmed });
+    notifyTaskUpdated(id, source);
+  };
+  return (
+    <InlineTextField
+      ariaLabel="Title"
+      value={title}
+      validate={checkTaskTitle}
+      onSave={save}
+      wrap
+      // Its text, not its edge, is in line with what stands around it.
+      className={cx('-ml-[9px] w-[calc(100%+18px)]! font-semibold text-balance', className)}
+      inputClassName={cx('font-semibold', className)}
+    />
+  );
+}
