@@ -24,5 +24,5 @@ export const AUTH_RANDOM_BYTES = 48;
 export const EMBEDDED_LOGIN_ORIGINS: Record<string, string[]> = {};
 
 export const MAIN_WINDOW_DEFAULT = { bounds: { width: 1360, height: 860 }, minSize: { width: 760, height: 480 } };
-export const SIGNIN_WINDOW_SIZE = { width: 440, height: 600 };
-export const SIGNIN_WINDOW_MIN_SIZE = { width: 380, height: 520 };
+export const SIGNIN_WINDOW_SIZE = { width: 440, height: 620 };
+export const SIGNIN_WINDOW_MIN_SIZE = { width: 380, height: 600 };

@@ -25,8 +25,11 @@ function showMessage(q: DialogQuestion & { what: 'message' }): void {
   box.hidden = false;
   box.querySelector('h1')!.textContent = q.message;
   box.querySelector('p')!.textContent = q.detail;
-  const buttons = q.buttons.map((text, i) => addButton(text, () => answer(i), i === q.defaultId));
-  buttons[q.defaultId]?.focus();
+  // The first, which does what was asked about, at the right end.
+  for (const [i, text] of [...q.buttons.entries()].reverse()) {
+    const button = addButton(text, () => answer(i), i === q.defaultId);
+    if (i === q.defaultId) button.focus();
+  }
   const room = element('title').offsetHeight + box.scrollHeight + element('buttons').offsetHeight;
   resizeTo(outerWidth, outerHeight - innerHeight + room);
 }

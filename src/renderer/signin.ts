@@ -12,7 +12,8 @@ const signInButton = element<HTMLButtonElement>('sign-in');
 const serverField = element<HTMLInputElement>('server');
 const serverForm = element('server-form');
 const message = element('message');
-const hostOf = (origin: string | undefined) => (origin ? new URL(origin).host : '');
+/** As people type it: without a scheme it means https. */
+const typed = (origin: string | undefined) => (origin ?? '').replace(/^https:\/\//, '');
 
 let state: SignInViewState | undefined;
 
@@ -25,7 +26,7 @@ function showMessage(text: string | null, isError: boolean): void {
 function editServer(): void {
   element('server-summary').hidden = true;
   serverForm.hidden = false;
-  serverField.value = hostOf(state?.serverOrigin);
+  serverField.value = typed(state?.serverOrigin);
   serverField.focus();
   serverField.select();
 }
@@ -34,7 +35,7 @@ function render(next: SignInViewState): void {
   state = next;
   element('start').hidden = next.pending;
   element('waiting').hidden = !next.pending;
-  element('server-host').textContent = hostOf(next.serverOrigin);
+  element('server-host').textContent = new URL(next.serverOrigin).host;
   element('version').textContent = `Version ${next.version}`;
   signInButton.disabled = false;
   showMessage(next.error ?? next.notice, next.error !== null);
@@ -66,7 +67,7 @@ serverForm.addEventListener('submit', e => {
 });
 element('change').addEventListener('click', editServer);
 element('cloud').addEventListener('click', () => {
-  serverField.value = hostOf(state?.defaultServerOrigin);
+  serverField.value = typed(state?.defaultServerOrigin);
   serverField.focus();
 });
 element('cancel').addEventListener('click', () => void qvSignIn.cancel().then(render, showFailure));
