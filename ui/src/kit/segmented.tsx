@@ -40,10 +40,11 @@ export function Segmented<Value extends string>({
           key={option.value}
           value={option.value}
           aria-label={option.name ?? option.label}
+          title={option.name}
           className="relative flex items-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
         >
           {option.icon}
-          {option.label}
+          <span>{option.label}</span>
         </ToggleGroup.Item>
       ))}
     </ToggleGroup.Root>

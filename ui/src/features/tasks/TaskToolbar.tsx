@@ -77,6 +77,7 @@ export const TaskToolbar = memo((props: TaskToolbarProps) => {
     <div role="toolbar" aria-label="Tasks" className="flex flex-none flex-wrap items-center gap-x-1 gap-y-1.5 border-b px-3 py-2">
       <Segmented
         aria-label="View"
+        className="@max-lg:[&_span]:hidden"
         value={view}
         onChange={onView}
         options={[

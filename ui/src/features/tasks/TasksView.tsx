@@ -219,7 +219,7 @@ export function TasksView() {
 
   return (
     <div className="flex h-full flex-col">
-      <div ref={hold} className="flex-none">
+      <div ref={hold} className="@container flex-none">
         <TaskToolbar
           view={view}
           onView={changeView}
