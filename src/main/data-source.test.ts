@@ -1,7 +1,7 @@
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openSessions, signIn } from '../../dev/sessions.js';
 import { startStandIn, type StandIn } from '../../dev/server/stand-in.js';
 import { createApiBridge } from './api-bridge.js';
@@ -85,6 +85,17 @@ test('the end of a v4 session is told, and leaves the desktop server alone', asy
   await data.signOutLive();
   expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
   expect((await ask(PROJECTS)).ok).toBe(true);
+});
+
+test('an answer that comes after v4 was disconnected does not connect it again', async () => {
+  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  v4.clearLog();
+  v4.delay({ path: '/settings/api/my-profile' }, 100);
+  const status = data.liveStatus();
+  await vi.waitFor(() => expect(paths(v4)).toHaveLength(1));
+  await data.signOutLive();
+  expect((await status).signedIn).toBe(true);
+  expect(settings.get('v4Connected')).toBe(false);
 });
 
 test('a desktop server that is v4 production itself has no second connection', async () => {
