@@ -69,14 +69,17 @@ export class ChromiumWindows implements Windows {
     return opened;
   };
 
-  /** In the middle of its parent, unless it has a place of its own. */
+  /** In the middle of its parent or of the screen, unless it has a place of its own. */
   async #place({ bounds, parent }: WindowOptions): Promise<Partial<Rect> | undefined> {
-    if (!parent || parent.closed || bounds?.x !== undefined || !bounds?.width || !bounds.height) return bounds;
-    const over = (await parent.state()).bounds;
+    if (bounds?.x !== undefined || !bounds?.width || !bounds.height) return bounds;
+    const [screen] = await this.workAreas();
+    const over = parent && !parent.closed ? (await parent.state()).bounds : screen!;
+    const [width, height] = [Math.min(bounds.width, screen!.width), Math.min(bounds.height, screen!.height)];
     return {
-      ...bounds,
-      x: Math.round(over.x + (over.width - bounds.width) / 2),
-      y: Math.round(over.y + (over.height - bounds.height) / 2),
+      width,
+      height,
+      x: Math.round(over.x + (over.width - width) / 2),
+      y: Math.round(over.y + (over.height - height) / 2),
     };
   }
 
