@@ -27,7 +27,7 @@ const filter = (name: string) => page.getByRole('toolbar', { name: 'Tasks' }).ge
 const tick = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true }).click();
 const row = (title: string) => page.getByRole('row').filter({ hasText: title });
 const header = (name: string) => page.getByRole('columnheader', { name, exact: true });
-const headers = async () => (await page.getByRole('columnheader').allInnerTexts()).filter(Boolean);
+const firstHeaders = async () => (await page.getByRole('columnheader').allInnerTexts()).slice(1, 5).join(' ');
 const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
 /** By their keys, from top to bottom. */
 const listed = async () => (await page.locator('tbody tr').allInnerTexts()).map(text => /#(\d+)/.exec(text)![1]).join(' ');
@@ -135,13 +135,13 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
     await page.mouse.down();
     await page.mouse.move(x + 8, y);
     await page.mouse.move(toX, toY + below, { steps: 4 });
+    await page.evaluate(() => new Promise(r => requestAnimationFrame(() => requestAnimationFrame(r)))); // no hand is faster
     await page.mouse.up();
   };
   await button('Hide details pane').click();
   await drag('Status', 'Key', 100); // let go outside the header
   await drag('Status', 'Key');
-  await expect.poll(headers).toEqual(expect.arrayContaining(['Status', 'Key', 'Title', 'Priority', 'Assignee']));
-  expect((await headers()).slice(0, 4)).toEqual(['Status', 'Key', 'Title', 'Priority']);
+  await expect.poll(firstHeaders).toBe('Status Key Title Priority');
   expect(await header('Status').getAttribute('aria-sort')).toBe(null);
 
   await header('Title').getByRole('button').click();
@@ -151,7 +151,7 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
   await page.keyboard.press('Escape');
   await page.reload();
   await expect.poll(listed).toBe('1 6 8 3 4 5 7');
-  expect((await headers()).slice(0, 4)).toEqual(['Status', 'Key', 'Title', 'Assignee']);
+  expect(await firstHeaders()).toBe('Status Key Title Assignee');
 });
 
 test('by keyboard alone: through the rows into a task, and back to change it', async () => {
