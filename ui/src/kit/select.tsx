@@ -1,5 +1,5 @@
-import { useState, type ComponentProps, type ReactNode } from 'react';
-import { Check, ChevronsUpDown } from 'lucide-react';
+import { useId, useImperativeHandle, useRef, useState, type ComponentProps, type ReactNode, type Ref } from 'react';
+import { Check } from 'lucide-react';
 import { Select as Radix } from 'radix-ui';
 import { cx } from './cx.js';
 import { fieldBox, fieldSizes, quietBox } from './field-look.js';
@@ -27,6 +27,14 @@ export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'o
   busy?: boolean;
 }
 
+const OPEN_KEYS = ['Enter', ' ', 'ArrowDown', 'ArrowUp'];
+
+/** Lends the button to the list, which opens beside it and gives the focus back to it. */
+function OpenedBy({ button, ref }: { button: HTMLButtonElement; ref?: Ref<HTMLButtonElement> }) {
+  useImperativeHandle(ref, () => button, [button]);
+  return null;
+}
+
 /** One of a handful. From about ten choices on, or where they need searching, use Combobox. */
 export function Select({
   options,
@@ -37,73 +45,87 @@ export function Select({
   size = 'md',
   quiet,
   busy = false,
-  disabled,
   className,
   ...props
 }: SelectProps) {
-  const [open, setOpen] = useState(false);
+  const [openedBy, setOpenedBy] = useState<HTMLButtonElement | null>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const listId = useId();
+  const chosen = options.find(option => option.value === value);
+  const open = () => setOpenedBy(busy ? null : button.current);
   return (
-    <Radix.Root
-      value={value ?? ''}
-      onValueChange={onChange}
-      disabled={disabled ?? false}
-      open={open}
-      onOpenChange={next => setOpen(next && !busy)}
-    >
-      <Radix.Trigger
+    <>
+      <button
+        ref={button}
+        type="button"
+        role="combobox"
+        aria-haspopup="listbox"
+        aria-expanded={openedBy !== null}
+        aria-controls={openedBy ? listId : undefined}
         aria-disabled={busy || undefined}
         aria-busy={busy || undefined}
+        data-state={openedBy ? 'open' : 'closed'}
+        onPointerDown={event => {
+          if (event.button !== 0 || event.ctrlKey || event.pointerType !== 'mouse') return;
+          event.preventDefault(); // the list takes the focus
+          open();
+        }}
+        onClick={open}
+        onKeyDown={event => {
+          if (!OPEN_KEYS.includes(event.key)) return;
+          event.preventDefault();
+          open();
+        }}
         {...useField()}
         {...props}
         className={cx(
-          'group field-width inline-flex items-center gap-1.5 px-2 text-left data-placeholder:text-muted-foreground',
-          quiet ? quietBox : fieldBox,
+          'field-width relative truncate pr-6.5 pl-2 text-left mark-chevrons',
+          quiet ? `hover:mark focus-visible:mark data-[state=open]:mark ${quietBox}` : `mark ${fieldBox}`,
+          !chosen && 'text-muted-foreground',
           fieldSizes[size],
           className,
         )}
       >
-        <span className="min-w-0 flex-1 truncate">
-          {prefix && <span className="text-muted-foreground">{prefix}&nbsp;</span>}
-          <Radix.Value placeholder={placeholder}>{options.find(option => option.value === value)?.label}</Radix.Value>
-        </span>
-        {busy ? (
-          <Spinner className="size-3 text-muted-foreground" />
-        ) : (
-          <ChevronsUpDown
-            className={cx('size-3 text-muted-foreground', quiet && 'invisible group-hover:visible group-focus-visible:visible')}
-          />
-        )}
-      </Radix.Trigger>
-      {/* Hundreds of these stand in a table. Closed, the options cost nothing, and a letter typed on one changes nothing. */}
-      {open && (
-        <Radix.Portal>
-          <Radix.Content
-            position="popper"
-            sideOffset={4}
-            collisionPadding={8}
-            className={cx(
-              menuBox,
-              'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
-            )}
-          >
-            <Radix.Viewport>
-              {options.map(option => (
-                <Radix.Item
-                  key={option.value}
-                  value={option.value}
-                  disabled={option.disabled ?? false}
-                  className={cx(menuRow, menuRowStates, 'pr-7')}
-                >
-                  <Radix.ItemText>{option.label}</Radix.ItemText>
-                  <Radix.ItemIndicator className="absolute right-2">
-                    <Check />
-                  </Radix.ItemIndicator>
-                </Radix.Item>
-              ))}
-            </Radix.Viewport>
-          </Radix.Content>
-        </Radix.Portal>
+        {prefix && <span className="text-muted-foreground">{prefix}&nbsp;</span>}
+        {chosen?.label ?? placeholder}
+        {busy && <Spinner className="absolute top-[calc(50%-6px)] right-2 size-3 text-muted-foreground" />}
+      </button>
+      {/* Hundreds of these stand in a table. Closed, they are a button and nothing else. */}
+      {openedBy && (
+        <Radix.Root open value={value ?? ''} onValueChange={onChange} onOpenChange={next => next || setOpenedBy(null)}>
+          <Radix.Trigger asChild>
+            <OpenedBy button={openedBy} />
+          </Radix.Trigger>
+          <Radix.Portal>
+            <Radix.Content
+              id={listId}
+              position="popper"
+              sideOffset={4}
+              collisionPadding={8}
+              className={cx(
+                menuBox,
+                'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
+              )}
+            >
+              <Radix.Viewport>
+                {options.map(option => (
+                  <Radix.Item
+                    key={option.value}
+                    value={option.value}
+                    disabled={option.disabled ?? false}
+                    className={cx(menuRow, menuRowStates, 'pr-7')}
+                  >
+                    <Radix.ItemText>{option.label}</Radix.ItemText>
+                    <Radix.ItemIndicator className="absolute right-2">
+                      <Check />
+                    </Radix.ItemIndicator>
+                  </Radix.Item>
+                ))}
+              </Radix.Viewport>
+            </Radix.Content>
+          </Radix.Portal>
+        </Radix.Root>
       )}
-    </Radix.Root>
+    </>
   );
 }

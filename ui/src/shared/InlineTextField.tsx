@@ -1,5 +1,4 @@
 import { useState, type KeyboardEvent, type ReactNode } from 'react';
-import { Pencil } from 'lucide-react';
 import { cx } from '../kit/cx.js';
 import { Popover, PopoverAnchor, PopoverContent } from '../kit/popover.js';
 import { Spinner } from '../kit/spinner.js';
@@ -58,14 +57,13 @@ export function InlineTextField({
         autoFocus={hadFocus}
         onClick={() => setText(saved)}
         className={cx(
-          'group field-width flex min-h-7 min-w-0 items-center gap-1.5 rounded-md border border-transparent px-2 text-left transition-colors hover:bg-hover',
+          'field-width relative min-h-7 min-w-0 rounded-md border border-transparent pr-6.5 pl-2 text-left transition-colors mark-pencil hover:bg-hover hover:mark focus-visible:mark',
+          !wrap && 'truncate',
+          !display && !saved && 'text-muted-foreground',
           className,
         )}
       >
-        <span className={cx('min-w-0 flex-1', !wrap && 'truncate', !display && !saved && 'text-muted-foreground')}>
-          {display || saved || placeholder}
-        </span>
-        <Pencil className="size-3 text-muted-foreground invisible group-hover:visible group-focus-visible:visible" />
+        {display || saved || placeholder}
       </button>
     );
 

@@ -71,26 +71,26 @@ export const StatusBadge = ({ name, color }: { name?: string | null | undefined;
   <Badge color={badgeColor(color)}>{name || '-'}</Badge>
 );
 
+const barPaths = ['M0 6h2v3H0z', 'M3 3h2v6H3z', 'M6 0h2v9H6z'];
+
 /** Three bars that rise from left to right. */
 export function PriorityBars({ priority }: { priority: unknown }) {
   const { bars, color, label } = priorityStyle(priority);
   const name = `${label} priority`;
   return (
-    <svg viewBox="0 0 8 9" width="8" height="9" role="img" aria-label={name} className="flex-none">
+    <svg
+      viewBox="0 0 8 9"
+      width="8"
+      height="9"
+      fill="currentColor"
+      role="img"
+      aria-label={name}
+      className="tinted-icon flex-none"
+      style={{ '--tint': color } as CSSProperties}
+    >
       <title>{name}</title>
-      {[0, 1, 2].map(bar => (
-        <rect
-          key={bar}
-          x={bar * 3}
-          y={6 - bar * 3}
-          width="2"
-          height={3 + bar * 3}
-          fill="currentColor"
-          opacity={bar < bars ? 1 : 0.25}
-          className="tinted-icon"
-          style={{ '--tint': color } as CSSProperties}
-        />
-      ))}
+      <path d={barPaths.slice(0, bars).join('')} />
+      <path d={barPaths.slice(bars).join('')} opacity="0.25" />
     </svg>
   );
 }

@@ -1,8 +1,5 @@
 import { memo } from 'react';
-import { cx } from '../../../kit/cx.js';
-import { SHEET_COLUMNS, stretchOf, type SheetCell } from './sheet-columns.js';
-
-const columns = new Map(SHEET_COLUMNS.map(column => [column.id, column]));
+import { sheetColumn, type SheetCell } from './sheet-columns.js';
 
 export interface SheetRowProps extends SheetCell {
   /** Ids of the shown columns, in order. */
@@ -14,15 +11,17 @@ export interface SheetRowProps extends SheetCell {
 /** Each cell is an editor, so a row is only drawn again when something in it has changed. */
 export const SheetRow = memo(function SheetRow({ shown, index, ...cell }: SheetRowProps) {
   return (
-    <tr aria-rowindex={index} data-task={cell.task.id} className="flex h-8 border-b [contain:strict] hover:bg-hover">
-      {shown.map(id => {
-        const { width, cell: draw } = columns.get(id)!;
-        return (
-          <td key={id} className={cx('flex items-center border-r px-0.5', stretchOf(id))} style={{ width }}>
-            {draw(cell)}
-          </td>
-        );
-      })}
+    <tr
+      aria-rowindex={index}
+      data-task={cell.task.id}
+      className="grid h-8 grid-cols-(--columns) border-b [contain:strict] hover:bg-hover"
+    >
+      {shown.map(id => (
+        <td key={id} className="flex items-center border-r px-0.5">
+          {sheetColumn(id).cell(cell)}
+        </td>
+      ))}
+      <td />
     </tr>
   );
 });

@@ -1,6 +1,5 @@
 // The columns of the spreadsheet: how each shows a field of a task, and how it saves it.
 import type { ReactNode } from 'react';
-import { PanelRight } from 'lucide-react';
 import type { TaskAgent } from '../../../api/agent-board-records.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import { currentSource, type Source } from '../../../api/source.js';
@@ -94,10 +93,9 @@ export const SHEET_COLUMNS: readonly Column[] = [
         type="button"
         title="Open task"
         onClick={() => sheet.onOpenTask(task)}
-        className="group flex h-7 w-full items-center gap-1 rounded-md px-[9px] font-mono text-sm text-muted-foreground hover:bg-hover hover:text-foreground"
+        className="relative h-7 w-full truncate rounded-md pr-5 pl-[9px] text-left font-mono text-sm text-muted-foreground mark-panel hover:bg-hover hover:text-foreground hover:mark focus-visible:mark"
       >
-        <span className="flex-1 truncate text-left">#{task.case_no}</span>
-        <PanelRight className="size-3 invisible group-hover:visible group-focus-visible:visible" />
+        #{task.case_no}
       </button>
     ),
   },
@@ -296,8 +294,19 @@ export const SHEET_COLUMNS: readonly Column[] = [
   },
 ];
 
-/** Beside its width. The title takes what a wide pane has left. */
-export const stretchOf = (columnId: string): string => (columnId === 'title' ? 'flex-[1_0_auto]' : 'flex-none');
+const TRAILING_WIDTH = 36;
+const columnOf = new Map(SHEET_COLUMNS.map(column => [column.id, column]));
+export const sheetColumn = (id: string): Column => columnOf.get(id)!;
+
+/** How the header and every row are laid out. The title takes what a wide pane has left. */
+export function sheetLayout(ids: readonly string[]): { width: number; template: string } {
+  const widths = ids.map(id => sheetColumn(id).width);
+  const tracks = ids.map((id, i) => (id === 'title' ? `minmax(${widths[i]}px, 1fr)` : `${widths[i]}px`));
+  return {
+    width: widths.reduce((sum, width) => sum + width, TRAILING_WIDTH),
+    template: [...tracks, `${TRAILING_WIDTH}px`].join(' '),
+  };
+}
 
 /** The entries of the columns menu. */
 export const SHEET_COLUMN_OPTIONS = SHEET_COLUMNS.flatMap(({ id, option }) => (option ? [{ id, label: option }] : []));

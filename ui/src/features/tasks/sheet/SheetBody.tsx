@@ -1,0 +1,112 @@
+import { useState, type FocusEvent, type ReactNode, type RefObject } from 'react';
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
+import type { TaskAgentMap } from '../../../shared/task-agents.js';
+import { GroupToggle } from '../GroupToggle.js';
+import { LoadMoreButton } from '../LoadMoreButton.js';
+import type { Sheet } from './sheet-columns.js';
+import type { SheetLine } from './sheet-lines.js';
+import { SheetRow } from './SheetRow.js';
+
+export interface SheetBodyProps {
+  viewport: RefObject<HTMLDivElement | null>;
+  lines: readonly SheetLine[];
+  /** Ids of the columns, in order. */
+  shown: readonly string[];
+  sheet: Sheet;
+  agents: TaskAgentMap;
+  qaAgents: TaskAgentMap;
+  rights: ReadonlyMap<number, boolean | undefined>;
+  collapsed: ReadonlySet<string>;
+  onToggleGroup: (key: string) => void;
+  /** By group. */
+  loadingMore: Readonly<Record<string, boolean>>;
+  loadMore: (group: string) => void;
+}
+
+export const HEADER_HEIGHT = 28;
+const LINE_HEIGHT = 32;
+/** Drawn beyond each edge, so that neither the wheel nor the Tab key meets the end. */
+const SPARE_LINES = 8;
+
+const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block" style={{ height }} />;
+
+/** Draws the lines in sight: a component of its own, since it does so again with every step of the wheel. */
+export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rights, ...props }: SheetBodyProps) {
+  // Rows in which something is typed stay, however far the table is scrolled.
+  const [edited, setEdited] = useState<readonly number[]>([]);
+  const noteFocus = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
+    const row = Number(target.closest<HTMLElement>('[data-task]')?.dataset['task']);
+    const isOpen = (id: number) => currentTarget.querySelector(`[data-task="${id}"] input:not([type="date"])`) !== null;
+    if (edited.at(-1) !== row) setEdited([...edited.filter(id => id !== row && isOpen(id)), row]);
+  };
+
+  const virtualizer = useVirtualizer({
+    count: lines.length,
+    getScrollElement: () => viewport.current,
+    getItemKey: index => lines[index]!.key,
+    estimateSize: () => LINE_HEIGHT,
+    paddingStart: HEADER_HEIGHT,
+    overscan: SPARE_LINES,
+    rangeExtractor(range) {
+      // The heading of the topmost row stays in sight above it.
+      const heading = lines.findLastIndex((line, index) => line.kind === 'group' && index <= range.startIndex);
+      const kept = edited.map(id => lines.findIndex(line => line.kind === 'task' && line.task.id === id));
+      const drawn = new Set([heading, ...kept, ...defaultRangeExtractor(range)]);
+      return [...drawn].filter(index => index >= 0).sort((a, b) => a - b);
+    },
+  });
+
+  const drawLine = (line: SheetLine, index: number) => {
+    if (line.kind === 'task') {
+      const { id } = line.task;
+      return (
+        <SheetRow
+          key={line.key}
+          index={index}
+          shown={shown}
+          sheet={sheet}
+          task={line.task}
+          agent={agents.get(id) ?? null}
+          qaAgent={qaAgents.get(id) ?? null}
+          mayAssign={rights.get(id) !== false}
+        />
+      );
+    }
+    const { group, key } = line;
+    const isHeading = line.kind === 'group';
+    return (
+      <tr
+        key={key}
+        aria-rowindex={index}
+        className={isHeading ? 'sticky top-7 z-10 flex h-8 border-b bg-well' : 'flex h-8 border-b'}
+      >
+        <td colSpan={shown.length + 1} className="sticky left-0 flex items-center">
+          {isHeading ? (
+            <GroupToggle
+              group={group}
+              collapsed={props.collapsed.has(group.key)}
+              onToggle={() => props.onToggleGroup(group.key)}
+            />
+          ) : (
+            <LoadMoreButton loading={props.loadingMore[group.key] ?? false} onClick={() => props.loadMore(group.key)} />
+          )}
+        </td>
+      </tr>
+    );
+  };
+
+  const rows: ReactNode[] = [];
+  let drawnTo = HEADER_HEIGHT;
+  for (const { index, start, end } of virtualizer.getVirtualItems()) {
+    const line = lines[index]!;
+    if (start > drawnTo) rows.push(<Gap key={`above ${line.key}`} height={start - drawnTo} />);
+    rows.push(drawLine(line, index + 2)); // the header is the first
+    drawnTo = end;
+  }
+  rows.push(<Gap key="rest" height={virtualizer.getTotalSize() - drawnTo} />);
+  return (
+    <tbody className="block" onFocus={noteFocus}>
+      {rows}
+    </tbody>
+  );
+}
