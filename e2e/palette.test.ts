@@ -24,7 +24,7 @@ afterAll(async () => {
 const press = (...keys: string[]) => app.xdotool('key', ...keys);
 const type = (text: string) => app.xdotool('type', text);
 const palette = () => page.getByRole('dialog', { name: 'Command palette' });
-const selected = () => page.getByRole('tab', { selected: true }).allInnerTexts();
+const selected = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { selected: true }).allInnerTexts();
 const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'));
 
 async function choose(text: string, entry: string) {

@@ -1,0 +1,221 @@
+// The tab of a task in the running app: what is changed there is on the server, and everybody who shows the task sees it.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { connectAgent } from '../dev/bridge.js';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([desktop.close(), v4.close()]);
+});
+beforeEach(() => {
+  desktop.reset();
+  v4.reset();
+});
+
+/** Task 4 in these tabs, the first of them in front and the second, if there is one, beside it. */
+async function openTask(source: 'qd' | 'v4' = 'qd', ids: [string, string?] = ['task']) {
+  const tabs = ids.map(id => ({ id, kind: 'task', title: 'Task', params: { taskId: 4, source } }));
+  await page.getByRole('button', { name: /^Alpha/, includeHidden: true }).waitFor(); // the page stores its state until then
+  const state = { tabs, activeTabId: ids[0], splitTabId: ids[1] ?? null, rightCollapsed: true };
+  await page.evaluate(text => localStorage.setItem('qv.workbench', text), JSON.stringify({ state, version: 0 }));
+  await page.reload();
+}
+
+const field = (name: string, where: Page | Locator = page) => where.getByRole('combobox', { name, exact: true });
+async function choose(name: string, option: string) {
+  await field(name).click();
+  await page.getByRole('option', { name: option, exact: true }).click();
+}
+async function type(name: string, text: string) {
+  await page.getByRole('button', { name: `Edit ${name}`, exact: true }).click();
+  await page.getByRole('textbox', { name, exact: true }).fill(text);
+  await page.keyboard.press('Enter');
+}
+const part = (name: string) => page.getByRole('tab', { name }).click();
+
+describe.each(['qd', 'v4'] as const)('a task of %s', source => {
+  const server = () => (source === 'v4' ? v4 : desktop);
+  const stored = () => server().world.tasks.need(4);
+
+  test('its fields are saved one by one', async () => {
+    await openTask(source);
+    const [from, to] = source === 'v4' ? ['Fix parcel map', 'Fix the map'] : ['Fix login', 'Fix the login'];
+    await page.getByRole('heading', { name: from, exact: true }).waitFor();
+    await type('Title', ` ${to} `);
+    await page.getByRole('heading', { name: to, exact: true }).waitFor();
+    await choose('Status', 'Done');
+    await choose('Priority', 'Low priority Low');
+    await choose('Assignee', 'Unassigned');
+    await choose('Type', 'Bug');
+    await choose('Sprint', 'Backlog');
+    await type('Estimate (HH:MM)', '2:30');
+    await type('Story points', '');
+    await page.getByRole('button', { name: 'Clear due date' }).click();
+    await page.getByText('No due date').first().waitFor();
+    await expect.poll(stored).toMatchObject({
+      title: to,
+      custom_status_id: 3,
+      priority: 2,
+      assign_to: null,
+      type_id: 1,
+      milestone_id: null,
+      estimated_hours: 9000,
+      story_point: 0,
+      due_date: null,
+    });
+  });
+
+  test('its text, checklist, comments and files are saved', async () => {
+    const { world } = server();
+    await openTask(source);
+    await page.getByRole('heading', { name: 'Description' }).hover();
+    await page.getByRole('button', { name: 'Edit', exact: true }).click();
+    await page.keyboard.press('Control+A');
+    await page.keyboard.type('All new.');
+    await page.keyboard.press('Control+Enter');
+    await expect.poll(() => stored().message).toContain('All new.');
+
+    const items = () => world.checklistItems.where(item => world.checklistGroups.need(item.group_id).work_item_id === 4);
+    const [, second, third] = items().map(item => item.label) as [string, string, string];
+    await page.getByRole('checkbox', { name: `Complete ${second}` }).click();
+    await page.getByText('2 of 3 done').waitFor();
+    await page.getByRole('button', { name: `Delete ${third}` }).click();
+    await page.getByText('2 of 2 done').waitFor();
+    await page.getByPlaceholder('Add an item...').fill('  One more ');
+    await page.keyboard.press('Enter');
+    await page.getByText('2 of 3 done').waitFor();
+    expect(items().map(item => [item.label, item.is_checked])).toContainEqual(['One more', false]);
+
+    await part('Comments');
+    await page.getByRole('textbox', { name: 'Comment' }).fill('Half a thou');
+    await part('Overview'); // to look something up
+    await part('Comments');
+    await page.getByRole('textbox', { name: 'Comment' }).press('End');
+    await page.keyboard.type('ght');
+    await page.getByRole('button', { name: 'Comment', exact: true }).click();
+    await page.getByRole('listitem').filter({ hasText: 'Half a thought' }).waitFor();
+    expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('');
+    expect(world.comments.where(comment => comment.task_id === 4).at(-1)).toMatchObject({ body: 'Half a thought', user_id: 7 });
+
+    await part('Files');
+    const attach = (name: string, text: string) =>
+      page.locator('input[type=file]').setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(text) });
+    await attach('setup.exe', 'x');
+    await page.getByText('Files of type .exe cannot be attached.').waitFor();
+    await attach('notes.txt', 'Read me');
+    await page.getByText('Attached notes.txt').waitFor();
+    await page.getByRole('button', { name: 'notes.txt', exact: true }).waitFor();
+    expect([...world.files].at(-1)).toMatchObject({ task_id: 4, name: 'notes.txt', bytes: Buffer.from('Read me') });
+  });
+});
+
+test('two panes show the same task after a change in one of them, and after that of an agent', async () => {
+  await openTask('qd', ['left', 'right']);
+  const statuses = () => field('Status').allInnerTexts();
+  await expect.poll(statuses).toEqual(['Doing', 'Doing']);
+  await field('Status').first().click();
+  await page.getByRole('option', { name: 'Done' }).click();
+  await expect.poll(statuses).toEqual(['Done', 'Done']);
+
+  const config = JSON.parse(readFileSync(join(app.dataDir, 'mcp/quorvel-claude.json'), 'utf8')) as {
+    mcpServers: { quorvel: { url: string; headers: Record<string, string> } };
+  };
+  const { url, headers } = config.mcpServers.quorvel;
+  const agent = await connectAgent(url, headers);
+  await agent.call('update_task', { task_id: '4', source: 'qd', title: 'Found by an agent' });
+  await agent.call('add_task_comment', { task_id: '4', source: 'qd', body: 'Done.' });
+  await expect.poll(() => page.getByRole('heading', { name: 'Found by an agent' }).count()).toBe(2);
+  await expect.poll(() => page.getByRole('tab', { name: 'Comments & activity (3)' }).count()).toBe(2);
+});
+
+test('from the palette to a changed status and a written comment by keyboard alone', async () => {
+  const press = (...keys: string[]) => app.xdotool('key', ...keys);
+  const hasFocus = (at: Locator) =>
+    expect.poll(() => at.evaluate(element => element === document.activeElement || element.contains(document.activeElement)));
+  const tabTo = async (at: Locator) => {
+    for (let i = 0; i < 60 && !(await at.evaluate(element => element === document.activeElement)); i++) await press('Tab');
+    await hasFocus(at).toBe(true);
+  };
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+  await press('ctrl+k');
+  await page.getByRole('dialog', { name: 'Command palette' }).waitFor();
+  await app.xdotool('type', 'login');
+  await page.getByRole('option', { name: 'ALP-4 Fix login', selected: true }).waitFor();
+  await press('Return');
+  await field('Status').waitFor();
+
+  await tabTo(field('Status'));
+  await press('Return');
+  await page.getByRole('option', { name: 'Doing' }).waitFor();
+  await app.xdotool('type', 'don');
+  await press('Return');
+  await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(3);
+  await hasFocus(field('Status')).toBe(true);
+
+  const overview = page.getByRole('tab', { name: 'Overview' });
+  for (let i = 0; i < 60 && !(await overview.evaluate(element => element === document.activeElement)); i++)
+    await press('shift+Tab');
+  await press('Right');
+  await tabTo(page.getByRole('textbox', { name: 'Comment' }));
+  await app.xdotool('type', 'No mouse needed');
+  await press('ctrl+Return');
+  await expect.poll(() => [...desktop.world.comments].at(-1)?.body).toBe('No mouse needed');
+});
+
+test('a server in trouble: it says so, keeps what was typed and works again', async () => {
+  const detail = { path: '/scrum/api/tasks/4/detail' };
+  desktop.fail(detail, { status: 500, error: 'The database is asleep.' });
+  await openTask();
+  await page.getByText('The database is asleep.').waitFor();
+  desktop.reset();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('heading', { name: 'Fix login' }).waitFor();
+
+  await part('Comments');
+  desktop.refuse([4], 'You may only read this task.');
+  await page.getByRole('textbox', { name: 'Comment' }).fill('Kept');
+  await page.getByRole('button', { name: 'Comment', exact: true }).click();
+  await page.getByText('You may only read this task.').waitFor();
+  expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('Kept');
+
+  desktop.world.refusals.clear();
+  desktop.fail({ ...detail, times: 1 }, 'drop');
+  await page.getByRole('button', { name: 'Comment', exact: true }).click();
+  const trouble = page.getByRole('alert').filter({ hasText: 'Could not refresh this task: ' });
+  await trouble.waitFor();
+  await page.getByRole('heading', { name: 'Fix login' }).waitFor();
+  await trouble.getByRole('button', { name: 'Retry' }).click();
+  await trouble.waitFor({ state: 'detached' });
+});
+
+test('a picture opens in the app; another file is saved where the user says', async () => {
+  await openTask();
+  await part('Files');
+  await page.getByRole('button', { name: 'Preview login-form.png' }).click();
+  const picture = page.getByRole('dialog').getByRole('img', { name: 'login-form.png' });
+  await expect.poll(() => picture.evaluate(image => (image as HTMLImageElement).naturalWidth)).toBeGreaterThan(100);
+  await page.keyboard.press('Escape');
+  const target = join(app.folder, 'saved.png');
+  await app.answer('zenity', target);
+  await page.getByRole('button', { name: 'Download login-form.png' }).click();
+  await expect.poll(() => readFileSync(target, { flag: 'a+' }).length).toBeGreaterThan(100);
+});
