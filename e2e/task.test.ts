@@ -98,7 +98,8 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await page.getByText('2 of 3 done').waitFor();
     await page.getByRole('button', { name: `Delete ${third}` }).click();
     await page.getByText('2 of 2 done').waitFor();
-    await page.getByPlaceholder('Add an item...').fill('  One more ');
+    await page.getByPlaceholder('Add an item...').click();
+    await page.keyboard.type('  One more ');
     await page.keyboard.press('Enter');
     await page.getByText('2 of 3 done').waitFor();
     expect(items().map(item => [item.label, item.is_checked])).toContainEqual(['One more', false]);
@@ -179,6 +180,21 @@ test('from the palette to a changed status and a written comment by keyboard alo
   await app.xdotool('type', 'No mouse needed');
   await press('ctrl+Return');
   await expect.poll(() => [...desktop.world.comments].at(-1)?.body).toBe('No mouse needed');
+});
+
+test('a due date can be typed: a year is sent once it is whole', async () => {
+  const sent = () => desktop.log().flatMap(({ path, body }) => (path.endsWith('/4/due-date') ? [body] : []));
+  await openTask();
+  const due = page.getByLabel('Due date', { exact: true });
+  await due.focus();
+  await app.xdotool('type', '--delay', 80, '05102031');
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
+  expect(JSON.stringify(sent())).not.toMatch(/"0\d{3}-/);
+  await app.xdotool('key', 'Left', 'Right', '1', '9');
+  expect(await due.inputValue()).toBe('0019-05-10');
+  await app.xdotool('key', 'Tab');
+  expect(await due.inputValue()).toBe('2031-05-10');
+  expect(desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
 });
 
 test('a server in trouble: it says so, keeps what was typed and works again', async () => {

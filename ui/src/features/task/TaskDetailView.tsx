@@ -73,7 +73,7 @@ export interface TaskDetailViewProps {
 
 /** One task with everything that belongs to it. */
 export function TaskDetailView({ taskId, source }: TaskDetailViewProps) {
-  const { task, statuses, error, retry, patch, addComment } = useTask(taskId, sourceOf({ source }));
+  const { task, statuses, error, reload, patch, addComment } = useTask(taskId, sourceOf({ source }));
   const [tab, setTab] = useState('overview');
   /** A part that was opened stays, out of sight, with what somebody is writing in it. */
   const [opened, setOpened] = useState([tab]);
@@ -87,13 +87,13 @@ export function TaskDetailView({ taskId, source }: TaskDetailViewProps) {
     ...(opened.includes(value) && { forceMount: true as const }),
   });
 
-  if (!task && error) return <TaskLoadError message={error} onRetry={retry} />;
+  if (!task && error) return <TaskLoadError message={error} onRetry={reload} />;
   return (
     <ScrollArea className="@container h-full">
       {task ? (
         <div className={page}>
           <TaskHeader task={task} onTaskPatched={patch} />
-          {error && <InlineError message={`Could not refresh this task: ${error}`} onRetry={retry} className="mt-2" />}
+          {error && <InlineError message={`Could not refresh this task: ${error}`} onRetry={reload} className="mt-2" />}
           <TaskMeta task={task} statuses={statuses} />
           <TaskStats task={task} />
           <Tabs value={tab} onValueChange={show} className="mt-4">

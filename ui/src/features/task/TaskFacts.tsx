@@ -27,18 +27,20 @@ const openPreview = (task: TaskRecord) =>
 export function TaskMeta({ task, statuses }: { task: TaskRecord; statuses: readonly TaskStatus[] }) {
   const { label, hint, late } = dueSummary(task);
   return (
-    <div className="mt-2 flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted-foreground">
-      <span className="flex flex-wrap gap-1">
-        <StatusBadge name={task.status_name} color={currentStatus(task, statuses)?.color} />
-        <PriorityBadge priority={task.priority} />
-        <TaskTypeBadge shortName={task.type_short_name} />
-      </span>
-      <span className={cx('flex items-center gap-1.5', late && 'text-destructive')}>
-        <CalendarDays /> {task.due_date ? `${hint} (${label})` : label}
-      </span>
-      {task.dt_created && <span>Created {formatShortDate(task.dt_created)}</span>}
+    <div className="mt-2 flex items-start gap-3 text-sm text-muted-foreground">
+      <div className="flex flex-1 flex-wrap items-center gap-x-3">
+        <span className="flex min-h-6 flex-wrap items-center gap-1">
+          <StatusBadge name={task.status_name} color={currentStatus(task, statuses)?.color} />
+          <PriorityBadge priority={task.priority} />
+          <TaskTypeBadge shortName={task.type_short_name} />
+        </span>
+        <span className={cx('flex items-center gap-1.5', late && 'text-destructive')}>
+          <CalendarDays /> {task.due_date ? `${hint} (${label})` : label}
+        </span>
+        {task.dt_created && <span>Created {formatShortDate(task.dt_created)}</span>}
+      </div>
       <Tooltip label="Preview the dev server for this task">
-        <Button kind="quiet" size="sm" icon={<MonitorPlay />} onClick={() => openPreview(task)} className="-mr-2 ml-auto">
+        <Button kind="quiet" size="sm" icon={<MonitorPlay />} onClick={() => openPreview(task)} className="-mr-2">
           Preview app
         </Button>
       </Tooltip>

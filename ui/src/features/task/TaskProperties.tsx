@@ -33,7 +33,7 @@ function useProjectLists(projectId: number, source: Source) {
     assignees: assignees.value,
     types: types.value,
     sprints: sprints.value,
-    failed: Object.entries(lists).flatMap(([name, { error }]) => (error ? [name] : [])),
+    failed: Object.entries(lists).flatMap(([name, { error, loading }]) => (error && !loading ? [name] : [])),
     retry() {
       for (const list of Object.values(lists)) list.reload();
     },

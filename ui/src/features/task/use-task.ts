@@ -31,12 +31,11 @@ export function useTask(taskId: number, source: Source) {
     };
   }, [taskId, source, round]);
 
-  const reload = useCallback(() => setRound(n => n + 1), []);
-  useTaskUpdated(reload, taskId, source);
-  const retry = () => {
+  const reload = () => {
     if (!task) setError(undefined); // back to the placeholder
-    reload();
+    setRound(n => n + 1);
   };
+  useTaskUpdated(reload, taskId, source);
   const patch = useCallback<PatchTask>(change => setTask(old => old && { ...old, ...change }), []);
   const addComment = useCallback(
     (comment: TaskRecord['comments'][number]) =>
@@ -44,5 +43,5 @@ export function useTask(taskId: number, source: Source) {
       setTask(old => old && { ...old, comments: [...old.comments.filter(({ id }) => id !== comment.id), comment] }),
     [],
   );
-  return { task, statuses, error, retry, patch, addComment };
+  return { task, statuses, error, reload, patch, addComment };
 }
