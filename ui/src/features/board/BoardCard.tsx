@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, type ComponentProps } from 'react';
 import { useDraggable } from '@dnd-kit/core';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import { currentSource } from '../../api/source.js';
@@ -24,7 +24,8 @@ const look = (sessions: CardProps['sessions'], more: string) =>
     more,
   );
 
-function Face({ task, member, sessions }: CardProps) {
+/** `title`: what else the button needs that opens the card. */
+function Face({ task, member, sessions, title: button }: CardProps & { title?: ComponentProps<'button'> }) {
   const { id, case_no, title, type_short_name, priority, due_date, story_point } = task;
   const open = () => useWorkbench.getState().setQuickTask(id, currentSource());
   return (
@@ -38,6 +39,7 @@ function Face({ task, member, sessions }: CardProps) {
         <button
           type="button"
           onClick={open}
+          {...button}
           className="inline text-left outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:outline-ring"
         >
           {title}
@@ -59,10 +61,13 @@ function Face({ task, member, sessions }: CardProps) {
 }
 
 export const BoardCard = memo((props: CardProps) => {
-  const { setNodeRef, listeners, isDragging } = useDraggable({ id: props.task.id, data: { card: props } });
+  const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
+    id: props.task.id,
+    data: { card: props },
+  });
   return (
     <article ref={setNodeRef} {...listeners} className={look(props.sessions, isDragging ? 'opacity-30' : '')}>
-      <Face {...props} />
+      <Face {...props} title={{ ref: setActivatorNodeRef, 'aria-describedby': attributes['aria-describedby'] }} />
     </article>
   );
 });

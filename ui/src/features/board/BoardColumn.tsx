@@ -7,19 +7,19 @@ import { ScrollArea } from '../../kit/scroll-area.js';
 import { Tally } from '../../kit/tick.js';
 import { tallyLabel, tickOf } from '../../shared/session-ticks.js';
 import { BoardCard } from './BoardCard.js';
-import { pointsOf, pointsText, type BoardColumn as Column } from './board-page.js';
+import { pointsOf, pointsText, type BoardColumn as Column, type StatusGroup } from './board-page.js';
 import type { CardAgents } from './card-agents.js';
 
 export interface BoardColumnProps {
   column: Column;
   members: ReadonlyMap<number, Member>;
   agents: CardAgents;
-  loadingMore: boolean;
+  loadingGroup: StatusGroup | null;
   onLoadMore: () => void;
 }
 
-export function BoardColumn({ column, members, agents, loadingMore, onLoadMore }: BoardColumnProps) {
-  const { status, tasks, offersMore } = column;
+export function BoardColumn({ column, members, agents, loadingGroup, onLoadMore }: BoardColumnProps) {
+  const { status, group, tasks, offersMore } = column;
   const { setNodeRef, isOver } = useDroppable({ id: status.id });
   const ticks = tasks.flatMap(({ id }) => agents.get(id) ?? []).map(session => tickOf(session.status));
   return (
@@ -45,7 +45,13 @@ export function BoardColumn({ column, members, agents, loadingMore, onLoadMore }
         ))}
         {tasks.length === 0 && <p className="py-6 text-center text-muted-foreground">No tasks</p>}
         {offersMore && (
-          <Button kind="quiet" busy={loadingMore} onClick={onLoadMore} className="self-center">
+          <Button
+            kind="quiet"
+            busy={loadingGroup === group}
+            disabled={loadingGroup !== null && loadingGroup !== group}
+            onClick={onLoadMore}
+            className="self-center"
+          >
             Load more
           </Button>
         )}

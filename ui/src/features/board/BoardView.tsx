@@ -1,16 +1,8 @@
 import { useMemo, useState } from 'react';
-import {
-  DndContext,
-  DragOverlay,
-  PointerSensor,
-  pointerWithin,
-  useSensor,
-  useSensors,
-  type DragEndEvent,
-  type DragStartEvent,
-} from '@dnd-kit/core';
+import { DndContext, DragOverlay, type DragEndEvent, type DragStartEvent } from '@dnd-kit/core';
 import { SquareKanban } from 'lucide-react';
 import { isV4 } from '../../api/source.js';
+import { Button } from '../../kit/button.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
@@ -21,8 +13,9 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { DraggedCard, type CardProps } from './BoardCard.js';
 import { BoardColumn } from './BoardColumn.js';
 import { BoardToolbar } from './BoardToolbar.js';
-import { ALL, columnsOf, openSprints, pointsOf, pointsText, type BoardFilters } from './board-page.js';
+import { ALL, columnsOf, knownIn, openSprints, pointsOf, pointsText, type BoardFilters } from './board-page.js';
 import { useBoardAgentSessions } from './card-agents.js';
+import { movingTexts, underCard, useCardSensors } from './card-moving.js';
 import { useBoard } from './use-board.js';
 
 const BOARD_SEARCH_DELAY_MS = 300;
@@ -30,17 +23,6 @@ const BOARD_SEARCH_DELAY_MS = 300;
 const NO_FILTERS: BoardFilters = { sprint: ALL, search: '', assignee: ALL, hideClosed: false };
 
 const cardOf = ({ active }: DragStartEvent | DragEndEvent) => (active.data.current as { card: CardProps }).card;
-
-/** A screen reader hears of the move from the toast or the board; the kit's own words name cards by their ids. */
-const SILENT = {
-  announcements: {
-    onDragStart: () => undefined,
-    onDragOver: () => undefined,
-    onDragEnd: () => undefined,
-    onDragCancel: () => undefined,
-  },
-  screenReaderInstructions: { draggable: '' },
-};
 
 const BoardSkeleton = () => (
   <div aria-busy className="flex min-h-0 flex-1 gap-2 overflow-hidden p-2">
@@ -58,21 +40,28 @@ const BoardSkeleton = () => (
 /** The tasks of the current project, with a column for each status. */
 export function BoardView() {
   const current = useWorkbench(state => state.project);
-  const { project, error: projectError } = useProject();
+  const { project, error: projectError, retry } = useProject();
   const [filters, setFilters] = useState(NO_FILTERS);
   const search = useSettled(filters.search.trim(), BOARD_SEARCH_DELAY_MS);
   const { page, error, loading, reload, loadMore, loadingGroup, move } = useBoard(project, { ...filters, search });
   const agents = useBoardAgentSessions(project && current && !isV4(current) ? current.uniqId : null);
   const [dragged, setDragged] = useState<CardProps | null>(null);
-  const sensors = useSensors(useSensor(PointerSensor, { activationConstraint: { distance: 4 } })); // less is a click
+  const sensors = useCardSensors();
   const members = useMemo(() => new Map(page?.members.map(member => [member.user_id, member])), [page?.members]);
   const columns = useMemo(() => (page ? columnsOf(page, filters.assignee) : []), [page, filters.assignee]);
+
+  const [filteredIn, setFilteredIn] = useState(project);
+  if (project && page && filteredIn !== project) {
+    setFilteredIn(project);
+    setFilters(knownIn(page, filters));
+  }
 
   if (!current || projectError)
     return (
       <EmptyState
         icon={<SquareKanban />}
         title={projectError ? `Could not load project: ${projectError}` : 'Select a project to see its board.'}
+        action={projectError && <Button onClick={retry}>Retry</Button>}
         className="h-full"
       />
     );
@@ -101,8 +90,8 @@ export function BoardView() {
       {page && page.statuses.length > 0 && (
         <DndContext
           sensors={sensors}
-          collisionDetection={pointerWithin}
-          accessibility={SILENT}
+          collisionDetection={underCard}
+          accessibility={movingTexts(page.statuses)}
           onDragStart={event => setDragged(cardOf(event))}
           onDragEnd={drop}
           onDragCancel={() => setDragged(null)}
@@ -114,7 +103,7 @@ export function BoardView() {
                 column={column}
                 members={members}
                 agents={agents}
-                loadingMore={loadingGroup === column.group}
+                loadingGroup={loadingGroup}
                 onLoadMore={() => void loadMore(column.group)}
               />
             ))}

@@ -60,6 +60,13 @@ export function fetchSprintBoard(
 export const openSprints = ({ milestones, active_sprints }: BoardPage): Sprint[] =>
   (milestones ?? active_sprints ?? []).filter(sprint => !sprint.completed_date);
 
+/** Sprints and people of one project may be unknown in the next, where they would hide everything. */
+export function knownIn(page: BoardPage, filters: BoardFilters): BoardFilters {
+  const sprint = openSprints(page).some(({ id }) => String(id) === filters.sprint) ? filters.sprint : ALL;
+  const assignee = page.filterOptions.assignee.some(({ value }) => String(value) === filters.assignee) ? filters.assignee : ALL;
+  return { ...filters, sprint, assignee };
+}
+
 export const statusGroupOf = ({ status_master_id: master }: Pick<TaskStatus, 'status_master_id'>): StatusGroup =>
   master === STATUS_MASTER_DONE ? 'done' : master === STATUS_MASTER_IN_PROGRESS ? 'inProgress' : 'todo';
 

@@ -1,36 +1,39 @@
-import { CircleAlert } from 'lucide-react';
+import { InlineError } from '../../kit/inline-error.js';
 import type { MyTasksState, PartlyLoaded } from './my-tasks.js';
 
+export interface LoadReportProps {
+  state: MyTasksState;
+  onRetry: () => void;
+  onLoadMore: (entry: PartlyLoaded) => void;
+}
+
 /** What is missing from the list, and why. Nothing when all is there. */
-export function LoadReport({ state, onLoadMore }: { state: MyTasksState; onLoadMore: (entry: PartlyLoaded) => void }) {
-  const { error, failedProjects, more, loadingMore } = state;
+export function LoadReport({ state, onRetry, onLoadMore }: LoadReportProps) {
+  const { error, failedProjects, more, loading, loadingMore } = state;
   const failed = failedProjects.map(({ name }) => name);
   if (!error && failed.length === 0 && more.length === 0) return null;
+  const retry = { onRetry, retrying: loading };
   return (
-    <div role="status" className="flex flex-none flex-col gap-0.5 border-b px-3 py-1.5 text-sm text-muted-foreground">
-      {error && (
-        <p className="flex items-center gap-1.5 text-destructive">
-          <CircleAlert />
-          {error}
-        </p>
-      )}
+    <div className="flex flex-none flex-col gap-1 border-b p-2 text-sm text-muted-foreground">
+      {error && <InlineError message={error} {...retry} />}
       {failed.length > 0 && (
-        <p>
-          Could not load {failed.length} {failed.length === 1 ? 'project' : 'projects'}: {failed.join(', ')}
-        </p>
+        <InlineError
+          message={`Could not load ${failed.length} ${failed.length === 1 ? 'project' : 'projects'}: ${failed.join(', ')}`}
+          {...retry}
+        />
       )}
       {more.map(entry => {
-        const loading = loadingMore.includes(entry.project.uniqId);
+        const loadingIt = loadingMore.includes(entry.project.uniqId);
         return (
-          <p key={entry.project.uniqId}>
+          <p key={entry.project.uniqId} className="px-1">
             Showing the first {entry.loaded} tasks in {entry.project.name}.{' '}
             <button
               type="button"
-              disabled={loading}
+              disabled={loadingIt}
               onClick={() => onLoadMore(entry)}
               className="rounded-sm text-foreground underline underline-offset-2 disabled:text-muted-foreground disabled:no-underline"
             >
-              {loading ? 'Loading...' : 'Load more'}
+              {loadingIt ? 'Loading...' : 'Load more'}
             </button>
           </p>
         );

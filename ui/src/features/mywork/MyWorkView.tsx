@@ -34,7 +34,8 @@ const ListSkeleton = () => (
 /** The user's open tasks, whatever the project and the server. */
 export function MyWorkView() {
   const { state, refresh, loadMore } = useMyTasks();
-  const { items, loading, loadedProjects, totalProjects, error, complete } = state;
+  const { items, loading, loadedProjects, totalProjects, failedProjects, complete } = state;
+  const nothingLoaded = items.length === 0 && (!complete || failedProjects.length > 0);
   const [groupBy, setGroupBy] = useState(storedGroupBy);
   const [typed, setTyped] = useState('');
   const search = typed.trim().toLowerCase();
@@ -54,9 +55,11 @@ export function MyWorkView() {
     <div className="@container flex h-full flex-col">
       <header className="flex flex-none flex-wrap items-center gap-x-2 gap-y-1.5 border-b px-3 py-2">
         <h1 className="font-semibold">My Work</h1>
-        <p className="min-w-0 truncate text-muted-foreground tabular-nums">
-          {items.length} open {items.length === 1 ? 'task' : 'tasks'} assigned to you
-        </p>
+        {!nothingLoaded && (
+          <p className="min-w-0 truncate text-muted-foreground tabular-nums">
+            {items.length} open {items.length === 1 ? 'task' : 'tasks'} assigned to you
+          </p>
+        )}
         {/* Up here, where it moves no row: any change of a task reads the projects again. */}
         {loading && totalProjects > 0 && (
           <p role="status" className="truncate text-sm text-muted-foreground tabular-nums">
@@ -83,9 +86,9 @@ export function MyWorkView() {
           <IconButton label="Refresh" icon={<RefreshCw />} busy={loading} aria-disabled={loading} onClick={refresh} />
         </div>
       </header>
-      <LoadReport state={state} onLoadMore={loadMore} />
-      {items.length === 0 && !complete && !error && <ListSkeleton />}
-      {items.length === 0 && complete && (
+      <LoadReport state={state} onRetry={refresh} onLoadMore={loadMore} />
+      {nothingLoaded && loading && <ListSkeleton />}
+      {items.length === 0 && !nothingLoaded && (
         <EmptyState icon={<CircleCheck />} title="Nothing assigned to you right now." className="flex-1" />
       )}
       {items.length > 0 && (

@@ -36,7 +36,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
       <Checkbox
         aria-label={`Mark ${label} as ${is_completed ? 'not done' : 'done'}`}
         checked={is_completed}
-        disabled={sending}
+        aria-disabled={sending} // it keeps the focus
         onCheckedChange={() => void tick(item)}
       />
       <InlineTextField

@@ -1,4 +1,4 @@
-import { useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { ChevronRight, CircleCheck, ListTodo } from 'lucide-react';
 import { Count } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';
@@ -7,6 +7,7 @@ import { EmptyState } from '../../kit/empty-state.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { Progress } from '../../kit/progress.js';
 import { Skeleton } from '../../kit/skeleton.js';
+import { isTyped } from '../../shared/shortcuts/dispatch.js';
 import { ToneCallout } from '../../shared/tone-widgets.js';
 import { useNow } from '../../shared/use-now.js';
 import { TodoAddBox } from './TodoAddBox.js';
@@ -14,7 +15,6 @@ import { TodoRow } from './TodoRow.js';
 import { useTodos } from './use-todos.js';
 
 const TODO_FOCUS_KEY = 'n';
-const TYPED_IN = 'input:not([type="checkbox"]), textarea, select, [contenteditable="true"]';
 
 /** The user's own checklist. */
 export function TodosView() {
@@ -24,14 +24,19 @@ export function TodosView() {
   const now = useNow(60_000);
   const input = useRef<HTMLInputElement>(null);
 
-  const press = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey, target } = event;
-    if (key.toLowerCase() !== TODO_FOCUS_KEY || ctrlKey || metaKey || altKey) return;
-    if ((target as Element).closest(TYPED_IN)) return;
-    event.preventDefault();
-    event.stopPropagation();
-    input.current?.focus();
-  };
+  // The box promises this key, so it is the list's as long as that is in sight, wherever the focus is.
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const { key, ctrlKey, metaKey, altKey } = event;
+      if (key.toLowerCase() !== TODO_FOCUS_KEY || ctrlKey || metaKey || altKey) return;
+      if (isTyped(event) || !input.current?.checkVisibility()) return;
+      event.preventDefault();
+      input.current.focus();
+    };
+    document.addEventListener('keydown', press);
+    return () => document.removeEventListener('keydown', press);
+  }, []);
+
   const rows = (of: typeof open) => (
     <ul>
       {of.map(item => (
@@ -43,8 +48,7 @@ export function TodosView() {
   const total = items?.length ?? 0;
   const done = items?.filter(item => item.is_completed).length ?? 0;
   return (
-    // It takes the focus, so that a click on its empty area leaves the keys here.
-    <div tabIndex={-1} onKeyDown={press} className="@container h-full overflow-y-auto outline-none">
+    <div className="@container h-full overflow-y-auto">
       <div className="mx-auto flex max-w-[720px] flex-col px-6 pb-8">
         <header className="sticky top-0 z-10 -mx-2 flex flex-col gap-3 bg-background px-2 pt-4 pb-3">
           <div className="flex h-7 items-center gap-3">

@@ -49,7 +49,8 @@ export function useTodos() {
     }
     try {
       const item = await addTodo(text.trim());
-      setItems(all => [...(all ?? []), item]);
+      if (items) setItems(all => all && [...all, item]);
+      else reload(); // the others did not load
       return true;
     } catch (e) {
       toast.error(sentenceOf(e) || 'Could not add the to-do');

@@ -17,6 +17,9 @@ const OPEN_MENU = '[role="menu"], [data-radix-select-viewport]';
 
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
 
+/** The key belongs to what has the focus. */
+export const isTyped = (event: Event): boolean => inside(event, TYPING_TARGETS);
+
 const handlers = new Map<ShortcutId, () => void>();
 
 /** One handler for each command, the newest. The function it answers leaves the handler of a newer view alone. */
@@ -48,7 +51,7 @@ export function contextAllows(
     case 'always':
       return true;
     case 'idle':
-      return !isPlain(binding) || !inside(event, TYPING_TARGETS);
+      return !isPlain(binding) || !isTyped(event);
     case 'terminal':
       return inside(event, TERMINAL);
     case 'outsideAgentBoard': // the programs in a terminal need its Ctrl keys

@@ -1,0 +1,56 @@
+// How cards get from column to column: with the pointer, or with Space and the arrow keys.
+import {
+  KeyboardSensor,
+  PointerSensor,
+  pointerWithin,
+  rectIntersection,
+  useSensor,
+  useSensors,
+  type Active,
+  type CollisionDetection,
+  type DndContextProps,
+  type KeyboardCoordinateGetter,
+  type Over,
+} from '@dnd-kit/core';
+import type { TaskStatus } from '../../api/tasks.js';
+import type { CardProps } from './BoardCard.js';
+
+/** To the next column on that side, at the height where the card is. */
+const toNextColumn: KeyboardCoordinateGetter = (event, { currentCoordinates, context }) => {
+  event.stopPropagation(); // with a card in hand, no key opens another screen
+  const side = { ArrowLeft: -1, ArrowRight: 1 }[event.code];
+  if (!side) return;
+  event.preventDefault();
+  const { over, droppableRects } = context;
+  const columns = [...droppableRects].sort(([, a], [, b]) => a.left - b.left);
+  const next = columns[columns.findIndex(([id]) => id === over?.id) + side];
+  return next && { x: next[1].left + 8, y: currentCoordinates.y };
+};
+
+export const useCardSensors = () =>
+  useSensors(
+    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }), // less is a click
+    useSensor(KeyboardSensor, {
+      coordinateGetter: toNextColumn,
+      scrollBehavior: 'auto',
+      keyboardCodes: { start: ['Space'], cancel: ['Escape', 'Tab'], end: ['Space', 'Enter'] }, // Enter opens a card
+    }),
+  );
+
+/** The column to drop in. */
+export const underCard: CollisionDetection = args => (args.pointerCoordinates ? pointerWithin(args) : rectIntersection(args));
+
+/** What a screen reader says; the kit's own words name cards and columns by their ids. */
+export function movingTexts(statuses: readonly TaskStatus[]): NonNullable<DndContextProps['accessibility']> {
+  const card = ({ data }: Active) => `#${(data.current as { card: CardProps }).card.task.case_no}`;
+  const column = (over: Over | null) => statuses.find(({ id }) => id === over?.id)?.name ?? 'no column';
+  return {
+    screenReaderInstructions: { draggable: 'Space picks the card up. The arrow keys then move it, and Space puts it down.' },
+    announcements: {
+      onDragStart: ({ active }) => `${card(active)} is picked up.`,
+      onDragOver: ({ active, over }) => `${card(active)} is over ${column(over)}.`,
+      onDragEnd: ({ active, over }) => `${card(active)} is put down in ${column(over)}.`,
+      onDragCancel: ({ active }) => `${card(active)} stays where it was.`,
+    },
+  };
+}
