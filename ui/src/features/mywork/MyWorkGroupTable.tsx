@@ -1,10 +1,11 @@
-import { memo, useState } from 'react';
+import { memo, useState, type KeyboardEvent } from 'react';
 import { ChevronRight } from 'lucide-react';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, HeaderCell, Row, Table } from '../../kit/table.js';
 import { formatDueDate, isPast } from '../../shared/dates.js';
+import { rowClicks } from '../../shared/row-clicks.js';
 import { PriorityBars, StatusBadge, TaskTypeIcon } from '../../shared/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { MyWorkGroup } from './groups.js';
@@ -42,13 +43,26 @@ export const MyWorkColumns = () => (
   </Table>
 );
 
-const TaskRow = memo(({ item: { task, projectName, source, statusColor } }: { item: MyTaskItem }) => {
+const open = ({ task: { id, title }, source }: MyTaskItem) =>
+  useWorkbench.getState().openTab({ kind: 'task', title, params: { taskId: id, source } });
+
+export const { onRowClick, onListClickCapture } = rowClicks<MyTaskItem>(
+  ({ task, source }) => useWorkbench.getState().setQuickTask(task.id, source),
+  open,
+);
+
+const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
+  const { task, projectName, source, statusColor } = item;
   const { id, case_no, title, type_short_name, status_name, priority, due_date } = task;
   const shown = useWorkbench(state => state.quickTaskId === id && state.quickTaskSource === source);
-  const preview = () => useWorkbench.getState().setQuickTask(id, source);
-  const open = () => useWorkbench.getState().openTab({ kind: 'task', title, params: { taskId: id, source } });
+  /** Enter opens a task, as in the other lists; Space shows it, as a click does. */
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    open(item);
+  };
   return (
-    <Row aria-selected={shown} onClick={preview} onDoubleClick={open} className="[&>td]:border-b!">
+    <Row aria-selected={shown} onClick={() => onRowClick(item)} className="[&>td]:border-b!">
       <Cell className="pr-0 pl-3.5 leading-none">
         <PriorityBars priority={priority} />
       </Cell>
@@ -57,7 +71,7 @@ const TaskRow = memo(({ item: { task, projectName, source, statusColor } }: { it
         <span className="flex items-center gap-2">
           <TaskTypeIcon shortName={type_short_name} />
           {/* For the keyboard; the row takes the clicks. */}
-          <button type="button" className="min-w-0 truncate rounded-sm text-left">
+          <button type="button" onKeyDown={press} className="min-w-0 truncate rounded-sm text-left">
             {title}
           </button>
         </span>

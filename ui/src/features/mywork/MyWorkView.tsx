@@ -10,7 +10,7 @@ import { TextField } from '../../kit/text-field.js';
 import { readStored, writeStored } from '../../stores/local-storage.js';
 import { MY_WORK_GROUP_BY_OPTIONS, groupMyTasks, type MyWorkGroupBy } from './groups.js';
 import { LoadReport } from './LoadReport.js';
-import { MyWorkColumns, MyWorkGroupTable } from './MyWorkGroupTable.js';
+import { MyWorkColumns, MyWorkGroupTable, onListClickCapture } from './MyWorkGroupTable.js';
 import { useMyTasks } from './my-tasks.js';
 
 const GROUP_BY_KEY = 'qv.mywork.groupBy';
@@ -92,7 +92,7 @@ export function MyWorkView() {
         <EmptyState icon={<CircleCheck />} title="Nothing assigned to you right now." className="flex-1" />
       )}
       {items.length > 0 && (
-        <ScrollArea className="flex-1">
+        <ScrollArea className="flex-1" onClickCapture={onListClickCapture}>
           <MyWorkColumns />
           {groups.map(entry => (
             <MyWorkGroupTable

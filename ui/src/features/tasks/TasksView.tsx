@@ -6,6 +6,7 @@ import { currentSource } from '../../api/source.js';
 import { Button } from '../../kit/button.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { Skeleton } from '../../kit/skeleton.js';
+import { rowClicks } from '../../shared/row-clicks.js';
 import { useProject } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { BACKLOG_PAGE_SIZE, DEFAULT_FILTERS, SHEET_PAGE_SIZE, type BacklogFilters } from './backlog-query.js';
@@ -100,26 +101,18 @@ export function TasksView() {
   const statusColors = useMemo(() => new Map(data?.statuses.map(({ name, color }) => [name, color])), [data?.statuses]);
 
   const [actions] = useState<TaskActions>(() => {
-    let clicked: BacklogTask | null = null;
     const onOpen: TaskActions['onOpen'] = task => {
       setActiveTaskId(task.id);
       openTask(task);
     };
+    const clicks = rowClicks<BacklogTask>(task => {
+      setActiveTaskId(task.id);
+      setQuickTask(task.id, currentSource());
+    }, onOpen);
     return {
       onOpen,
-      onPreview(task) {
-        clicked = task;
-        setActiveTaskId(task.id);
-        setQuickTask(task.id, currentSource());
-      },
-      // The first click may open the context pane, and another row comes to lie under the second one.
-      onClick(event) {
-        if (event.detail < 2) clicked = null;
-        else if (clicked) {
-          event.stopPropagation();
-          if (event.detail === 2) onOpen(clicked);
-        }
-      },
+      onPreview: clicks.onRowClick,
+      onClick: clicks.onListClickCapture,
       onActive: setActiveTaskId,
       onSelect: (tasks, on) =>
         setSelected(now =>
