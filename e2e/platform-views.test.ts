@@ -105,8 +105,9 @@ test('the guard judges what the page starts and every redirect, and nothing that
       const view = p.views.get(id)!;
       await view.load(`${site}/frame`);
       await view.load(`${site}/`);
-      const stopped = () => new Promise<void>(r => void view.onStopped(r));
-      for (const step of [() => view.go(-1), () => view.go(1), () => view.reload()]) await Promise.all([stopped(), step()]);
+      await view.go(-1);
+      await view.go(1);
+      await view.reload();
     },
     id,
     site,

@@ -19,6 +19,16 @@ export class Signal<A extends unknown[] = [], R = void> {
   }
 }
 
+/** Resolves when it is next emitted. */
+export function next(s: Signal<never[]>): Promise<void> {
+  return new Promise(resolve => {
+    const off = s.on(() => {
+      off();
+      resolve();
+    });
+  });
+}
+
 /** Asks listeners in turn; false as soon as one of them answers false. */
 export async function allAgree(s: Signal<[], boolean | Promise<boolean>>): Promise<boolean> {
   return (await Promise.all(s.emit())).every(Boolean);

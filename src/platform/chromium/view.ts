@@ -6,13 +6,15 @@ import { listenToGuest } from './guest.js';
 import { cancelBrowserKeys } from './keys.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
-import { Signal, within } from '../../system/signal.js';
+import { Signal, next, within } from '../../system/signal.js';
 import type { ChromiumWindow } from './window.js';
 
 type Console = Parameters<Parameters<View['onConsole']>[0]>[0];
 
 const withoutHash = (url: string) => url.split('#', 1)[0]!;
 const errorName = (text: string) => text.replace('net::', '');
+/** A reload that has not begun after this long never will. */
+const BEGIN_MS = 2000;
 const LEVELS: Record<string, string> = { debug: 'verbose', warning: 'warning', error: 'error', assert: 'error' };
 
 /** What pages may do without asking, once the browser has been told: by the names of the guard and of the browser. */
@@ -35,8 +37,7 @@ export class ChromiumView implements View {
   #freeLoader = '';
   /** The navigation under way in the top frame. */
   #loader = '';
-  #back: Protocol.Page.NavigationEntry | null = null;
-  #forward: Protocol.Page.NavigationEntry | null = null;
+  #can = { back: false, forward: false };
   /** The address that could not be loaded, while the browser shows its error page. */
   #broken: string | null = null;
   /** Of the page, on the screen. */
@@ -44,6 +45,7 @@ export class ChromiumView implements View {
   #judgedOrigins = new Set<string>();
   #navigated = new Signal<[string, boolean]>();
   #ready = new Signal();
+  #started = new Signal();
   #stopped = new Signal();
   #failed = new Signal<[LoadError]>();
   #console = new Signal<[Console]>();
@@ -93,6 +95,7 @@ export class ChromiumView implements View {
     page.on('Page.frameStartedLoading', p => {
       if (p.frameId !== targetId) return;
       this.loading = true;
+      this.#started.emit();
       void this.#refresh();
     });
     page.on('Page.frameStoppedLoading', p => {
@@ -277,52 +280,54 @@ export class ChromiumView implements View {
     void this.#refresh();
   }
 
+  /** The entries around the current one; our own start address is no place to go. */
+  async #history() {
+    const { entries, currentIndex: now } = await this.page.send('Page.getNavigationHistory');
+    const at = (i: number) => (entries[i]?.url.startsWith('about:blank#') ? undefined : entries[i]);
+    return { back: at(now - 1), here: at(now), forward: at(now + 1) };
+  }
+
   async #refresh(): Promise<void> {
-    const h = await this.page.send('Page.getNavigationHistory').catch(() => null);
+    const h = await this.#history().catch(() => null);
     if (!h) return;
-    const back = h.entries[h.currentIndex - 1];
-    this.#back = back && !back.url.startsWith('about:blank#') ? back : null;
-    this.#forward = h.entries[h.currentIndex + 1] ?? null;
-    const here = h.entries[h.currentIndex];
-    this.title = here?.title ?? '';
-    if (here && !here.url.startsWith('about:blank#')) this.url = here.url;
-    this.#tell('state', {
-      url: this.url,
-      title: this.title,
-      loading: this.loading,
-      back: !!this.#back,
-      forward: !!this.#forward,
-    });
+    this.#can = { back: h.back !== undefined, forward: h.forward !== undefined };
+    this.title = h.here?.title ?? '';
+    this.url = h.here?.url ?? this.url;
+    this.#tell('state', { url: this.url, title: this.title, loading: this.loading, ...this.#can });
+  }
+
+  /** What the app itself began, unless the browser had no more to do than to scroll or to show what it kept. */
+  async #loaded(): Promise<void> {
+    if (this.loading) await next(this.#stopped);
   }
 
   async load(url: string): Promise<void> {
     const address = new URL(url).href;
     this.#ownUrl = withoutHash(address);
-    const { errorText, loaderId } = await this.page.send('Page.navigate', { url: address });
+    const { errorText } = await this.page.send('Page.navigate', { url: address });
     if (errorText) throw new Error(errorName(errorText));
-    if (!loaderId || !this.loading) return; // only the part after "#" changed, or the page was that quick
-    await new Promise<void>(r => {
-      const off = this.onStopped(() => {
-        off();
-        r();
-      });
-    });
+    await this.#loaded();
   }
 
   /** Page.reload would reload the window around the view. */
   async reload(): Promise<void> {
     if (this.#broken) return this.load(this.#broken);
+    const began = next(this.#started);
     await this.run('location.reload()');
+    await within(BEGIN_MS, began, null); // the page may have cancelled it
+    await this.#loaded();
   }
 
   canGo(step: -1 | 1): boolean {
-    return (step < 0 ? this.#back : this.#forward) !== null;
+    return step < 0 ? this.#can.back : this.#can.forward;
   }
 
   async go(step: -1 | 1): Promise<void> {
-    const entry = step < 0 ? this.#back : this.#forward;
+    const { back, forward } = await this.#history(); // what was last told to the page may be old
+    const entry = step < 0 ? back : forward;
     if (!entry) return;
     await this.page.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    await this.#loaded();
   }
 
   async run(expression: string, o: { gesture?: boolean } = {}): Promise<unknown> {
