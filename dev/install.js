@@ -22,7 +22,6 @@ const TESTS = [
   { names: ['dbus-monitor'], package: 'dbus' },
   { names: ['gio'], package: 'libglib2.0-bin' },
   { names: ['dunst'], package: 'dunst' },
-  { names: ['notify-send'], package: 'libnotify-bin' },
   { names: ['zenity'], package: 'zenity' },
   { names: ['hunspell'], package: 'hunspell' },
 ];

@@ -54,7 +54,7 @@ export class TestApp {
   static async prepare(o: TestOptions = {}): Promise<TestApp> {
     const folder = await mkdtemp(join(tmpdir(), 'quorvel-test-'));
     await mkdir(join(folder, 'bin'));
-    for (const program of o.fakes ?? ['zenity', 'notify-send', 'xdg-open', 'xdg-mime']) {
+    for (const program of o.fakes ?? ['zenity', 'xdg-open', 'xdg-mime']) {
       const path = join(folder, 'bin', program);
       await writeFile(
         path,

@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import dbus from 'dbus-native';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
@@ -29,7 +30,8 @@ test('a link of our scheme starts the registered program, also where nothing but
   const odd = join(folder, 'program');
   for (const path of [plain, odd]) await program(path, `printf '%s|' "$@" >> '${log}'`);
 
-  const register = (command: string[]) => app.run((p, _, c) => p.system.registerScheme('quorvel', c), command);
+  const register = (command: string[]) =>
+    app.run((p, _, c) => p.system.registerScheme('quorvel', c, '/icons/quorvel.png'), command);
   const opened = async (opener: string, ...args: string[]) => {
     await writeFile(log, '');
     await run(opener, args, { env: app.env, timeLimit: 10_000 });
@@ -43,10 +45,15 @@ test('a link of our scheme starts the registered program, also where nothing but
   expect(await opened('gio', 'open', link)).toBe(`100% \`x\` \\ "y"|${link}|`);
 });
 
-test('sleep is told of by the system bus, progress goes to the session bus and the title', async () => {
+/** The address of a message bus that lasts as long as the test. */
+async function startBus(): Promise<string> {
   const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address']);
   stops.push(() => bus.kill());
-  const address = await new Promise<string>(r => bus.stdout.once('data', line => r(String(line).trim())));
+  return new Promise(r => bus.stdout.once('data', line => r(String(line).trim())));
+}
+
+test('sleep is told of by the system bus, progress goes to the session bus and the title', async () => {
+  const address = await startBus();
   app = await TestPlatform.start({ env: { DBUS_SYSTEM_BUS_ADDRESS: address, DBUS_SESSION_BUS_ADDRESS: address } });
   await app.run((p, log) => void p.app.onWake(() => log.push('woke')));
   const sleep = (begins: boolean) => {
@@ -75,11 +82,39 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
   await until('its end', async () => (await page.title()) === 'Platform');
 });
 
+test('a notice shows its text as it is, whether or not the service that shows it reads markup', async () => {
+  const address = await startBus();
+  const service = dbus.createClient({ busAddress: address });
+  stops.push(() => service.connection.end());
+  let abilities: string[] = [];
+  let shown: string[] = [];
+  const name = 'org.freedesktop.Notifications';
+  const path = '/org/freedesktop/Notifications';
+  service.setMethodCallHandler(path, name, 'GetCapabilities', [() => abilities, 'as']);
+  service.setMethodCallHandler(path, name, 'Notify', [(...notice: string[]) => (shown = notice.slice(3, 5)).length, 'u']);
+  await service.requestName(name, 0);
+  app = await TestPlatform.start({ env: { DBUS_SESSION_BUS_ADDRESS: address } });
+  const text = 'C:\\new <b>"1"</b> & 2';
+  for (const [can, expected] of [
+    [['body', 'body-markup'], 'C:\\new &lt;b&gt;"1"&lt;/b&gt; &amp; 2'],
+    [['body'], text],
+  ] as const) {
+    [abilities, shown] = [[...can], []];
+    await app.run((p, log, title) => p.system.notify({ title, body: title, onClick: () => log.push('clicked') }), text);
+    await until('the notice', () => shown.length);
+    expect(shown).toEqual([text, expected]);
+  }
+  service.sendSignal(path, name, 'ActionInvoked', 'us', [2, 'default']);
+  await until('the click', () => app.run((_, log) => log.includes('clicked')));
+});
+
 test("the desktop's own message box: Enter presses the default button, Escape the one to cancel", async () => {
   app = await TestPlatform.start({ fakes: [] });
   const wm = spawn('openbox', [], { env: app.env, stdio: 'ignore' });
   stops.push(() => wm.kill());
   await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
+  const active = () => run('xprop', ['-root', '_NET_ACTIVE_WINDOW'], { env: app.env });
+  await until('the window manager', async () => /0x[1-9a-f]/.test((await active()).out));
   const box = {
     kind: 'question' as const,
     message: 'Really <b>quit</b> & lose 1\\2?',
@@ -147,7 +182,7 @@ test('without such programs the app asks in windows of its own', async () => {
   expect(await saved).toBe(join(app.folder, 'files/one.txt'));
 });
 
-test('theme, focus, clipboard and least size of windows', async () => {
+test('desktop entry, theme, focus, clipboard and least size of windows', async () => {
   app = await TestPlatform.start();
   await app.run(async (p, log) => {
     p.system.onDarkChanged(dark => log.push(dark));
@@ -158,6 +193,12 @@ test('theme, focus, clipboard and least size of windows', async () => {
     });
   });
   const page = await app.page('/index.html');
+  const [id] = (await app.xdotool('search', '--onlyvisible', '--name', 'Platform')).split('\n');
+  await app.run(p => p.system.registerScheme('quorvel', ['/bin/true'], '/icons/quorvel.png'));
+  const entry = await readFile(join(app.folder, 'share/applications/quorvel.desktop'), 'utf8');
+  const { out } = await run('xprop', ['-id', id!, 'WM_CLASS'], { env: app.env });
+  expect(entry).toContain(`StartupWMClass=${/, "(.+)"/.exec(out)?.[1]}\n`);
+
   await app.run(p => p.system.setTheme('dark'));
   expect(await app.run(p => p.system.dark())).toBe(true);
   expect(await page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)).toBe(true);

@@ -70,6 +70,35 @@ test('answers arrive before the pushes that follow them, errors with their sente
   await until('the message', async () => JSON.stringify(await heard()).includes('"told":"hello"'));
 });
 
+test('what a page says before its window is given out comes from that window', async () => {
+  await app.run(async (p, log) => {
+    let known: unknown = null;
+    p.channels.on('test:early', (from, x) => void log.push([x, from === known]));
+    const bridge = { name: 'test3', members: { tell: { kind: 'send', channel: 'test:early' } } } as const;
+    known = await p.windows.open({ page: '/early.html', bridge });
+  });
+  expect(await until('the message', async () => (await heard()).at(-1))).toEqual(['early', true]);
+});
+
+test('a page reloads itself, and leads nowhere else', async () => {
+  const page = await app.page('/index.html');
+  await app.run((p, log) => void p.windows.all()[0]!.onClosing(() => (log.push('closing'), false)));
+  await app.xdotool('mousemove', 100, 100, 'click', 1); // the browser asks before it closes a page that was used
+  for (const leave of [
+    'location.href = "https://example.com/"',
+    'location.href = "/page.css"',
+    'document.body.appendChild(document.createElement("form")).submit()',
+  ])
+    await page.evaluate(leave);
+  await page.evaluate(() => Object.assign(window, { old: true }));
+  await page.evaluate(() => location.reload());
+  await page.waitForFunction(() => !('old' in window) && test1);
+  expect(new URL(page.url()).pathname).toBe('/index.html');
+  expect(await heard()).toEqual([]);
+  await page.evaluate(() => window.close()); // still asks
+  await until('the question', async () => (await heard()).includes('closing'));
+});
+
 test('frames within a page, embedded pages and other windows reach no channel that is not theirs', async () => {
   const page = await app.page('/index.html');
   await heard();

@@ -76,8 +76,11 @@ export interface TaskFilesAfterUpload {
 
 export const data = {
   api: request('api:request', record).as<(request: ApiRequest) => ApiResult>(),
-  /** Asks where to save; answers when the file is there or the user has cancelled. */
-  downloadTaskFile: request('files:download', text, text).as<(filePath: string, source?: string) => void>(),
+  /**
+   * Asks where to save; answers when the file is there or the user has cancelled. The name is for a file
+   * whose server gives none.
+   */
+  downloadTaskFile: request('files:download', text, text, text).as<(filePath: string, source?: string, name?: string) => void>(),
   previewTaskFile: request('files:preview', text, text).as<(filePath: string, source?: string) => FilePreview>(),
   taskFileLimits: request('files:limits', text).as<(source?: string) => AttachmentLimits>(),
   uploadTaskFile: request('files:upload', record).as<(input: TaskFileUpload) => TaskFilesAfterUpload>(),

@@ -4,6 +4,7 @@
 export type DialogQuestion =
   | {
       what: 'message';
+      title: string;
       kind: 'info' | 'question' | 'error';
       message: string;
       detail: string;

@@ -38,6 +38,7 @@ const argv = process.argv.slice(2);
 const userDataDir = argv.find(a => a.startsWith('--user-data-dir='))?.slice('--user-data-dir='.length);
 /** The packaged build that runs: one file, which nobody has installed. */
 const appImage = process.platform === 'linux' ? process.env['APPIMAGE'] : undefined;
+const icon = join(root, 'ui/out/icon.png');
 const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
 const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
 const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
@@ -132,13 +133,17 @@ const updater = createUpdater({
 });
 
 installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench: workbench.getWorkbench });
-if (appImage) void integrateAppImage({ appImage, icon: join(root, 'ui/out/icon.png'), dataHome });
+if (appImage) void integrateAppImage({ appImage, icon, dataHome });
 else
-  void system.registerScheme(PROTOCOL, [
-    process.execPath,
-    fileURLToPath(import.meta.url),
-    ...(userDataDir ? [`--user-data-dir=${app.dataDir}`] : []), // or the link would reach an instance with another profile
-  ]);
+  void system.registerScheme(
+    PROTOCOL,
+    [
+      process.execPath,
+      fileURLToPath(import.meta.url),
+      ...(userDataDir ? [`--user-data-dir=${app.dataDir}`] : []), // or the link would reach an instance with another profile
+    ],
+    icon,
+  );
 
 configureSession({
   sessions,

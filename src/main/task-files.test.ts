@@ -46,7 +46,10 @@ beforeEach(async () => {
     [LIVE_SESSION_PARTITION, v4],
   ] as const) {
     await signIn(sessions.get(partition), server.url);
-    sessions.get(partition).download = url => Promise.resolve(downloaded.push(url)).then(() => null);
+    sessions.get(partition).save = async (response, name) => {
+      downloaded.push(`${(await response.bytes()).length} ${name}`);
+      return null;
+    };
   }
   const settings = openSettings(join(folder, 'settings.json'));
   settings.set({ v4Connected: true });
@@ -120,8 +123,9 @@ test('a login page never passes for a file; the session that ended is the one of
 
 test('a download goes through the session of its server; one that the server refuses fails', async () => {
   const path = grown('file', 3);
-  await files.downloadTaskFile(path);
-  expect(downloaded).toEqual([desktop.url + path]);
+  await files.downloadTaskFile(path, 'qd', 'plan.txt');
+  expect(downloaded).toEqual(['3 plan.txt']);
+  expect(asked(path)).toBe(1);
   for (const get of [files.downloadTaskFile, files.previewTaskFile])
     await expect(get('/scrum/api/tasks/4/files/99999/download')).rejects.toThrow('The file could not be loaded (404).');
   desktop.fail({ path }, 'drop');

@@ -140,13 +140,11 @@ export function createTaskFiles(o: {
   return {
     attachmentLimits,
 
-    async downloadTaskFile(filePath: string, source?: string): Promise<void> {
+    async downloadTaskFile(filePath: string, source?: string, name?: string): Promise<void> {
       if (!isFilePath(filePath)) throw new Error('This file cannot be downloaded from here.');
       const server = serverOf(source);
       try {
-        // The download follows redirects by itself, so a first look has to tell whether they lead to the file.
-        drop((await openFile(server, filePath)).response);
-        await server.session.download(server.origin + filePath);
+        await server.session.save((await openFile(server, filePath)).response, name);
       } catch (e) {
         throw new Error(reasonOf(e), { cause: e });
       }

@@ -11,6 +11,7 @@ const RESTART_BUTTON = 0;
 type Box = Omit<Parameters<Dialogs['message']>[0], 'parent'>;
 
 const readyBox = (version: string): Box => ({
+  title: 'Update ready',
   kind: 'info',
   message: `Quorvel ${version} is ready to install.`,
   detail: 'Restart the app to finish updating, or it will update the next time you quit.',

@@ -76,6 +76,7 @@ export interface Channels {
 }
 
 export interface Windows {
+  /** Answers once pushes reach the page. What the page says before comes after. */
   open(o: WindowOptions): Promise<AppWindow>;
   all(): AppWindow[];
   workAreas(): Promise<Rect[]>;
@@ -177,7 +178,9 @@ export interface View {
   /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
   load(url: string): Promise<void>;
   reload(): Promise<void>;
+  /** By the last state that the browser told of. */
   canGo(step: -1 | 1): boolean;
+  /** Resolves as `load` does; does nothing at the end of the history. */
   go(step: -1 | 1): Promise<void>;
   /** Runs one expression in the page's own script context and waits for a promise. May never answer. */
   run(expression: string, o?: { gesture?: boolean }): Promise<unknown>;
@@ -220,8 +223,11 @@ export interface Session {
   cookies(url?: string): Promise<Cookie[]>;
   setCookie(url: string, c: Partial<Cookie> & { name: string; value: string }): Promise<void>;
   onCookieChanged(f: (c: Cookie, removed: boolean) => void): Off;
-  /** Downloads a file, after asking the user where to; null when the user cancels. */
-  download(url: string, name?: string): Promise<string | null>;
+  /**
+   * Saves what `fetch` has answered where the user says; null when the user cancels. The name comes from
+   * the server, else from here, else from the address.
+   */
+  save(response: Response, name?: string): Promise<string | null>;
   /** Downloads of this session: those above and those that embedded pages start. */
   onDownload(f: (d: Download) => void): Off;
   /** Removes cookies at once and everything else that pages stored before the session's next page. */
@@ -259,6 +265,8 @@ export interface Download {
 export interface Dialogs {
   /** The position of the pressed button; cancelId when the box is dismissed. */
   message(o: {
+    /** Of the box; the app's name without it. */
+    title?: string;
     kind: 'info' | 'question' | 'error';
     message: string;
     detail?: string;
@@ -284,7 +292,8 @@ export interface System {
   onDarkChanged(f: (dark: boolean) => void): Off;
   copyText(text: string): Promise<void>;
   copyImage(png: Uint8Array): Promise<void>;
-  registerScheme(scheme: string, command: string[]): Promise<void>;
+  /** The program gets the link as its last argument. The icon, a PNG file, also stands for the app's windows. */
+  registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
 }
 
 export interface Secrets {

@@ -38,7 +38,6 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
   const [folder, name] = [element<HTMLInputElement>('folder'), element<HTMLInputElement>('name')];
   const entries = element<HTMLSelectElement>('entries');
   element('chooser').hidden = false;
-  element('title').textContent = document.title = q.title;
   name.hidden = q.what !== 'save';
   name.value = q.name;
   entries.multiple = q.what === 'files';
@@ -105,5 +104,6 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
 }
 
 addEventListener('keydown', e => e.key === 'Escape' && answer(null));
+element('title').textContent = document.title = question.title;
 if (question.what === 'message') showMessage(question);
 else void showChooser(question);

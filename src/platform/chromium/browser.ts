@@ -5,6 +5,7 @@ import { mkdir, readlink, rm, symlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { WM_CLASS } from './desktop-linux.js';
 import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
 import { run } from '../../system/run.js';
@@ -78,6 +79,7 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
     [
       `--user-data-dir=${profile}`,
       '--remote-debugging-pipe',
+      `--class=${WM_CLASS}`,
       '--no-startup-window',
       '--no-first-run',
       '--no-default-browser-check',

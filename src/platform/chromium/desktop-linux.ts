@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { MessageBus } from 'dbus-native';
 import { launch, run } from '../../system/run.js';
+import { notify, showProgress, watchSleep } from './bus-linux.js';
 import type { Desktop } from './desktop.js';
 
 /** zenity reads "&", "<" and "\" in its text as markup. */
@@ -28,28 +28,16 @@ export function desktopArgument(arg: string): string {
   return quoted.replace(/\\/g, '\\\\'); // once more, as in every value of such a file
 }
 
-/** Null where there is no such bus. Loaded when first needed, since few starts do. */
-async function bus(kind: 'systemBus' | 'sessionBus', onLost: () => void = () => {}): Promise<MessageBus | null> {
-  try {
-    const { default: dbus } = await import('dbus-native');
-    const found = dbus[kind]();
-    found.connection.on('error', onLost);
-    found.connection.on('end', onLost);
-    (found.connection.stream as unknown as { unref?(): void }).unref?.();
-    await found.getId();
-    return found;
-  } catch {
-    return null;
-  }
-}
-let session: Promise<MessageBus | null> | null = null;
+/** By it the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
+export const WM_CLASS = 'quorvel';
 
 export const linux: Desktop = {
   openExternal: url => launch('xdg-open', [url]),
 
-  async message({ kind, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 }, overActiveWindow) {
+  async message({ title, kind, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 }, overActiveWindow) {
     const ok = defaultId === cancelId ? buttons.findIndex((_, i) => i !== cancelId) : defaultId;
-    const args = ['--title=Quorvel', '--width=420', `--text=${plain(detail ? `${message}\n\n${detail}` : message)}`];
+    const text = plain(detail ? `${message}\n\n${detail}` : message);
+    const args = [`--title=${title}`, '--width=420', `--text=${text}`];
     const answer = await zenity(
       buttons.length === 1
         ? [`--${kind === 'error' ? 'error' : 'info'}`, ...args, `--ok-label=${buttons[0]}`]
@@ -78,16 +66,7 @@ export const linux: Desktop = {
     return answer && (answer.pressedOk ? answer.out.split('\n') : []);
   },
 
-  async notify({ title, body, onClick }) {
-    const args = ['--app-name=Quorvel', '--icon=quorvel'];
-    // It waits for the click; who comes back later than this no longer means this notice.
-    const shown = await run('notify-send', [...args, '--action=default=Open', '--', title, body], { timeLimit: 600_000 });
-    if (shown.out.trim() === 'default') onClick?.();
-    if (shown.ok || shown.stopped === 'time') return true;
-    return shown.stopped !== 'missing' && (await run('notify-send', [...args, '--', title, body])).ok; // before 0.8, no clicks
-  },
-
-  async registerScheme(scheme, command) {
+  async registerScheme(scheme, command, icon) {
     const folder = join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), 'applications');
     await mkdir(folder, { recursive: true });
     await writeFile(
@@ -97,6 +76,8 @@ export const linux: Desktop = {
         'Type=Application',
         'Name=Quorvel',
         `Exec=${command.map(desktopArgument).join(' ')} %u`,
+        `Icon=${icon}`,
+        `StartupWMClass=${WM_CLASS}`,
         `MimeType=x-scheme-handler/${scheme};`,
         '',
       ].join('\n'),
@@ -104,31 +85,7 @@ export const linux: Desktop = {
     await run('xdg-mime', ['default', 'quorvel.desktop', `x-scheme-handler/${scheme}`], { timeLimit: 10_000 });
   },
 
-  async watchSleep(woke) {
-    const system = await bus('systemBus');
-    if (!system) return false;
-    system.connection.on('message', m => {
-      if (m.member === 'PrepareForSleep' && m.body?.[0] === false) woke();
-    });
-    return system.addMatch("type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForSleep'").then(
-      () => true,
-      () => false,
-    );
-  },
-
-  /** Understood by KDE's taskbar and the docks of Ubuntu; they forget it when the connection ends. */
-  showProgress(done) {
-    session ??= bus('sessionBus', () => {
-      session = null;
-    });
-    void session.then(b =>
-      b?.sendSignal('/', 'com.canonical.Unity.LauncherEntry', 'Update', 'sa{sv}', [
-        'application://quorvel.desktop',
-        [
-          ['progress', ['d', done ?? 0]],
-          ['progress-visible', ['b', done !== null]],
-        ],
-      ]),
-    );
-  },
+  notify,
+  watchSleep,
+  showProgress,
 };

@@ -5,7 +5,7 @@ import { linux } from './desktop-linux.js';
 import { mac } from './desktop-mac.js';
 import { windows } from './desktop-windows.js';
 
-export type MessageBox = Omit<Parameters<Dialogs['message']>[0], 'parent'>;
+export type MessageBox = Omit<Parameters<Dialogs['message']>[0], 'parent'> & { title: string };
 export interface PathQuestion {
   what: 'folder' | 'files' | 'save';
   title: string;
@@ -23,7 +23,7 @@ export interface Desktop {
   choosePaths(o: PathQuestion, overActiveWindow: boolean): Promise<string[] | null>;
   /** False when nothing here shows it. */
   notify(o: Notice): Promise<boolean>;
-  registerScheme(scheme: string, command: string[]): Promise<void>;
+  registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
   /** False when nothing here tells of it. */
   watchSleep(woke: () => void): Promise<boolean>;
   showProgress(done: number | null): void;

@@ -9,7 +9,8 @@ export function createDialogs(own: DialogWindows): Dialogs {
     return (await desktop.choosePaths(o, parent !== undefined)) ?? own.choosePaths(o, parent);
   };
   return {
-    async message({ parent, ...box }) {
+    async message({ parent, ...o }) {
+      const box = { title: 'Quorvel', ...o };
       await parent?.focus();
       return (await desktop.message(box, parent !== undefined)) ?? own.message(box, parent);
     },

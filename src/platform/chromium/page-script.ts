@@ -65,7 +65,17 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
   if (config.bridge) Object.defineProperty(window, config.bridge.name, { value: build(config.bridge.members) });
 
   if (!('HTMLControlledFrameElement' in window)) tell('cannotEmbed');
-  addEventListener('beforeunload', e => e.preventDefault()); // the main process decides whether to close
+
+  // The page stays where it is. It may reload itself; whatever else ends it is closing, which the main process decides.
+  const entry = location.href.split('#')[0];
+  let reloading = false;
+  navigation.addEventListener('navigate', e => {
+    reloading = !e.destination.sameDocument && e.destination.url.split('#')[0] === entry;
+    if (!e.destination.sameDocument && !reloading) e.preventDefault();
+  });
+  addEventListener('beforeunload', e => {
+    if (!reloading) e.preventDefault();
+  });
   for (const type of ['move', 'resize']) addEventListener(type, () => tell('moved'));
   for (const type of ['focus', 'blur'])
     addEventListener(type, e => {

@@ -187,7 +187,7 @@ export class ChromiumSession implements Session {
     }
   }
 
-  download = (url: string, name?: string) => this.downloader.fetch(this, url, name, d => this.#downloads.emit(d));
+  save = (response: Response, name?: string) => this.downloader.save(response, name, d => this.#downloads.emit(d));
   pageDownload = (guid: string, url: string, name: string) =>
     this.downloader.fromPage(guid, url, name, d => this.#downloads.emit(d));
 

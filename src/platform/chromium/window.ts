@@ -5,7 +5,10 @@ import type { Browser } from './browser.js';
 import { desktop } from './desktop.js';
 import { cancelBrowserKeys } from './keys.js';
 import type { Session } from './pipe.js';
-import { Signal, allAgree, within } from '../../system/signal.js';
+import { Signal, allAgree, next, within } from '../../system/signal.js';
+
+/** The desktop may leave the focus where it is. */
+const FOCUS_MS = 500;
 
 /** Takes messages of our own script in the page. */
 export type ScriptCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
@@ -20,6 +23,7 @@ export class ChromiumWindow implements AppWindow {
   readonly windowId: Promise<number>;
   /** Its own page and those embedded in it; at most one has the focus. */
   readonly #focused = new Set<Session>();
+  #gotFocus = new Signal();
   #normal: Rect = { x: 0, y: 0, width: 0, height: 0 };
   #settled: NodeJS.Timeout | undefined;
   #percent: number | null = null;
@@ -36,6 +40,11 @@ export class ChromiumWindow implements AppWindow {
   onBoundsChanged = this.#moved.on;
   onLink = this.#link.on;
   onLoadFailed = this.#failed.on;
+  /** Pushes reach the page; or it could not be loaded, or has gone. */
+  readonly ready: Promise<unknown>;
+  #handedOver = new Signal();
+  /** What the page says before its window's owner knows the window waits until then. */
+  readonly #owned = next(this.#handedOver);
 
   /** `options` is null for a pop-up of an embedded page. */
   constructor(
@@ -49,12 +58,17 @@ export class ChromiumWindow implements AppWindow {
     const { pipe, origin } = browser;
     this.url = origin + (options?.page ?? '');
     this.bridge = new PageBridge(page, targetId, origin, options?.bridge ?? null, async (channel, args, own) => {
-      if (!own) return channels.call(channel, this, args);
+      if (!own) {
+        await this.#owned;
+        return channels.call(channel, this, args);
+      }
       if (channel === 'moved') return this.#noteBounds();
       if (channel === 'focused') return this.noteFocus(page, args[0] === true);
       if (channel === 'link') return void this.#link.emit(String(args[0]));
       return scriptCall(this, channel, args);
     });
+    const broken = new Signal();
+    this.ready = Promise.race([this.bridge.reached, next(broken), next(this.#closed)]);
     const off = pipe.on('Target.targetDestroyed', p => {
       if (p.targetId !== targetId) return;
       off();
@@ -79,8 +93,10 @@ export class ChromiumWindow implements AppWindow {
         userGesture: true,
       }),
     );
-    page.on('Network.loadingFailed', p => {
+    page.on('Network.loadingFailed', async p => {
       if (p.type !== 'Document') return;
+      broken.emit();
+      await this.#owned;
       this.#failed.emit({ name: p.errorText.replace('net::', ''), aborted: p.canceled === true, url: this.url, mainFrame: true });
     });
     page.tell('Page.enable');
@@ -92,13 +108,20 @@ export class ChromiumWindow implements AppWindow {
     this.windowId.catch(() => {});
   }
 
+  /** To whoever asked for it, who has taken it in when the next turn begins. */
+  handOver(): this {
+    setImmediate(() => this.#handedOver.emit());
+    return this;
+  }
+
   get focused(): boolean {
     return this.#focused.size > 0;
   }
 
   noteFocus(page: Session, has: boolean): void {
-    if (has) this.#focused.add(page);
-    else this.#focused.delete(page);
+    if (!has) return void this.#focused.delete(page);
+    this.#focused.add(page);
+    this.#gotFocus.emit();
   }
 
   async push(channel: string, payload: unknown): Promise<void> {
@@ -152,6 +175,7 @@ export class ChromiumWindow implements AppWindow {
   async focus(): Promise<void> {
     if ((await this.state()).minimized) await this.restore();
     await this.browser.pipe.send('Target.activateTarget', { targetId: this.targetId });
+    if (!this.focused) await within(FOCUS_MS, next(this.#gotFocus), null);
   }
 
   minimize() {

@@ -62,8 +62,8 @@ export class ChromiumWindows implements Windows {
       const bounds = await this.#place(options);
       if (bounds) await w.setBounds(bounds);
       if (options.maximized) await w.maximize();
-      await w.state();
-      return w;
+      await Promise.all([w.state(), w.ready]);
+      return w.handOver();
     });
     this.#turn = opened.catch(() => {});
     return opened;

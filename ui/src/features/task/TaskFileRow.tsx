@@ -23,8 +23,8 @@ export interface TaskFile {
 
 const isExternal = (url: string) => /^https?:\/\//i.test(url);
 
-export const openOrDownloadTaskFile = ({ url }: Pick<TaskFile, 'url'>, source: Source): Promise<void> =>
-  url && isExternal(url) ? window.qv.openExternal(url) : window.qv.downloadTaskFile(url ?? '', source);
+export const openOrDownloadTaskFile = ({ url, file_name, name }: Omit<TaskFile, 'id'>, source: Source): Promise<void> =>
+  url && isExternal(url) ? window.qv.openExternal(url) : window.qv.downloadTaskFile(url ?? '', source, file_name || name || '');
 
 interface ImagePreviewDialogProps extends FilePreviewBodyProps {
   open: boolean;

@@ -1,0 +1,1 @@
+test3.tell('early');

@@ -1,0 +1,95 @@
+// What the Linux desktop is asked over its message buses. Their library is loaded when first needed, since few starts do.
+import type { MessageBus } from 'dbus-native';
+import { within } from '../../system/signal.js';
+import type { Notice } from './desktop.js';
+
+/** Null where there is no such bus. */
+async function connect(kind: 'systemBus' | 'sessionBus', onLost: () => void = () => {}): Promise<MessageBus | null> {
+  try {
+    const { default: dbus } = await import('dbus-native');
+    const found = dbus[kind]();
+    found.connection.on('error', onLost);
+    found.connection.on('end', onLost);
+    (found.connection.stream as unknown as { unref?(): void }).unref?.();
+    await found.getId();
+    return found;
+  } catch {
+    return null;
+  }
+}
+
+let session: Promise<MessageBus | null> | null = null;
+const sessionBus = () =>
+  (session ??= connect('sessionBus', () => {
+    session = null;
+  }));
+
+/** False when nothing tells of it. */
+export async function watchSleep(woke: () => void): Promise<boolean> {
+  const system = await connect('systemBus');
+  if (!system) return false;
+  system.connection.on('message', m => {
+    if (m.member === 'PrepareForSleep' && m.body?.[0] === false) woke();
+  });
+  return system.addMatch("type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForSleep'").then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Understood by KDE's taskbar and the docks of Ubuntu; they forget it when the connection ends. */
+export function showProgress(done: number | null): void {
+  void sessionBus().then(bus =>
+    bus?.sendSignal('/', 'com.canonical.Unity.LauncherEntry', 'Update', 'sa{sv}', [
+      'application://quorvel.desktop',
+      [
+        ['progress', ['d', done ?? 0]],
+        ['progress-visible', ['b', done !== null]],
+      ],
+    ]),
+  );
+}
+
+const NOTICES = 'org.freedesktop.Notifications';
+const ANSWER_MS = 3000;
+/** By the service's number for the notice; null until the first is shown, when we begin to listen. */
+let clicks: Map<unknown, () => void> | null = null;
+
+async function listenForClicks(bus: MessageBus): Promise<Map<unknown, () => void>> {
+  if (clicks) return clicks;
+  const own = (clicks = new Map());
+  bus.connection.on('message', ({ interface: from, member, body: [id] = [] }) => {
+    if (from !== NOTICES) return;
+    if (member === 'ActionInvoked') own.get(id)?.();
+    if (member === 'ActionInvoked' || member === 'NotificationClosed') own.delete(id);
+  });
+  bus.connection.on('end', () => {
+    clicks = null;
+  });
+  await bus.addMatch(`type='signal',interface='${NOTICES}'`);
+  return own;
+}
+
+async function send(bus: MessageBus, { title, body, onClick }: Notice): Promise<true> {
+  const ask = <T>(member: string, more: { signature?: string; body?: unknown[] } = {}) =>
+    bus.invoke<T>({ destination: NOTICES, path: '/org/freedesktop/Notifications', interface: NOTICES, member, ...more });
+  const [own, abilities] = await Promise.all([listenForClicks(bus), ask<string[]>('GetCapabilities')]);
+  // Most services read markup in the body, and say so; the others would show what hides the text from those.
+  const text = abilities.includes('body-markup') ? body.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;') : body;
+  const hints = [['desktop-entry', ['s', 'quorvel']]];
+  const notice = ['Quorvel', 0, 'quorvel', title, text, ['default', 'Open'], hints, -1];
+  const id = await ask('Notify', { signature: 'susssasa{sv}i', body: notice });
+  if (onClick) own.set(id, onClick);
+  return true;
+}
+
+/** False when there is no service for it. */
+export async function notify(notice: Notice): Promise<boolean> {
+  const bus = await sessionBus();
+  if (!bus) return false;
+  return within(
+    ANSWER_MS,
+    send(bus, notice).catch(() => false),
+    false,
+  );
+}
