@@ -133,15 +133,11 @@ export function createWindows(o: {
     openMainWindow,
     signInLive,
     getMainWindow: () => classic.get(),
-    getSignInWindow: signIn.get,
     closeMainWindow: () => classic.destroy(),
     closeSignInWindow: () => signIn.destroy(),
     isSignInSender: (from: AppWindow) => from === signIn.get(),
-    /** False when neither window is open. */
-    async focusExisting(): Promise<boolean> {
-      const open = classic.get() ?? signIn.get();
-      await open?.focus();
-      return open !== null;
+    async focusExisting(): Promise<void> {
+      await (classic.get() ?? signIn.get())?.focus();
     },
   };
 }
