@@ -59,6 +59,7 @@ async function showTasks(picture: string | undefined): Promise<void> {
   });
   const page = await pages.page('/index.html');
   await page.getByRole('tab').first().waitFor();
+  await page.waitForFunction('qv.info().then(() => true, () => false)'); // the window has its size before it is answered
   if ((await page.getByRole('tab').count()) === 1) await page.keyboard.press('t');
   if (picture) {
     await page.waitForFunction(() => !document.querySelector('[aria-busy=true]') && document.fonts.status === 'loaded');

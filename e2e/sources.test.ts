@@ -1,0 +1,30 @@
+// The app with its pages from a development server.
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createServer } from 'vite';
+import { TestApp, until } from './app.js';
+
+test('pages come from their sources and hear of changes', async () => {
+  const cacheDir = await mkdtemp(join(tmpdir(), 'quorvel-vite-'));
+  const server = await (await createServer({ cacheDir, logLevel: 'silent' })).listen();
+  const app = await TestApp.start({ env: { QV_DESKTOP_UI_DEV_URL: server.resolvedUrls!.local[0] } });
+  try {
+    const page = await app.page('/signin.html');
+    await page.getByText('Welcome to Quorvel').waitFor();
+    expect(await page.locator('script[type=module]').last().getAttribute('src')).toContain('signin.ts');
+    await until('the page to listen', () => server.ws.clients.size > 0);
+  } finally {
+    await app.stop();
+    await server.close();
+    await rm(cacheDir, { recursive: true, force: true });
+  }
+});
+
+test('an address that is none is told', async () => {
+  const app = await TestApp.prepare({ env: { QV_DESKTOP_UI_DEV_URL: 'localhost:5173' } });
+  const { code, output } = await app.launchAgain();
+  expect([code, output]).toEqual([1, 'QV_DESKTOP_UI_DEV_URL is not an http address: localhost:5173\n']);
+  await app.stop();
+});
