@@ -150,9 +150,10 @@ function Tabs() {
   // Widths are settled once the font is there.
   const { value: fonts } = useAnswer(() => document.fonts.ready, []);
   useEffect(() => {
-    // Where the tab lies is known cheaply only when everything else has changed.
-    const frame = requestAnimationFrame(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
-    return () => cancelAnimationFrame(frame);
+    // It tells once at the start too, when everything else has changed and the place of the tab is known cheaply.
+    const observer = new ResizeObserver(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
+    observer.observe(row.current!);
+    return () => observer.disconnect();
   }, [position, tabs.length, fonts]);
   const stateOf = ({ id }: Tab) => {
     if (id === activeTabId) return 'active';

@@ -5,6 +5,7 @@ import { useAnswer } from '../api/answer.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
 import { loadProjects } from '../api/projects.js';
 import { IconButton } from '../kit/icon-button.js';
+import { ScrollArea } from '../kit/scroll-area.js';
 import { Split, SplitHandle, SplitPane } from '../kit/split.js';
 import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
 import { lazyView } from '../shared/lazy-view.js';
@@ -76,10 +77,12 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
         <>
           <SplitHandle />
           <SplitPane id="context" defaultSize="26%" minSize="18%" maxSize="45%">
-            <aside aria-label="Details" className="h-full overflow-y-auto">
-              <ViewErrorBoundary key={activeTabId}>
-                <ContextPanel tab={active} />
-              </ViewErrorBoundary>
+            <aside aria-label="Details" className="h-full">
+              <ScrollArea className="h-full" viewportClassName="[&>div]:h-full">
+                <ViewErrorBoundary key={activeTabId}>
+                  <ContextPanel tab={active} />
+                </ViewErrorBoundary>
+              </ScrollArea>
             </aside>
           </SplitPane>
         </>

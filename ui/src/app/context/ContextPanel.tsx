@@ -1,7 +1,23 @@
-import type { FunctionComponent } from 'react';
-import type { Tab } from '../../stores/tabs.js';
+import type { ReactNode } from 'react';
+import type { Tab, TabKind } from '../../stores/tabs.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { ProjectAgentActivity } from './ProjectAgentActivity.js';
+import { TaskQuickView } from './TaskQuickView.js';
+import { TaskSummary } from './TaskSummary.js';
 
-/** What belongs to the active tab: its task, its folder, its agent. */
-export const ContextPanel: FunctionComponent<{ tab: Tab }> = () => (
-  <p className="p-4 text-muted-foreground">Details of what you have open will be shown here in a later version.</p>
-);
+/** A task that is picked in them is shown beside them. */
+const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
+
+/** What belongs to the active tab: the task picked in a list, the open task, else what agents do in the project. */
+export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
+  const { kind, params } = tab;
+  const taskId = useWorkbench(state => state.quickTaskId);
+  const source = useWorkbench(state => state.quickTaskSource) ?? 'qd';
+  const project = useWorkbench(state => state.project);
+  if (taskId !== null && QUICK_TASK_TAB_KINDS.includes(kind))
+    return <TaskQuickView key={`${source} ${taskId}`} taskId={taskId} source={source} />;
+  if (kind === 'task' && typeof params?.['taskId'] === 'number')
+    return <TaskSummary key={tab.id} taskId={params['taskId']} source={params['source'] === 'v4' ? 'v4' : 'qd'} />;
+  if (project) return <ProjectAgentActivity project={project} />;
+  return <p className="p-4 text-muted-foreground">Select a project to see agent activity.</p>;
+}

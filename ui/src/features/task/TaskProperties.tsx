@@ -50,9 +50,10 @@ const layouts = {
 };
 
 export const PropertyRow = ({ label, children }: { label: string; children: ReactNode }) => (
-  <div className="flex min-h-8 min-w-0 items-center">
+  // Where there is no room beside it, the label stands above the field.
+  <div className="flex min-h-8 min-w-0 items-center @max-[210px]:block">
     <dt className="w-[5.75rem] flex-none text-muted-foreground">{label}</dt>
-    <dd className="-mr-2 min-w-0 flex-1">{children}</dd>
+    <dd className="-mr-2 min-w-0 flex-1 @max-[210px]:-ml-2">{children}</dd>
   </div>
 );
 

@@ -27,7 +27,7 @@ export interface TaskRecord extends TaskDetail {
   dt_created?: string | null;
   last_updated_at?: string | null;
   checklist?: TaskChecklistData;
-  subtasks: { id: number; case_no?: number; title: string; status_name?: string }[];
+  subtasks: { id: number; case_no?: number; title: string; status_name?: string; legend?: number }[];
   /** Oldest first. */
   comments: TaskComment[];
   activities: TaskActivity[];

@@ -17,9 +17,10 @@ export function DefectRow({ defect, source, compact }: { defect: Defect; source:
   const open = () => void openServerPage({ path: `/test-lab#/defects/${id}`, title: label, source });
   return (
     <li className={cx('rounded-md py-0.5 pr-0.5 pl-1 hover:bg-hover', !isOpenDefect(defect) && 'text-muted-foreground')}>
-      <div className="flex min-h-7 items-center gap-2">
-        <span className="font-mono text-sm text-muted-foreground">{label}</span>
-        <span className="min-w-0 flex-1 truncate" title={title ?? undefined}>
+      {/* In a narrow pane the badges go below the title. */}
+      <div className={cx('flex min-h-7 items-center gap-x-2', compact && 'flex-wrap')}>
+        <span className="font-mono text-sm whitespace-nowrap text-muted-foreground">{label}</span>
+        <span className={cx('min-w-0 flex-1 truncate', compact && 'basis-24')} title={title ?? undefined}>
           {title || 'Untitled defect'}
         </span>
         {severity && <Badge tone={isSevere(defect) ? 'danger' : 'muted'}>{humanizeDefectValue(severity)}</Badge>}

@@ -1,0 +1,70 @@
+// The pane beside the tabs, in the running app: it follows what is picked and open.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let server: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  server = await startStandIn({ kind: 'desktop' });
+  app = await TestApp.prepare();
+  await prepareSignedIn(app.dataDir, server.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await server.close();
+});
+beforeEach(async () => {
+  server.reset();
+  await page.evaluate(() => localStorage.removeItem('qv.workbench'));
+  await page.reload();
+  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+});
+
+const pane = () => page.getByRole('complementary', { name: 'Details' });
+const inPane = (name: string) => pane().getByRole('button', { name, exact: true });
+const row = (title: string) => page.getByRole('row').filter({ hasText: title });
+
+test('a task picked in the list is read and changed beside it', async () => {
+  await page.keyboard.press('t');
+  await page.getByRole('button', { name: 'Hide details pane' }).click();
+  await row('Fix login').click();
+  await inPane('Edit Title').click();
+  await page.keyboard.type('Mend the login');
+  await page.keyboard.press('Enter');
+  await row('Mend the login').waitFor();
+  expect(server.world.tasks.need(4).title).toBe('Mend the login');
+
+  await pane().getByRole('region', { name: 'Subtasks' }).getByRole('button').first().click();
+  await pane().getByRole('heading', { name: 'Details' }).waitFor();
+  await inPane('Open').click();
+  expect(await page.getByRole('tab', { name: /^Test/ }).getAttribute('aria-selected')).toBe('true');
+  await page.getByRole('tab', { name: 'Tasks' }).click();
+  await inPane('Close quick view').click();
+  await pane().getByRole('region', { name: 'Agent activity' }).waitFor();
+});
+
+test('a task that cannot be read says why, and comes on Retry', async () => {
+  await page.keyboard.press('t');
+  server.reply({ path: '/scrum/api/tasks/4/detail', times: 1 }, 500, { success: false, error: 'The database is away.' });
+  await row('Fix login').click();
+  await pane().getByText('The database is away.').waitFor();
+  await inPane('Retry').click();
+  await inPane('Edit Title').waitFor();
+});
+
+test('beside an open task stand the agents that work on it', async () => {
+  server.reply({ path: '/agent-board/api/board' }, 500, { success: false, error: 'No board today.' });
+  await page.keyboard.press('t');
+  await row('Fix login').dblclick();
+  await pane().getByText('Agent activity unavailable: No board today.').waitFor();
+  server.reset();
+  await inPane('Retry').click();
+  await pane().getByText('No agent sessions for this task yet.').waitFor();
+});

@@ -1,0 +1,67 @@
+import type { BoardSession } from '../../api/agent-board-records.js';
+import { Badge } from '../../kit/badge.js';
+import { Tick } from '../../kit/tick.js';
+import { sessionStatusLabels } from '../../shared/labels.js';
+import { modelLabel } from '../../shared/models.js';
+import { knownStatus, tickOf } from '../../shared/session-ticks.js';
+
+/** "1h 1m", "12m" */
+export function formatActiveTime(seconds: number | null | undefined): string {
+  if (!seconds) return '-';
+  const minutes = Math.floor(seconds / 60);
+  return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+}
+
+/** "999", "1.5k" */
+export function formatSessionTokens(count: number): string {
+  if (!count) return '-';
+  return count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`;
+}
+
+const timeOfDay = (time: string | null) =>
+  time ? new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }) : '-';
+
+function AgentSession({ session }: { session: BoardSession }) {
+  const { cli, provider, status, model, started_at, active_seconds, tokens_input, tokens_output } = session;
+  const cost = Number(session.cost_usd);
+  const facts = [
+    `Started ${timeOfDay(started_at)}`,
+    formatActiveTime(active_seconds),
+    `${formatSessionTokens((tokens_input || 0) + (tokens_output || 0))} tok`,
+    ...(cost > 0 ? [`$${cost.toFixed(2)}`] : []),
+  ];
+  return (
+    <li className="flex gap-2">
+      <Tick kind={tickOf(status)} className="mt-[3px]" />
+      <div className="min-w-0 flex-1">
+        <p className="flex items-center gap-2">
+          <span className="min-w-0 flex-1 truncate font-mono text-sm">{cli || provider || 'agent'}</span>
+          <Badge tone={sessionStatusLabels[knownStatus(status)].tone} className="capitalize">
+            {status.replaceAll('_', ' ')}
+          </Badge>
+        </p>
+        {model && (
+          <p title={model} className="truncate text-sm">
+            {modelLabel(model)}
+          </p>
+        )}
+        <p className="flex flex-wrap gap-x-2.5 text-sm text-muted-foreground tabular-nums">
+          {facts.map(fact => (
+            <span key={fact}>{fact}</span>
+          ))}
+        </p>
+      </div>
+    </li>
+  );
+}
+
+export const AgentSessionList = ({ sessions }: { sessions: readonly BoardSession[] }) =>
+  sessions.length === 0 ? (
+    <p className="text-muted-foreground">No agent sessions for this task yet.</p>
+  ) : (
+    <ul className="flex flex-col gap-3">
+      {sessions.map(session => (
+        <AgentSession key={session.id} session={session} />
+      ))}
+    </ul>
+  );

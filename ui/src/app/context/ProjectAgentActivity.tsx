@@ -1,0 +1,70 @@
+import { useState } from 'react';
+import type { AgentBoardSnapshot, BoardScope } from '../../api/agent-board-records.js';
+import { fetchBoard } from '../../api/agent-board.js';
+import { useAnswer } from '../../api/answer.js';
+import type { ProjectSummary } from '../../api/projects.js';
+import { isV4 } from '../../api/source.js';
+import { InlineError } from '../../kit/inline-error.js';
+import { Segmented } from '../../kit/segmented.js';
+import { Skeleton } from '../../kit/skeleton.js';
+import { Tick } from '../../kit/tick.js';
+import { sessionStatusLabels } from '../../shared/labels.js';
+import { tickOf } from '../../shared/session-ticks.js';
+import { readStored, writeStored } from '../../stores/local-storage.js';
+
+const SCOPE_KEY = 'qv.agentActivity.scope';
+const SCOPES = [
+  { value: 'mine', label: 'Me' },
+  { value: 'all', label: 'Team' },
+] as const;
+
+/** Tasks by lane, in the order of the board; a lane that only cards name comes last. */
+export function countLanes({ lanes, cards }: Pick<AgentBoardSnapshot, 'lanes' | 'cards'>): [lane: string, count: number][] {
+  const counts = new Map<string, number>(lanes.map(lane => [lane, 0]));
+  for (const { lane } of cards) counts.set(lane, (counts.get(lane) ?? 0) + 1);
+  return [...counts];
+}
+
+const labelOf = (lane: string) =>
+  Object.hasOwn(sessionStatusLabels, lane) ? sessionStatusLabels[lane as keyof typeof sessionStatusLabels].label : lane;
+
+/** How many tasks of the project agents are at, and how they fare. */
+export function ProjectAgentActivity({ project }: { project: ProjectSummary }) {
+  const [scope, setScope] = useState<BoardScope>(() => (readStored(SCOPE_KEY) === 'mine' ? 'mine' : 'all'));
+  const v4 = isV4(project);
+  const { uniqId } = project;
+  const { value, error, loading, reload } = useAnswer(!v4 && (() => fetchBoard(uniqId, 14, scope)), [uniqId, scope]);
+  if (v4)
+    return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
+  return (
+    <section aria-label="Agent activity" className="p-3 pt-1.5">
+      <header className="mb-2 flex flex-wrap items-center gap-x-2 gap-y-1">
+        <h2 className="flex-1 font-medium whitespace-nowrap">Agent activity</h2>
+        <Segmented
+          aria-label="Whose agents"
+          options={SCOPES}
+          value={scope}
+          onChange={next => {
+            setScope(next);
+            writeStored(SCOPE_KEY, next);
+          }}
+        />
+      </header>
+      {error && <InlineError message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} />}
+      {!value && !error && <Skeleton className="h-40" />}
+      {value && (
+        <dl className="grid grid-cols-2 gap-2">
+          {countLanes(value).map(([lane, count]) => (
+            <div key={lane} className="flex flex-col-reverse rounded-lg border px-3 py-2">
+              <dt className="flex items-center gap-1.5 text-sm text-muted-foreground">
+                <Tick kind={tickOf(lane)} />
+                <span className="min-w-0 truncate">{labelOf(lane)}</span>
+              </dt>
+              <dd className="text-lg font-semibold tabular-nums">{count}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+    </section>
+  );
+}

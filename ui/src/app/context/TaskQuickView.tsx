@@ -1,0 +1,120 @@
+import { CalendarDays, ExternalLink, Paperclip, X } from 'lucide-react';
+import { isV4, type Source } from '../../api/source.js';
+import { taskKeyOf, type TaskStatus } from '../../api/tasks.js';
+import { TaskChecklist } from '../../features/task/TaskChecklist.js';
+import { TaskDescription } from '../../features/task/TaskDescription.js';
+import { TaskDiscussionTabs } from '../../features/task/TaskDiscussionTabs.js';
+import { TaskFileRow } from '../../features/task/TaskFileRow.js';
+import { TaskProperties } from '../../features/task/TaskProperties.js';
+import { TaskSubtasks } from '../../features/task/TaskSubtasks.js';
+import { TaskTitle } from '../../features/task/TaskTitle.js';
+import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
+import { TaskGitSection } from '../../features/task/sections/TaskGitSection.js';
+import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
+import { dueSummary } from '../../features/task/task-dates.js';
+import { currentStatus, type TaskRecord } from '../../features/task/task-record.js';
+import { useTask } from '../../features/task/use-task.js';
+import { Badge } from '../../kit/badge.js';
+import { Button } from '../../kit/button.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { InlineError } from '../../kit/inline-error.js';
+import { SectionCard } from '../../kit/section-card.js';
+import { Skeleton } from '../../kit/skeleton.js';
+import { openTaskPage } from '../../shared/open-server-page.js';
+import { PriorityBadge, StatusBadge, StoryPointsBadge, TaskTypeBadge } from '../../shared/task-badges.js';
+import { useWorkbench } from '../../stores/workbench.js';
+
+const { openTab, setQuickTask } = useWorkbench.getState();
+
+const QuickViewSkeleton = () => (
+  <div aria-busy aria-label="Loading the task" className="flex flex-col gap-3 p-3">
+    <Skeleton className="h-4 w-1/3" />
+    <Skeleton className="h-5 w-2/3" />
+    <Skeleton className="h-24" />
+    {[1, 2, 3, 4, 5].map(row => (
+      <Skeleton key={row} className="h-6" />
+    ))}
+  </div>
+);
+
+function Badges({ task, statuses }: { task: TaskRecord; statuses: readonly TaskStatus[] }) {
+  const { status_name, priority, type_short_name, story_point, due_date } = task;
+  const due = dueSummary(task);
+  return (
+    <p className="mt-1.5 flex flex-wrap gap-1">
+      <StatusBadge name={status_name} color={currentStatus(task, statuses)?.color} />
+      <PriorityBadge priority={priority} />
+      <TaskTypeBadge shortName={type_short_name} />
+      {Boolean(story_point) && <StoryPointsBadge points={story_point} shortName={type_short_name} />}
+      {due_date && (
+        <Badge tone={due.late ? 'danger' : 'muted'} icon={<CalendarDays />}>
+          {due.label}
+        </Badge>
+      )}
+    </p>
+  );
+}
+
+/** The task that was picked in a list, to read and change without leaving the list. */
+export function TaskQuickView({ taskId, source }: { taskId: number; source: Source }) {
+  const { task, statuses, error, retry, patch, addComment } = useTask(taskId, source);
+  if (!task) return error ? <InlineError message={error} onRetry={retry} className="m-3" /> : <QuickViewSkeleton />;
+  const { id, case_no, title, project, checklist, files } = task;
+  return (
+    <div className="flat-sections flex min-h-full flex-col">
+      <header className="px-3 pt-1.5 pb-3">
+        <div className="flex h-7 items-center gap-2 text-sm text-muted-foreground">
+          <span className="font-mono">#{case_no}</span>
+          <span className="min-w-0 flex-1 truncate">{project.name}</span>
+          <IconButton label="Close quick view" size="sm" icon={<X />} onClick={() => setQuickTask(null)} className="-mr-1" />
+        </div>
+        {error && <InlineError message={`Could not refresh this task: ${error}`} onRetry={retry} className="my-1" />}
+        <TaskTitle task={task} onTaskPatched={patch} className="text-lg" />
+        <Badges task={task} statuses={statuses} />
+        <div className="mt-3">
+          <TaskDescription task={task} onTaskPatched={patch} />
+        </div>
+      </header>
+      <SectionCard title="Details">
+        <TaskProperties
+          task={task}
+          statuses={statuses}
+          variant="stack"
+          onTaskPatched={patch}
+          onStatusChanged={(custom_status_id, status_name) => patch({ custom_status_id, status_name })}
+        />
+      </SectionCard>
+      {checklist?.enabled && (
+        <TaskChecklist taskId={id} source={source} checklist={checklist} onChange={next => patch({ checklist: next })} />
+      )}
+      <TaskSubtasks subtasks={task.subtasks} statuses={statuses} onOpen={subtask => setQuickTask(subtask.id, source)} />
+      <TaskGitSection task={task} compact />
+      <TaskDefectsSection task={task} compact />
+      <TaskWikiSection task={task} compact />
+      {files.length > 0 && (
+        <SectionCard title="Attachments" icon={<Paperclip />} count={files.length}>
+          <ul className="-mx-1">
+            {files.map(file => (
+              <TaskFileRow key={file.id} file={file} source={source} compact taskKey={taskKeyOf(task)} />
+            ))}
+          </ul>
+        </SectionCard>
+      )}
+      <div className="flex-1 border-t px-3 pt-1 pb-4">
+        <TaskDiscussionTabs
+          taskId={id}
+          source={source}
+          comments={task.comments}
+          activities={task.activities}
+          onCommentPosted={addComment}
+        />
+      </div>
+      <footer className="sticky bottom-0 flex flex-none justify-end gap-2 border-t bg-background px-3 py-2">
+        <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
+          {isV4(task) ? 'Open in browser' : 'Web view'}
+        </Button>
+        <Button onClick={() => openTab({ kind: 'task', title, params: { taskId: id, source } })}>Open</Button>
+      </footer>
+    </div>
+  );
+}

@@ -1,0 +1,77 @@
+import { Bot } from 'lucide-react';
+import { fetchBoard } from '../../api/agent-board.js';
+import { useAnswer } from '../../api/answer.js';
+import { isV4, type Source } from '../../api/source.js';
+import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
+import { TaskGitSection } from '../../features/task/sections/TaskGitSection.js';
+import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
+import type { TaskRecord } from '../../features/task/task-record.js';
+import { useTask } from '../../features/task/use-task.js';
+import { InlineError } from '../../kit/inline-error.js';
+import { Progress } from '../../kit/progress.js';
+import { SectionCard } from '../../kit/section-card.js';
+import { Skeleton } from '../../kit/skeleton.js';
+import { useTaskUpdated } from '../../shared/use-task-updated.js';
+import { AgentSessionList } from './AgentSessionList.js';
+
+const DONE_LEGEND = 3;
+
+/** Of the checklist; without one, of the subtasks. */
+export function taskProgress({ checklist, subtasks }: Pick<TaskRecord, 'checklist' | 'subtasks'>) {
+  if (checklist?.enabled && checklist.total > 0) return { label: 'Checklist', done: checklist.done, total: checklist.total };
+  return { label: 'Subtasks', done: subtasks.filter(({ legend }) => legend === DONE_LEGEND).length, total: subtasks.length };
+}
+
+/** Those that the Agent Board has on the task. After a failed look the last ones stay. */
+function Agents({ task, source }: { task: TaskRecord; source: Source }) {
+  const v4 = isV4({ source });
+  const { id, project } = task;
+  const { value, error, reload } = useAnswer(!v4 && (() => fetchBoard(project.uniq_id)), [project.uniq_id]);
+  useTaskUpdated(reload, id, source);
+  if (v4) return <p className="text-muted-foreground">Agent activity for v4 tasks arrives with the Agent Board link to v4.</p>;
+  if (error) return <InlineError message={`Agent activity unavailable: ${error}`} onRetry={reload} />;
+  if (!value) return <Skeleton className="h-10" />;
+  return <AgentSessionList sessions={value.cards.find(card => card.task.id === id)?.sessions ?? []} />;
+}
+
+/** How far the task of the active tab is, and who works on it. */
+export function TaskSummary({ taskId, source }: { taskId: number; source: Source }) {
+  const { task, error, retry } = useTask(taskId, source);
+  if (!task && error) return <InlineError message={error} onRetry={retry} className="m-3" />;
+  if (!task)
+    return (
+      <div aria-busy aria-label="Loading the task" className="flex flex-col gap-4 p-3">
+        <Skeleton className="h-5 w-2/3" />
+        <Skeleton className="h-16" />
+        <Skeleton className="h-24" />
+      </div>
+    );
+  const { label, done, total } = taskProgress(task);
+  const heading = `#${task.case_no} ${task.title}`;
+  return (
+    <div className="flat-sections">
+      <header className="px-3 pt-2.5 pb-3">
+        <h2 title={heading} className="truncate font-medium">
+          {heading}
+        </h2>
+        {total > 0 && (
+          <>
+            <p className="mt-2 flex text-sm text-muted-foreground">
+              <span className="flex-1">{label}</span>
+              <span className="tabular-nums">
+                {done}/{total}
+              </span>
+            </p>
+            <Progress label={label} value={(done / total) * 100} className="mt-1" />
+          </>
+        )}
+      </header>
+      <SectionCard title="Agents" icon={<Bot />}>
+        <Agents task={task} source={source} />
+      </SectionCard>
+      <TaskGitSection task={task} compact />
+      <TaskDefectsSection task={task} compact />
+      <TaskWikiSection task={task} compact />
+    </div>
+  );
+}

@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { formatActiveTime, formatSessionTokens } from './AgentSessionList.js';
+import { countLanes } from './ProjectAgentActivity.js';
+import { taskProgress } from './TaskSummary.js';
+
+test('a session says how long it was active and how many tokens it took', () => {
+  expect([undefined, 0, 59, 3600, 3660].map(formatActiveTime)).toEqual(['-', '-', '0m', '1h 0m', '1h 1m']);
+  expect([0, 999, 1000, 1500, 1e6].map(formatSessionTokens)).toEqual(['-', '999', '1.0k', '1.5k', '1000.0k']);
+});
+
+test('a lane that only a card names is counted after the others', () => {
+  const cards = ['done', 'paused', 'done'].map(lane => ({ lane, task: {}, sessions: [] }));
+  const snapshot = { lanes: ['working', 'done'], cards } as unknown as Parameters<typeof countLanes>[0];
+  expect(countLanes(snapshot)).toEqual([
+    ['working', 0],
+    ['done', 2],
+    ['paused', 1],
+  ]);
+});
+
+test('the subtasks tell the progress of a task whose checklist is empty', () => {
+  const subtasks = [3, 1, 3].map((legend, id) => ({ id, title: '', legend }));
+  const checklist = { enabled: true, total: 0, done: 0, groups: [] };
+  expect(taskProgress({ checklist, subtasks })).toEqual({ label: 'Subtasks', done: 2, total: 3 });
+  expect(taskProgress({ checklist: { ...checklist, total: 4, done: 1 }, subtasks })).toMatchObject({
+    label: 'Checklist',
+    done: 1,
+  });
+});
