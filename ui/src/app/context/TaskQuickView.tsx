@@ -57,8 +57,8 @@ function Badges({ task, statuses }: { task: TaskRecord; statuses: readonly TaskS
 
 /** The task that was picked in a list, to read and change without leaving the list. */
 export function TaskQuickView({ taskId, source }: { taskId: number; source: Source }) {
-  const { task, statuses, error, retry, patch, addComment } = useTask(taskId, source);
-  if (!task) return error ? <InlineError message={error} onRetry={retry} className="m-3" /> : <QuickViewSkeleton />;
+  const { task, statuses, error, reload, patch, addComment } = useTask(taskId, source);
+  if (!task) return error ? <InlineError message={error} onRetry={reload} className="m-3" /> : <QuickViewSkeleton />;
   const { id, case_no, title, project, checklist, files } = task;
   return (
     <div className="flat-sections flex min-h-full flex-col">
@@ -68,7 +68,7 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
           <span className="min-w-0 flex-1 truncate">{project.name}</span>
           <IconButton label="Close quick view" size="sm" icon={<X />} onClick={() => setQuickTask(null)} className="-mr-1" />
         </div>
-        {error && <InlineError message={`Could not refresh this task: ${error}`} onRetry={retry} className="my-1" />}
+        {error && <InlineError message={`Could not refresh this task: ${error}`} onRetry={reload} className="my-1" />}
         <TaskTitle task={task} onTaskPatched={patch} className="text-lg" />
         <Badges task={task} statuses={statuses} />
         <div className="mt-3">

@@ -36,8 +36,8 @@ function Agents({ task, source }: { task: TaskRecord; source: Source }) {
 
 /** How far the task of the active tab is, and who works on it. */
 export function TaskSummary({ taskId, source }: { taskId: number; source: Source }) {
-  const { task, error, retry } = useTask(taskId, source);
-  if (!task && error) return <InlineError message={error} onRetry={retry} className="m-3" />;
+  const { task, error, reload } = useTask(taskId, source);
+  if (!task && error) return <InlineError message={error} onRetry={reload} className="m-3" />;
   if (!task)
     return (
       <div aria-busy aria-label="Loading the task" className="flex flex-col gap-4 p-3">
