@@ -90,7 +90,7 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-      ...(o.headless ? ['--headless=new'] : []),
+      ...(o.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []), // or windows would be no larger than 800 x 600
       ...extra,
     ],
     {
