@@ -44,7 +44,7 @@ test('an outside address opens in the browser, a file of the server is downloade
   fireEvent.click(screen.getByText('a.zip'));
   expect(calls).toEqual([
     ['open', 'HTTPS://files.test/a.png'],
-    ['download', '/a.zip', 'v4'],
+    ['download', '/a.zip', 'v4', 'a.zip'],
   ]);
   await vi.waitFor(() => expect(errors).toHaveBeenLastCalledWith('This file cannot be downloaded from here.'));
 });
