@@ -118,10 +118,12 @@ test('what another project does not know is no longer filtered by', async () => 
 
 test('a click shows a task beside the list, and a double click opens it, wherever its row has gone', async () => {
   await button('Hide details pane').click();
+  await page.setViewportSize({ width: 1440, height: 900 });
   const place = async () => (await page.getByText('Customer accounts').boundingBox())!;
   const { x, y } = await place();
   await page.mouse.click(x + 20, y + 5);
-  await expect.poll(async () => (await place()).y).toBeGreaterThan(y + 20); // beside the pane, the toolbar needs a second line
+  // Beside the pane, the toolbar needs a second line.
+  await expect.poll(async () => (await place()).y).toBeGreaterThan(y + 20);
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
   await expect.poll(openTabs).toEqual(['Home', 'Tasks', 'Customer accounts']);
