@@ -53,3 +53,12 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   await page.getByRole('tab').first().waitFor();
   expect(await openTabs()).toEqual(['Home']);
 });
+
+test('projects that could not be read at the start come when the list is opened', async () => {
+  servers[0]!.fail({ path: '/projects/api/projects/switcher', times: 1 }, { status: 500 });
+  const page = await app.page('/index.html');
+  await page.evaluate(() => localStorage.removeItem('qv.workbench'));
+  await page.reload();
+  await page.getByRole('button', { name: 'Select a project' }).click();
+  await page.getByRole('menuitemradio', { name: 'Alpha' }).waitFor();
+});

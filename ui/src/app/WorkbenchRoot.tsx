@@ -3,13 +3,13 @@ import { useEffect } from 'react';
 import { X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
-import { loadProjects } from '../api/projects.js';
 import { IconButton } from '../kit/icon-button.js';
 import { ScrollArea } from '../kit/scroll-area.js';
 import { Split, SplitHandle, SplitPane } from '../kit/split.js';
 import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
 import { lazyView } from '../shared/lazy-view.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
+import { refreshProjects } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
@@ -29,10 +29,7 @@ function useStart() {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);
   useEffect(() => {
-    loadProjects().then(
-      ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
-      () => {},
-    );
+    void refreshProjects();
   }, []);
   return {
     serverOrigin: info?.serverOrigin ?? '',
@@ -79,7 +76,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
           <SplitPane id="context" defaultSize="26%" minSize="18%" maxSize="45%">
             <aside aria-label="Details" className="h-full">
               <ScrollArea className="h-full" viewportClassName="[&>div]:h-full">
-                <ViewErrorBoundary key={activeTabId}>
+                <ViewErrorBoundary about={activeTabId}>
                   <ContextPanel tab={active} />
                 </ViewErrorBoundary>
               </ScrollArea>

@@ -39,3 +39,20 @@ test('a failure of the whole app offers to reload, and nothing else', () => {
   );
   expect(container.textContent).toBe('Quorvel ran into a problem.brokenReload');
 });
+
+test('what failed gets another try with the next tab', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const Details = ({ tab }: { tab: string }) => {
+    if (tab === 'broken') throw new Error('No details.');
+    return tab;
+  };
+  const pane = (tab: string) => (
+    <ViewErrorBoundary about={tab}>
+      <Details tab={tab} />
+    </ViewErrorBoundary>
+  );
+  const { container, rerender } = render(pane('broken'));
+  expect(container.textContent).toContain('No details.');
+  rerender(pane('tasks'));
+  expect(container.textContent).toBe('tasks');
+});

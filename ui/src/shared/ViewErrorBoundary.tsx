@@ -6,12 +6,23 @@ import { cx } from '../kit/cx.js';
 interface Props {
   /** Around the whole app there is nothing left to go back to, so it only offers to reload. */
   scope?: 'app';
+  /** What the children are about: they get another try whenever it changes. */
+  about?: string;
   children: ReactNode;
 }
 
+interface State {
+  about: string | undefined;
+  failure: { error: unknown } | null;
+}
+
 /** A screen that fails leaves the rest of the window working. */
-export class ViewErrorBoundary extends Component<Props, { failure: { error: unknown } | null }> {
-  override state = { failure: null as { error: unknown } | null };
+export class ViewErrorBoundary extends Component<Props, State> {
+  override state: State = { about: this.props.about, failure: null };
+
+  static getDerivedStateFromProps({ about }: Props, state: State): State | null {
+    return about === state.about ? null : { about, failure: null };
+  }
 
   static getDerivedStateFromError(error: unknown) {
     return { failure: { error } };

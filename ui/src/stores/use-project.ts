@@ -1,5 +1,5 @@
 import { useAnswer } from '../api/answer.js';
-import { resolveProject, type ProjectDetail } from '../api/projects.js';
+import { loadProjects, resolveProject, type ProjectDetail } from '../api/projects.js';
 import { useWorkbench } from './workbench.js';
 
 interface CurrentProject {
@@ -15,3 +15,10 @@ export function useProject(): CurrentProject {
   const { value, error, reload } = useAnswer(current && (() => resolveProject(current.uniqId)), [current]);
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
+
+/** Reads the lists of both servers. When that fails, the project that is current stays so. */
+export const refreshProjects = (): Promise<void> =>
+  loadProjects().then(
+    ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
+    () => {},
+  );

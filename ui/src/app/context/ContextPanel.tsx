@@ -18,6 +18,6 @@ export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
     return <TaskQuickView key={`${source} ${taskId}`} taskId={taskId} source={source} />;
   if (kind === 'task' && typeof params?.['taskId'] === 'number')
     return <TaskSummary key={tab.id} taskId={params['taskId']} source={params['source'] === 'v4' ? 'v4' : 'qd'} />;
-  if (project) return <ProjectAgentActivity project={project} />;
+  if (project) return <ProjectAgentActivity project={project} tabId={tab.id} />;
   return <p className="p-4 text-muted-foreground">Select a project to see agent activity.</p>;
 }

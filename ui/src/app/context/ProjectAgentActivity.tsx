@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AgentBoardSnapshot, BoardScope } from '../../api/agent-board-records.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import { useAnswer } from '../../api/answer.js';
@@ -29,11 +29,12 @@ const labelOf = (lane: string) =>
   Object.hasOwn(sessionStatusLabels, lane) ? sessionStatusLabels[lane as keyof typeof sessionStatusLabels].label : lane;
 
 /** How many tasks of the project agents are at, and how they fare. */
-export function ProjectAgentActivity({ project }: { project: ProjectSummary }) {
+export function ProjectAgentActivity({ project, tabId }: { project: ProjectSummary; tabId: string }) {
   const [scope, setScope] = useState<BoardScope>(() => (readStored(SCOPE_KEY) === 'mine' ? 'mine' : 'all'));
   const v4 = isV4(project);
   const { uniqId } = project;
   const { value, error, loading, reload } = useAnswer(!v4 && (() => fetchBoard(uniqId, 14, scope)), [uniqId, scope]);
+  useEffect(() => reload, [tabId, reload]); // as a clean-up: not for the first tab, which asks anyway
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
   return (

@@ -5,6 +5,7 @@ import { isV4 } from '../../api/source.js';
 import { Badge } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
 import { Menu } from '../../kit/menu.js';
+import { refreshProjects } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { NewProjectDialog } from './NewProjectDialog.js';
 import { sidebarRow } from './SidebarRow.js';
@@ -29,9 +30,12 @@ export function ProjectPicker() {
     const chosen = projects.find(p => p.uniqId === uniqId);
     if (chosen) setProject(chosen);
   };
+  const lookAgain = (open: boolean) => {
+    if (open && projects.length === 0) void refreshProjects(); // the server was out of reach when the app started
+  };
   return (
     <>
-      <Menu.Root>
+      <Menu.Root onOpenChange={lookAgain}>
         <Menu.Trigger className={cx(sidebarRow, 'bg-raised inset-ring inset-ring-edge')}>
           <Folder className="text-muted-foreground" />
           <span className="min-w-0 flex-1 truncate font-medium">{project?.name ?? 'Select a project'}</span>
