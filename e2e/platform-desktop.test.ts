@@ -207,7 +207,10 @@ test('desktop entry, theme, focus, clipboard and least size of windows', async (
   await app.run(p => p.system.copyText('a "quoted" text\n'));
   expect((await run('xclip', ['-o', '-selection', 'clipboard'], { env: app.env })).out).toBe('a "quoted" text\n');
   const png = await readFile('ui/public/icon.png');
-  await app.run((p, _, data) => p.system.copyImage(Buffer.from(data, 'base64')), png.toString('base64'));
+  await app.run(
+    (p, _, data) => p.system.copyImage(new Blob([Buffer.from(data, 'base64')], { type: 'image/png' })),
+    png.toString('base64'),
+  );
   const types = await run('xclip', ['-o', '-selection', 'clipboard', '-t', 'TARGETS'], { env: app.env });
   expect(types.out).toContain('image/png');
 

@@ -344,7 +344,7 @@ test('a right click tells what can be done there', async () => {
     return all.length > 0 && all;
   })) as unknown[];
   expect(menu).toEqual({
-    ...{ x: 110, y: 60, link: '', image: '', selection: 'some text', editable: true },
+    ...{ x: 110, y: 60, link: '', image: '', selection: 'some text', editable: true, word: '' },
     can: { undo: false, redo: false, cut: true, copy: true, paste: true },
   });
 });

@@ -9,6 +9,8 @@ export const LIVE_SERVER_URL = 'https://v4.quorvel.example';
 export const SESSION_PARTITION = 'persist:quorvel';
 export const LIVE_SESSION_PARTITION = 'persist:quorvel-v4';
 
+export const HELP_URL = 'https://help.quorvel.example';
+
 export const USER_AGENT_TOKEN = 'QuorvelDesktop';
 
 /** Lower-case, without a slash at the end. The first is the page where people sign in. */

@@ -7,6 +7,7 @@ import { signInBridge } from '../bridges/signin.js';
 import { webGlobals } from '../bridges/web.js';
 import { workbenchBridge } from '../bridges/workbench.js';
 import { qvSignIn } from '../contract/signin.js';
+import type { View } from '../platform/platform.js';
 import { createPlatform } from '../platform/chromium/index.js';
 import { launch } from '../system/run.js';
 import { createApiBridge } from './api-bridge.js';
@@ -16,7 +17,9 @@ import { answerRequests } from './channels.js';
 import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, PROTOCOL } from './constants.js';
 import { installCrashHandlers } from './crashes.js';
 import { createDataSource } from './data-source.js';
+import { attachContextMenu } from './context-menu.js';
 import { openMainLog } from './main-log.js';
+import { installMenu } from './menu.js';
 import { createNotifications } from './notifications.js';
 import { createProjectFolders } from './project-folders.js';
 import { installQuitGuard } from './quit-guard.js';
@@ -78,11 +81,13 @@ function serverOrigin(): string {
 /** False when the address is not one for the system's programs, or there is none that opens it. */
 const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && system.openExternal(url);
 
+const pageMenu = { attachContextMenu: (view: View) => attachContextMenu(view, { system, openExternalSafely }) };
+
 const { apiRequest, exchangeCode } = createApiBridge(sessions);
 const data = createDataSource({ apiRequest, sessions, settings, liveServer });
 const auth = createAuth(openExternalSafely);
 const workbench = createWorkbench({
-  ...{ platform, settings, bridge: workbenchBridge, openExternalSafely },
+  ...{ platform, settings, bridge: workbenchBridge, openExternalSafely, ...pageMenu },
   mayClose: window => quitGuard.mayClose(window),
   stopWork: () => quitGuard.stopWork(),
 });
@@ -94,7 +99,9 @@ const quitGuard = installQuitGuard({
   stopAllChats: () => {},
   killAllTerminals: () => {},
 });
-const windows = createWindows({ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely });
+const windows = createWindows({
+  ...{ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely, ...pageMenu },
+});
 const session = createSessionController({
   ...{ settings, sessions, auth, exchangeCode, data, windows, workbench, defaultServer, serverOrigin, version },
 });
@@ -132,6 +139,8 @@ const updater = createUpdater({
     ),
 });
 
+const setAgentTracking = (enabled: boolean) => settings.set({ agentTracking: enabled });
+
 installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench: workbench.getWorkbench });
 if (appImage) void integrateAppImage({ appImage, icon, dataHome });
 else
@@ -158,7 +167,15 @@ registerIpc({
   ...{ taskFiles, folders, storage, quitGuard, notifications, updater },
   onSignedOut: session.handleSessionExpired,
   signOut: () => session.signOut(),
-  setAgentTracking: enabled => settings.set({ agentTracking: enabled }),
+  setAgentTracking,
+});
+installMenu({
+  ...{ platform, openExternalSafely, version, setAgentTracking },
+  signOut: () => session.signOut(),
+  changeServer: () => session.signOut({ focusServer: true }),
+  agentTracking: () => settings.get('agentTracking') === true,
+  isWorkbench: w => w === getWorkbench(),
+  checkForUpdatesInteractive: updater.checkForUpdatesInteractive,
 });
 
 bridge.startBridge().then(

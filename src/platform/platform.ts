@@ -76,11 +76,33 @@ export interface Channels {
 }
 
 export interface Windows {
+  /**
+   * The menu of a window, asked for each time it opens: by a click on the page's element with the attribute
+   * "data-app-menu", by Alt or by F10. The keys of its items work without it.
+   */
+  menu: (of: AppWindow) => MenuLine[];
   /** Answers once pushes reach the page. What the page says before comes after. */
   open(o: WindowOptions): Promise<AppWindow>;
   all(): AppWindow[];
   workAreas(): Promise<Rect[]>;
 }
+
+/** An item, or null for a separator. */
+export type MenuLine = MenuItem | null;
+export interface MenuItem {
+  label: string;
+  /** That do the same, such as "Ctrl+Shift+R". */
+  keys?: string;
+  checked?: boolean;
+  disabled?: boolean;
+  /** Runs once the menu has gone and the focus is back where it was. */
+  click?: () => unknown;
+  /** In place of `click`. */
+  menu?: MenuLine[];
+}
+
+/** What every editor can do. */
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
 export interface WindowOptions {
   /** Path in the UI, such as "/index.html". */
@@ -109,7 +131,12 @@ export interface AppWindow {
   minimize(): Promise<void>;
   maximize(): Promise<void>;
   restore(): Promise<void>;
-  reload(): Promise<void>;
+  /** Fresh: nothing comes from the browser's cache. */
+  reload(o?: { fresh?: boolean }): Promise<void>;
+  toggleFullScreen(): Promise<void>;
+  toggleDevTools(): Promise<void>;
+  /** For a menu's items: in the page that had the focus before, embedded ones included. */
+  edit(command: EditCommand): Promise<void>;
   /** A fraction from 0 to 1 on the taskbar, or in the window's title where the desktop has no such thing; null takes it away. */
   setProgress(done: number | null): void;
   /** A PNG of the page with its embedded views; null when nothing is drawn. */
@@ -139,6 +166,7 @@ export interface LoadError {
 
 export interface Views {
   get(id: number): View | undefined;
+  in(window: AppWindow): View[];
 }
 
 export interface ViewSetup {
@@ -182,6 +210,13 @@ export interface View {
   canGo(step: -1 | 1): boolean;
   /** Resolves as `load` does; does nothing at the end of the history. */
   go(step: -1 | 1): Promise<void>;
+  /** Shows a menu over the view, at a point within it. */
+  showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void>;
+  edit(command: EditCommand): Promise<void>;
+  /** Puts another word in the place of `MenuContext.word`. */
+  replaceWord(word: string): Promise<void>;
+  /** The file of an image that the page shows; null when it cannot be had. */
+  image(url: string): Promise<Blob | null>;
   /** Runs one expression in the page's own script context and waits for a promise. May never answer. */
   run(expression: string, o?: { gesture?: boolean }): Promise<unknown>;
   /** The visible part, scaled to a width when one is given; null when nothing is drawn. */
@@ -204,6 +239,8 @@ export interface MenuContext {
   image: string;
   selection: string;
   editable: boolean;
+  /** Under the pointer, in a text whose spelling is to be checked. */
+  word: string;
   can: { undo: boolean; redo: boolean; cut: boolean; copy: boolean; paste: boolean };
 }
 
@@ -291,7 +328,8 @@ export interface System {
   dark(): Promise<boolean>;
   onDarkChanged(f: (dark: boolean) => void): Off;
   copyText(text: string): Promise<void>;
-  copyImage(png: Uint8Array): Promise<void>;
+  /** Of any type that the browser can show. */
+  copyImage(image: Blob): Promise<void>;
   /** The program gets the link as its last argument. The icon, a PNG file, also stands for the app's windows. */
   registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
 }

@@ -33,12 +33,40 @@ function guestScript(): void {
   document.addEventListener('fullscreenchange', () => {
     if (document.fullscreenElement) tell({ fullscreen: true });
   });
+
+  // The word that the last menu was about. A right click puts the caret into it, or leaves it selected.
+  let replace: (by: string) => void = () => {};
+  Object.assign(globalThis, { qvReplace: (by: string) => replace(by) });
+  const wordAt = (at: HTMLElement): { word: string; replace(by: string): void } | null => {
+    const field = at instanceof HTMLInputElement || at instanceof HTMLTextAreaElement ? at : null;
+    const selection = getSelection();
+    const node = selection?.anchorNode;
+    const [from, to] = field
+      ? [field.selectionStart ?? 0, field.selectionEnd ?? 0]
+      : [selection?.anchorOffset ?? 0, selection?.focusOffset ?? 0].toSorted((a, b) => a - b);
+    const text = field ? field.value : node instanceof Text && node === selection?.focusNode ? node.data : '';
+    const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text);
+    const found = [words.containing(from!), from! > 0 ? words.containing(from! - 1) : undefined].find(s => s?.isWordLike);
+    if (!found || to! > found.index + found.segment.length) return null;
+    const end = found.index + found.segment.length;
+    return {
+      word: found.segment,
+      replace(by) {
+        at.focus();
+        if (field) field.setSelectionRange(found.index, end);
+        else selection!.setBaseAndExtent(node!, found.index, node!, end);
+        document.execCommand('insertText', false, by); // unlike a new value, this can be undone
+      },
+    };
+  };
   addEventListener('contextmenu', e => {
     if (e.defaultPrevented) return;
     e.preventDefault();
     const at = e.composedPath()[0] as HTMLElement;
     const editable = at.isContentEditable || (at.matches('input, textarea') && !at.matches(':read-only, :disabled'));
     const selection = at.matches('[type=password]') ? '' : String(getSelection());
+    const spoken = editable && at.spellcheck && !at.matches('[type=password]') ? wordAt(at) : null;
+    replace = spoken?.replace ?? (() => {});
     const can = (command: string) => editable && document.queryCommandEnabled(command);
     tell({
       menu: {
@@ -48,6 +76,7 @@ function guestScript(): void {
         image: at instanceof HTMLImageElement ? at.currentSrc : '',
         selection,
         editable,
+        word: spoken?.word ?? '',
         can: { undo: can('undo'), redo: can('redo'), cut: editable && selection !== '', copy: selection !== '', paste: editable },
       },
     });
@@ -60,8 +89,8 @@ export interface GuestListener {
   corner(at: Point): void;
   /** The browser lets every page do it. */
   fullscreen(): void;
-  /** The point is one of the screen. */
-  menu(m: MenuContext): void;
+  /** The point is one of the screen. `replace` puts another word in the place of the one there. */
+  menu(m: MenuContext, replace: (by: string) => Promise<void>): void;
 }
 
 /** `page` is an embedded page, or a frame of one that the browser keeps in a process of its own. */
@@ -69,7 +98,12 @@ export async function listenToGuest(page: Session, on: GuestListener): Promise<v
   page.on('Runtime.bindingCalled', p => {
     if (p.name !== 'qvTell') return;
     const heard = JSON.parse(p.payload) as Heard;
-    if ('menu' in heard) on.menu(heard.menu);
+    if ('menu' in heard)
+      on.menu(heard.menu, async by => {
+        await page.send('Runtime.evaluate', {
+          ...{ expression: `qvReplace(${JSON.stringify(by)})`, contextId: p.executionContextId, userGesture: true },
+        });
+      });
     else if ('corner' in heard) on.corner(heard.corner);
     else if ('fullscreen' in heard) on.fullscreen();
     else on.focus(heard.focused);

@@ -1,11 +1,13 @@
 // Takes the browser's own keyboard shortcuts out of a page: Ctrl+W there would close the app's window, Ctrl+T open a browser.
+// What neither the page nor an editor uses may belong to the window's menu.
 import type { Session } from './pipe.js';
 
-/** What stays: items of the application menu, which the browser does as the menu would. "+" is the key beside Backspace. */
-const MENU_KEYS = ['Ctrl+R', 'Ctrl+Shift+R', 'Ctrl+Shift+I', 'Ctrl+0', 'Ctrl++', 'Ctrl+Shift++', 'Ctrl+-', 'F11', 'Ctrl+Q'];
+/** What stays with the browser, since only it can zoom. "+" is the key beside Backspace. */
+const BROWSER_KEYS = ['Ctrl+0', 'Ctrl++', 'Ctrl+Shift++', 'Ctrl+-'];
 
 /** Runs in every frame of a page, out of the page's reach, and is sent as text. The page itself comes first with every key. */
-export function keysScript(menu: readonly string[], mac: boolean): void {
+export function keysScript(browser: readonly string[], mac: boolean): void {
+  const tell = (name: string) => (globalThis as unknown as { qvKey(name: string): void }).qvKey(name);
   const named: Record<number, string> = { 107: '+', 187: '+', 109: '-', 189: '-' };
   /** By code, as the browser does: with Cyrillic letters Ctrl+W is still Ctrl+W. */
   const nameOf = (e: KeyboardEvent) => {
@@ -19,7 +21,7 @@ export function keysScript(menu: readonly string[], mac: boolean): void {
   const desktops = /^Alt\+(F4| )$/;
   const isShortcut = (e: KeyboardEvent) => {
     const name = nameOf(e);
-    if (menu.includes(name) || editing.test(name) || desktops.test(name) || e.isComposing || e.getModifierState('AltGraph'))
+    if (browser.includes(name) || editing.test(name) || desktops.test(name) || e.isComposing || e.getModifierState('AltGraph'))
       return false;
     if (rich.test(name) && (e.composedPath()[0] as HTMLElement).isContentEditable) return false;
     return /^Ctrl\+|^Alt\+|F\d+$|^Shift\+Escape$/.test(name) && !['Control', 'Shift', 'Alt', 'Meta'].includes(e.key);
@@ -33,16 +35,37 @@ export function keysScript(menu: readonly string[], mac: boolean): void {
     if (!isShortcut(e)) return;
     const done = new AbortController();
     const last = () => {
-      if (e.cancelBubble || (e.currentTarget === window && e.eventPhase !== Event.CAPTURING_PHASE)) e.preventDefault();
+      if (e.defaultPrevented || (!e.cancelBubble && (e.currentTarget !== window || e.eventPhase === Event.CAPTURING_PHASE)))
+        return;
+      e.preventDefault();
+      if (e.isTrusted) tell(nameOf(e));
     };
     for (const step of e.composedPath())
       for (const capture of [true, false]) step.addEventListener('keydown', last, { capture, signal: done.signal });
     setTimeout(() => done.abort());
   };
   addEventListener('keydown', watch, true);
+
+  // Alt alone opens the menu once it is let go, as it is part of many other keys.
+  let alone = false;
+  const other = () => {
+    alone = false;
+  };
+  for (const type of ['mousedown', 'wheel', 'blur']) addEventListener(type, other, { capture: true, passive: true });
+  addEventListener('keydown', e => (alone = e.isTrusted && nameOf(e) === 'Alt+Alt' && !mac), true);
+  addEventListener('keyup', e => e.key === 'Alt' && alone && tell('Alt'), true);
+  if (location.protocol !== 'isolated-app:') return;
+  addEventListener('click', e => {
+    if (e.composedPath().some(at => at instanceof Element && at.hasAttribute('data-app-menu'))) tell('F10');
+  });
 }
 
-export function cancelBrowserKeys(page: Session): void {
-  const source = `(${keysScript.toString()})(${JSON.stringify(MENU_KEYS)}, ${process.platform === 'darwin'})`;
+/** `press` gets each key that the page has not used, such as "Ctrl+Shift+R", and "Alt" alone. */
+export function cancelBrowserKeys(page: Session, press: (key: string) => void): void {
+  page.on('Runtime.bindingCalled', p => {
+    if (p.name === 'qvKey') press(p.payload);
+  });
+  page.tell('Runtime.addBinding', { name: 'qvKey', executionContextName: 'quorvel' });
+  const source = `(${keysScript.toString()})(${JSON.stringify(BROWSER_KEYS)}, ${process.platform === 'darwin'})`;
   page.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'quorvel', runImmediately: true });
 }

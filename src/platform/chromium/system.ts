@@ -7,6 +7,17 @@ import type { ChromiumWindows } from './windows.js';
 
 const DARK = '(prefers-color-scheme: dark)';
 
+/** Runs in a page, and is sent as text. */
+async function copyScript(data: string): Promise<void> {
+  const image = new Image();
+  image.src = data;
+  await image.decode();
+  const canvas = new OffscreenCanvas(image.width, image.height);
+  canvas.getContext('2d')!.drawImage(image, 0, 0);
+  const png = await canvas.convertToBlob();
+  await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })]);
+}
+
 export class ChromiumSystem implements System {
   #theme: 'system' | 'light' | 'dark' = 'system';
   #dark = false;
@@ -65,11 +76,10 @@ export class ChromiumSystem implements System {
     await this.#run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   }
 
-  async copyImage(png: Uint8Array): Promise<void> {
-    const data = `data:image/png;base64,${Buffer.from(png).toString('base64')}`;
-    await this.#run(
-      `fetch('${data}').then(r => r.blob()).then(image => navigator.clipboard.write([new ClipboardItem({ 'image/png': image })]))`,
-    );
+  /** The clipboard takes nothing but PNG. */
+  async copyImage(image: Blob): Promise<void> {
+    const data = `data:${image.type};base64,${Buffer.from(await image.arrayBuffer()).toString('base64')}`;
+    await this.#run(`(${copyScript.toString()})(${JSON.stringify(data)})`);
   }
 
   notify = (notice: Notice): void => {

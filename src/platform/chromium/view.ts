@@ -1,13 +1,13 @@
 // One embedded page, driven through its debugging session.
 import type { Protocol } from 'devtools-protocol';
 import type { ViewEvents } from '../../contract/view.js';
-import type { LoadError, MenuContext, View, ViewSetup } from '../platform.js';
+import type { EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
 import { listenToGuest } from './guest.js';
 import { cancelBrowserKeys } from './keys.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
 import { Signal, next, within } from '../../system/signal.js';
-import type { ChromiumWindow } from './window.js';
+import { edit, type ChromiumWindow } from './window.js';
 
 type Console = Parameters<Parameters<View['onConsole']>[0]>[0];
 
@@ -188,16 +188,19 @@ export class ChromiumView implements View {
 
   /** Also to a frame that the browser keeps in a process of its own, since its site is another one. */
   async #listen(frame: Session): Promise<void> {
-    cancelBrowserKeys(frame);
+    cancelBrowserKeys(frame, key => void this.window.pressed.emit(key));
     await Promise.all([
       frame.send('Runtime.enable'),
       frame.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent }),
       listenToGuest(frame, {
-        focus: has => this.window.noteFocus(frame, has),
+        focus: has => this.window.noteFocus(frame, has, this.page),
         corner: at => {
           this.#corner = at;
         },
-        menu: m => void this.#menu.emit({ ...m, x: m.x - this.#corner.x, y: m.y - this.#corner.y }),
+        menu: (m, replace) => {
+          this.replaceWord = replace;
+          this.#menu.emit({ ...m, x: m.x - this.#corner.x, y: m.y - this.#corner.y });
+        },
         fullscreen: () => {
           if (!this.allows('fullscreen', this.url)) void this.run('document.exitFullscreen()').catch(() => {});
         },
@@ -307,6 +310,23 @@ export class ChromiumView implements View {
     const { errorText } = await this.page.send('Page.navigate', { url: address });
     if (errorText) throw new Error(errorName(errorText));
     await this.#loaded();
+  }
+
+  showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void> {
+    return this.window.showMenu(menu, at);
+  }
+  edit(command: EditCommand): Promise<void> {
+    return edit(this.page, command);
+  }
+  replaceWord: View['replaceWord'] = () => Promise.resolve();
+
+  async image(url: string): Promise<Blob | null> {
+    if (url.startsWith('blob:')) {
+      const kept = await this.page.send('Page.getResourceContent', { frameId: this.targetId, url }).catch(() => null);
+      return kept && new Blob([Buffer.from(kept.content, kept.base64Encoded ? 'base64' : 'utf8')]);
+    }
+    const answer = await (url.startsWith('data:') ? fetch(url) : this.session.fetch(url)).catch(() => null);
+    return answer?.ok ? answer.blob() : null;
   }
 
   /** Page.reload would reload the window around the view. */

@@ -1,9 +1,10 @@
 // An app window: one page of the UI in a window without browser controls.
-import type { AppWindow, LoadError, Rect, WindowOptions } from '../platform.js';
+import type { AppWindow, EditCommand, LoadError, MenuLine, Rect, WindowOptions } from '../platform.js';
 import { PageBridge, type ChannelTable } from './bridge.js';
 import type { Browser } from './browser.js';
 import { desktop } from './desktop.js';
 import { cancelBrowserKeys } from './keys.js';
+import { menuScript } from './menu.js';
 import type { Session } from './pipe.js';
 import { Signal, allAgree, next, within } from '../../system/signal.js';
 
@@ -13,6 +14,11 @@ const FOCUS_MS = 500;
 /** Takes messages of our own script in the page. */
 export type ScriptCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
 
+/** A key press that means nothing but this command, which even pastes. It goes to whichever frame has the focus. */
+export async function edit(page: Session, command: EditCommand): Promise<void> {
+  await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+}
+
 export class ChromiumWindow implements AppWindow {
   static #lastId = 0;
   readonly id = ++ChromiumWindow.#lastId;
@@ -21,8 +27,10 @@ export class ChromiumWindow implements AppWindow {
   url: string;
   /** Once known, the browser has taken in everything that the constructor asked for. */
   readonly windowId: Promise<number>;
-  /** Its own page and those embedded in it; at most one has the focus. */
-  readonly #focused = new Set<Session>();
+  /** Its own page and the frames of those embedded in it; at most one has the focus. Each with the page that it belongs to. */
+  readonly #focused = new Map<Session, Session>();
+  /** The page that had the focus before a menu took it. */
+  #edited: Session;
   #gotFocus = new Signal();
   #normal: Rect = { x: 0, y: 0, width: 0, height: 0 };
   #settled: NodeJS.Timeout | undefined;
@@ -35,6 +43,8 @@ export class ChromiumWindow implements AppWindow {
   #moved = new Signal();
   #link = new Signal<[string]>();
   #failed = new Signal<[LoadError]>();
+  /** A key that no page has used, those embedded here included. */
+  readonly pressed = new Signal<[string]>();
   onClosing = this.#closing.on;
   onClosed = this.#closed.on;
   onBoundsChanged = this.#moved.on;
@@ -56,6 +66,7 @@ export class ChromiumWindow implements AppWindow {
     scriptCall: ScriptCall,
   ) {
     const { pipe, origin } = browser;
+    this.#edited = page;
     this.url = origin + (options?.page ?? '');
     this.bridge = new PageBridge(page, targetId, origin, options?.bridge ?? null, async (channel, args, own) => {
       if (!own) {
@@ -101,7 +112,7 @@ export class ChromiumWindow implements AppWindow {
     });
     page.tell('Page.enable');
     page.tell('Network.enable');
-    cancelBrowserKeys(page);
+    cancelBrowserKeys(page, key => void this.pressed.emit(key));
     // A pop-up keeps the script context of its empty start page; were it made now, <controlledframe> would be missing.
     if (options) this.bridge.install();
     this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);
@@ -118,10 +129,29 @@ export class ChromiumWindow implements AppWindow {
     return this.#focused.size > 0;
   }
 
-  noteFocus(page: Session, has: boolean): void {
-    if (!has) return void this.#focused.delete(page);
-    this.#focused.add(page);
+  noteFocus(frame: Session, has: boolean, page = frame): void {
+    if (!has) return void this.#focused.delete(frame);
+    this.#focused.set(frame, page);
     this.#gotFocus.emit();
+  }
+
+  /** `at` is a point in the embedded page that has the focus; null for the window's own menu. */
+  async showMenu(menu: MenuLine[], at: { x: number; y: number } | null): Promise<void> {
+    const focused = [...this.#focused.values()][0] ?? this.page;
+    const { result } = await this.page.send('Runtime.evaluate', {
+      expression: `(${menuScript.toString()})(${JSON.stringify(menu)}, ${JSON.stringify(at)}, ${process.platform === 'darwin'})`,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    const [last, ...outer] = ((result.value as number[] | undefined) ?? []).toReversed();
+    if (last === undefined) return;
+    this.#edited = focused;
+    const lines = outer.reduceRight((lines, i) => lines[i]!.menu!, menu);
+    await lines[last]!.click?.();
+  }
+
+  edit(command: EditCommand): Promise<void> {
+    return edit(this.#edited, command);
   }
 
   async push(channel: string, payload: unknown): Promise<void> {
@@ -136,7 +166,7 @@ export class ChromiumWindow implements AppWindow {
     top?: number;
     width?: number;
     height?: number;
-    windowState?: 'normal' | 'minimized' | 'maximized';
+    windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
   }) {
     await this.browser.pipe.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
   }
@@ -205,8 +235,20 @@ export class ChromiumWindow implements AppWindow {
     return shot && Buffer.from(shot.data, 'base64');
   }
 
-  async reload(): Promise<void> {
-    await this.page.send('Page.reload');
+  async reload({ fresh = false } = {}): Promise<void> {
+    await this.page.send('Page.reload', { ignoreCache: fresh });
+  }
+
+  async toggleFullScreen(): Promise<void> {
+    const full = (await this.#bounds()).windowState === 'fullscreen';
+    await this.#setBounds({ windowState: full ? 'normal' : 'fullscreen' });
+  }
+
+  async toggleDevTools(): Promise<void> {
+    const { pipe } = this.browser;
+    const { targetId: open } = await pipe.send('Target.getDevToolsTarget', { targetId: this.targetId });
+    if (open) await pipe.send('Target.closeTarget', { targetId: open });
+    else await pipe.send('Target.openDevTools', { targetId: this.targetId });
   }
 
   /** Pressing the button again asks no second time. */

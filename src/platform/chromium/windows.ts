@@ -1,6 +1,7 @@
-import type { AppWindow, Rect, WindowOptions, Windows } from '../platform.js';
+import type { AppWindow, MenuLine, Rect, WindowOptions, Windows } from '../platform.js';
 import type { ChannelTable } from './bridge.js';
 import type { Browser } from './browser.js';
+import { findItem } from './menu.js';
 import { Signal, within } from '../../system/signal.js';
 import { ChromiumWindow, type ScriptCall } from './window.js';
 
@@ -20,6 +21,7 @@ export class ChromiumWindows implements Windows {
   readonly opening = new Signal<[ChromiumWindow]>();
   /** Our server hands out no page until this settles, so that the bridge is there before the page's first script. */
   ready: Promise<unknown> = Promise.resolve();
+  menu: Windows['menu'] = () => [];
   #open = new Map<string, ChromiumWindow>();
   #next: Opening | null = null;
   #popup: Opening | null = null;
@@ -93,6 +95,7 @@ export class ChromiumWindows implements Windows {
   async #adopt(targetId: string, { options, made }: Opening): Promise<void> {
     const page = await this.browser.pipe.attach(targetId);
     const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
+    w.pressed.on(key => void this.#press(w, key).catch(e => console.error('[menu]', e)));
     this.opening.emit(w);
     this.#open.set(targetId, w);
     const pings = setInterval(() => void this.#ping(w), PING_EVERY_MS);
@@ -105,6 +108,12 @@ export class ChromiumWindows implements Windows {
     });
     await w.windowId;
     made(w);
+  }
+
+  async #press(w: ChromiumWindow, key: string): Promise<void> {
+    const menu: MenuLine[] = this.menu(w);
+    if (key === 'Alt' || key === 'F10') await w.showMenu(menu, null);
+    else await findItem(menu, key)?.click?.();
   }
 
   /** Silent windows, which are told of once. */

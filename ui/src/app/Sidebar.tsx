@@ -3,11 +3,11 @@ import { PanelLeft, SquareTerminal } from 'lucide-react';
 import { Count } from '../kit/badge.js';
 import { IconButton } from '../kit/icon-button.js';
 import { ScrollArea } from '../kit/scroll-area.js';
-import { ProductLogo } from '../shared/ProductLogo.js';
 import { inboxUnreadCount, useInbox } from '../stores/inbox.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { TabIcon } from '../shared/TabIcon.js';
+import { AppMenuButton } from './AppMenuButton.js';
 import { openShell } from './open-shell.js';
 import { AccountMenu, type AccountMenuProps } from './sidebar/AccountMenu.js';
 import { ProjectPicker } from './sidebar/ProjectPicker.js';
@@ -98,10 +98,10 @@ export function Sidebar(account: SidebarProps) {
       aria-label="Sidebar"
       className="flex w-55 flex-none flex-col border-r border-frame-border bg-frame text-frame-foreground"
     >
-      <header className="window-drag flex h-10 flex-none items-center gap-2 pr-1.5 pl-4">
+      <header className="window-drag flex h-10 flex-none items-center px-2">
         <RoomForButtonsLeft />
-        <ProductLogo />
-        <span className="flex-1 font-semibold">Quorvel</span>
+        <AppMenuButton />
+        <span className="flex-1" />
         <IconButton label="Hide sidebar" icon={<PanelLeft className="size-4" />} onClick={toggleLeft} />
       </header>
       <div className="flex flex-none flex-col gap-1 px-2 pb-2">

@@ -11,6 +11,7 @@ import { onShortcut } from '../shared/shortcuts/dispatch.js';
 import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { AppMenuButton } from './AppMenuButton.js';
 import { NewTabMenu } from './NewTabMenu.js';
 import { TabIcon } from '../shared/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
@@ -223,7 +224,10 @@ export function TabStrip() {
       {sidebarHidden && (
         <>
           <RoomForButtonsLeft />
-          <IconButton label="Show sidebar" icon={<PanelLeft className="size-4" />} onClick={toggleLeft} className="mx-1.5" />
+          <span className="flex flex-none gap-1 px-1.5">
+            <AppMenuButton compact />
+            <IconButton label="Show sidebar" icon={<PanelLeft className="size-4" />} onClick={toggleLeft} />
+          </span>
         </>
       )}
       <Tabs />

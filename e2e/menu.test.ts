@@ -1,0 +1,157 @@
+// The menus as a user works them: with real clicks and keys, in our windows and over a server's page.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { run } from '../src/system/run.js';
+import { TestApp, until } from './app.js';
+
+let server: StandIn;
+let app: TestApp;
+beforeAll(async () => {
+  server = await startStandIn({ kind: 'desktop' });
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  app = await TestApp.prepare({ env: { DEFAULT_SERVER_URL: server.url, LIVE_SERVER_URL: server.url, LANG: 'en_US.UTF-8' } });
+  return () => app.stop();
+});
+
+const item = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true });
+const labels = (page: Page) => page.getByRole('menuitem').locator('.label').allTextContents();
+const gone = (page: Page) => page.locator('qv-menu').waitFor({ state: 'detached' });
+const focusInside = (page: Page) => until('the focus', () => page.evaluate(() => document.hasFocus()));
+const clipboard = async (type = 'UTF8_STRING') =>
+  (await run('xclip', ['-o', '-selection', 'clipboard', '-t', type], { env: app.env })).out;
+
+/** A server's page in a window of its own, and how to click in it: its point, and the button of the mouse. */
+async function openServerPage() {
+  await app.restart();
+  await (await app.page('/signin.html')).getByRole('button', { name: 'Trouble signing in?' }).click();
+  const [frame, page] = [await app.page('/server.html'), await app.page(`${server.url}/login`)];
+  await focusInside(page);
+  const corner = await page.evaluate(() => [screenX, screenY]);
+  const top = await frame.evaluate(() => (outerWidth - innerWidth) / 2);
+  const bar = (await frame.locator('qv-view').boundingBox())!.y;
+  const click = (x: number, y: number, button: 1 | 3 = 1) =>
+    app.xdotool('mousemove', corner[0]! + top + x, corner[1]! + top + bar + y, 'click', button);
+  return { frame, page, click };
+}
+
+test('the right click menu corrects, edits, and acts on what lies under the pointer', async () => {
+  const { frame, page, click } = await openServerPage();
+  await page.evaluate(async () => {
+    const text = document.createElement('textarea');
+    text.value = 'This is teh text';
+    text.style.cssText = 'position:fixed;left:0;top:0;width:300px;height:60px;font:20px/20px monospace;border:0;padding:0';
+    const link = document.createElement('a');
+    link.href = 'https://example.com/a';
+    link.style.cssText = 'position:fixed;left:0;top:100px';
+    const image = new Image(64, 64);
+    image.src = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>')}`;
+    link.append(image);
+    document.body.append(text, link);
+    await image.decode();
+  });
+  const text = () => page.evaluate(() => document.querySelector('textarea')!.value);
+
+  await click(110, 10, 3); // in "teh"
+  await item(frame, 'the').click();
+  await until('the right word', async () => (await text()) === 'This is the text');
+  await click(110, 10, 3);
+  await item(frame, 'Undo').click();
+  await until('the old word', async () => (await text()) === 'This is teh text');
+  await click(110, 10, 3);
+  await item(frame, 'Add to Dictionary').click();
+  await until('the word to be known', async () => {
+    await click(110, 10, 3);
+    await item(frame, 'Undo').waitFor();
+    const known = (await labels(frame))[0] === 'Undo';
+    await app.xdotool('key', 'Escape');
+    await gone(frame);
+    return known;
+  });
+
+  // By keys alone: the first press finds the first item that can be chosen.
+  await click(110, 10, 3);
+  await item(frame, 'Select All').waitFor();
+  await app.xdotool('key', 'Up', 'Return');
+  await until('the selection', () => page.evaluate(() => String(getSelection()) === 'This is teh text'));
+  await click(110, 10, 3);
+  await item(frame, 'Cut').click();
+  await until('the cut text', async () => (await text()) === '');
+  await click(110, 10, 3);
+  await item(frame, 'Paste').click();
+  await until('the pasted text', async () => (await text()) === 'This is teh text');
+
+  await click(30, 130, 3);
+  await item(frame, 'Copy Image').waitFor();
+  expect(await labels(frame)).toEqual(['Open Link in Browser', 'Copy Link Address', 'Copy Image', 'Copy Image Address']);
+  await item(frame, 'Copy Image').click();
+  await until('the image', async () => (await clipboard('TARGETS')).includes('image/png'));
+  await click(30, 130, 3);
+  await item(frame, 'Open Link in Browser').click();
+  await until('the browser', async () => (await app.asked('xdg-open')).includes('https://example.com/a'));
+
+  // A click beside the menu closes it, and nothing else happens; on plain text there is no menu.
+  await click(30, 130, 3);
+  await item(frame, 'Copy Image').waitFor();
+  await click(600, 130);
+  await gone(frame);
+  await focusInside(page);
+});
+
+test('every window has the menu of the app, by mouse and by keys, also from within a page', async () => {
+  const { frame, page, click } = await openServerPage();
+  const field = page.locator('[name=email]');
+  await field.evaluate((field: HTMLInputElement) => field.select());
+  await app.xdotool('key', 'F10');
+  await item(frame, 'File').waitFor();
+  await app.xdotool('key', 'e', 'Right', 'c', 'c', 'Return'); // Edit, Cut, Copy
+  await until('the copied text', async () => (await clipboard()) === 'ann.lee@quorvel.test');
+  await focusInside(page);
+  await app.xdotool('key', 'alt');
+  await item(frame, 'File').waitFor();
+  await app.xdotool('key', 'alt');
+  await item(frame, 'File').waitFor({ state: 'detached' });
+  await click(10, 10);
+
+  // A reload is one of the server's page, not of the frame around it.
+  await field.fill('changed');
+  await app.xdotool('key', 'ctrl+r');
+  await until('the page anew', async () => (await field.inputValue()) !== 'changed');
+
+  await frame.getByRole('button', { name: 'Quorvel' }).click();
+  await item(frame, 'File').click();
+  await item(frame, 'Change Server...').click();
+  const signIn = await app.page('/signin.html');
+  await until('the server field', () => signIn.evaluate(() => document.activeElement?.id === 'server'));
+});
+
+test("the workbench's menu shows what is on, and quits", async () => {
+  await prepareSignedIn(app.dataDir, server.url);
+  await app.restart();
+  const page = await app.page('/index.html');
+  const track = page.getByRole('menuitemcheckbox', { name: 'Track AI Agent Sessions' });
+  const open = async (menu: string) => {
+    await page.getByRole('button', { name: 'Quorvel menu' }).click();
+    await item(page, menu).click();
+  };
+  await open('File');
+  expect(await track.getAttribute('aria-checked')).toBe('false');
+  await track.click();
+  await until('the setting', () => page.evaluate(async () => (await window.qv.settings()).agentTracking));
+  await page.evaluate(() => window.qv.setAgentTracking(false));
+  await open('File');
+  expect(await track.getAttribute('aria-checked')).toBe('false');
+  await app.xdotool('key', 'Escape');
+
+  await page.getByRole('button', { name: 'Hide sidebar' }).click();
+  await open('Help');
+  expect((await labels(page)).slice(-3)).toEqual(['Quorvel Help Center', 'Check for Updates...', 'About Quorvel']);
+  await item(page, 'About Quorvel').click();
+  await until('the box', async () => (await app.asked('zenity')).includes('Version 1.0.0'));
+
+  await app.xdotool('key', 'ctrl+q');
+  expect(await app.ended()).toBe(0);
+});
