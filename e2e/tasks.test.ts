@@ -118,10 +118,15 @@ test('what another project does not know is no longer filtered by', async () => 
 
 test('a click shows a task beside the list, and a double click opens it, wherever its row has gone', async () => {
   await button('Hide details pane').click();
-  const { x, y } = (await page.getByText('Customer accounts').boundingBox())!;
-  await page.mouse.dblclick(x + 20, y + 5);
+  await page.setViewportSize({ width: 1440, height: 900 });
+  const place = async () => (await page.getByText('Customer accounts').boundingBox())!;
+  const { x, y } = await place();
+  await page.mouse.click(x + 20, y + 5);
+  // Beside the pane, the toolbar needs a second line.
+  await expect.poll(async () => (await place()).y).toBeGreaterThan(y + 20);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   await expect.poll(openTabs).toEqual(['Home', 'Tasks', 'Customer accounts']);
-  expect(await button('Hide details pane').count()).toBe(1);
 });
 
 test('columns are moved, sorted by and hidden, and stay so', async () => {

@@ -43,6 +43,8 @@ export function InlineTextField({
   const saved = value ?? '';
   /** Null while it is closed. */
   const [text, setText] = useState<string | null>(null);
+  /** The value it was opened with; an agent may have saved another one since. */
+  const [before, setBefore] = useState(saved);
   const [problem, setProblem] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
   const [hadFocus, setHadFocus] = useState(false);
@@ -55,7 +57,10 @@ export function InlineTextField({
         aria-description={saved || undefined}
         title={title}
         autoFocus={hadFocus}
-        onClick={() => setText(saved)}
+        onClick={() => {
+          setText(saved);
+          setBefore(saved);
+        }}
         className={cx(
           'field-width relative min-h-7 min-w-0 rounded-md border border-transparent pr-6.5 pl-2 text-left transition-colors mark-pencil hover:bg-hover hover:mark focus-visible:mark',
           !wrap && 'truncate',
@@ -74,7 +79,7 @@ export function InlineTextField({
   };
   const commit = async (input: HTMLInputElement) => {
     if (saving) return;
-    if (text === saved) return close(input);
+    if (text === saved || text === before) return close(input);
     const found = validate?.(text) || null;
     setProblem(found);
     if (found) return;

@@ -64,6 +64,14 @@ test('a text is sent once, stays open when refused, and closes when it was saved
   expect([isOpen(), sent().length, screen.getByRole('button').textContent]).toEqual([false, 2, 'Old']);
 });
 
+test('a field that was only looked at does not undo what somebody else has saved meanwhile', () => {
+  const { rerender } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
+  fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+  rerender(<InlineTextField ariaLabel="Title" value="From an agent" onSave={onSave} />);
+  act(() => screen.getByRole('textbox').blur());
+  expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
+});
+
 test('a choice shows at once, and goes back when it is refused', async () => {
   let field!: ReturnType<typeof useSavedValue<string | null>>;
   const Field = ({ value }: { value: string }) => {

@@ -28,7 +28,7 @@ export function TaskMeta({ task, statuses }: { task: TaskRecord; statuses: reado
   const { label, hint, late } = dueSummary(task);
   return (
     <div className="mt-2 flex items-start gap-3 text-sm text-muted-foreground">
-      <div className="flex flex-1 flex-wrap items-center gap-x-3">
+      <div className="flex flex-1 flex-wrap items-center gap-x-3 gap-y-0.5">
         <span className="flex min-h-6 flex-wrap items-center gap-1">
           <StatusBadge name={task.status_name} color={currentStatus(task, statuses)?.color} />
           <PriorityBadge priority={task.priority} />

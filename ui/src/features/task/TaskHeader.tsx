@@ -11,13 +11,15 @@ export function TaskHeader({ task, onTaskPatched }: { task: TaskRecord; onTaskPa
   return (
     <header>
       <div className="flex flex-wrap items-center gap-2">
-        <p className="min-w-0 flex-1 truncate text-muted-foreground">
-          {project.name} <span className="px-0.5">/</span> <span className="font-mono text-sm">#{case_no}</span>
+        <p className="flex min-w-0 flex-1 basis-28 items-baseline gap-1.5 text-muted-foreground">
+          <span className="truncate">{project.name}</span>/<span className="font-mono text-sm">#{case_no}</span>
         </p>
-        <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
-          {isV4(task) ? 'Open in browser' : 'Open in browser tab'}
-        </Button>
-        <StartAgent task={task} />
+        <div className="ml-auto flex gap-2">
+          <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
+            {isV4(task) ? 'Open in browser' : 'Open in browser tab'}
+          </Button>
+          <StartAgent task={task} />
+        </div>
       </div>
       <h1 className="sr-only">{title}</h1>
       <div className="mt-1">

@@ -1,0 +1,47 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import type { ApiRequest } from '../../../../src/contract/data.js';
+import { KitProvider } from '../../kit/provider.js';
+import { toast } from '../../kit/toaster.js';
+import { TaskChecklist, type TaskChecklistData } from './TaskChecklist.js';
+
+const item = (id: number, label: string) => ({ id, label, is_completed: false });
+const groups = [{ name: 'Before', items: [item(1, 'Plan'), item(2, 'Build')] }];
+const checklist: TaskChecklistData = { enabled: true, total: 2, done: 0, groups };
+
+test('one change runs at a time; what the server refuses stays as it was, with the text that was typed', async () => {
+  const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
+  const sent: { request: ApiRequest; answer: (result: object) => Promise<void> }[] = [];
+  window.qv = {
+    api: (request: ApiRequest) =>
+      new Promise(resolve => sent.push({ request, answer: result => act(async () => resolve(result)) })),
+  } as unknown as typeof window.qv;
+  const onChange = vi.fn();
+  render(
+    <KitProvider>
+      <TaskChecklist taskId={4} source="v4" checklist={checklist} onChange={onChange} />
+    </KitProvider>,
+  );
+  expect(screen.queryByText('Before')).toBeNull(); // one group needs no heading
+
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Plan' }));
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Build' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Delete Build' }));
+  expect(sent.map(({ request }) => request)).toEqual([
+    { method: 'PATCH', path: '/scrum/api/tasks/4/checklist-items/1', source: 'v4' },
+  ]);
+  await sent[0]!.answer({ ok: true, status: 200, data: { success: true, data: checklist } });
+  expect(onChange).toHaveBeenCalledExactlyOnceWith(checklist);
+
+  const field = screen.getByRole<HTMLInputElement>('textbox');
+  fireEvent.change(field, { target: { value: ' Ship ' } });
+  fireEvent.submit(field);
+  expect(sent[1]!.request.body).toEqual({ title: 'Ship' });
+  await sent[1]!.answer({ ok: false, status: 403, data: { error: 'You may only read this task.' } });
+  expect([field.value, onChange.mock.calls.length, errors.mock.lastCall]).toEqual([
+    ' Ship ',
+    1,
+    ['You may only read this task.'],
+  ]);
+});

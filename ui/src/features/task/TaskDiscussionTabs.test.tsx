@@ -1,0 +1,28 @@
+// @vitest-environment happy-dom
+import { render, screen } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { TaskCommentList } from './TaskDiscussionTabs.js';
+
+test('a comment is shown as what it was written in, and nothing in it can run', async () => {
+  const comment = (id: number, body: string, more = {}) => ({ id, body, author_name: 'ann', author_last_name: 'Lee', ...more });
+  render(
+    <TaskCommentList
+      taskId={4}
+      source="qd"
+      onCommentPosted={() => {}}
+      comments={[
+        comment(1, '<P class="x">In <b>bold</b><img src=x onerror="alert(1)"></P>', { created: '2026-03-01T10:00:00Z' }),
+        comment(2, 'One **line**\nand another'),
+        comment(3, 'Use <input> here', { author_name: '', author_last_name: null }),
+      ]}
+    />,
+  );
+  await screen.findByText('line', { selector: 'strong' });
+  const [html, markdown, odd] = screen.getAllByRole('listitem') as [HTMLElement, HTMLElement, HTMLElement];
+  expect(html.querySelector('b')?.textContent).toBe('bold');
+  expect(html.outerHTML).not.toMatch(/onerror|<img src="x/);
+  expect(html.textContent).toMatch(/^ALann Lee Mar 1, /);
+  expect(markdown.querySelector('br')).not.toBeNull();
+  expect(odd.textContent).toContain('?');
+  expect(odd.querySelector('input')).toBeNull();
+});
