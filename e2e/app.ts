@@ -143,6 +143,15 @@ export class TestApp {
   /** Needed once a page has crashed. */
   forgetPages = async (): Promise<void> => this.#pages?.forget();
 
+  /** Where agents find the local bridge: in the configuration file that the app writes for them. */
+  async bridgeAddress(): Promise<{ url: string; headers: Record<string, string> }> {
+    const config = await until('the bridge', () =>
+      readFile(join(this.dataDir, 'mcp/quorvel-claude.json'), 'utf8').catch(() => null),
+    );
+    return (JSON.parse(config) as { mcpServers: { quorvel: { url: string; headers: Record<string, string> } } }).mcpServers
+      .quorvel;
+  }
+
   async stop(): Promise<void> {
     await this.#pages?.close();
     if (this.process && this.process.exitCode === null && this.process.signalCode === null) {

@@ -1,6 +1,4 @@
 // An agent on this machine works through the running app, and the page sees it.
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
@@ -34,9 +32,7 @@ test('an agent finds the app by its configuration file, and the page learns what
     qv.onAgentActivity(entry => seen.push(entry));
   });
 
-  const config = readFileSync(join(app.dataDir, 'mcp/quorvel-claude.json'), 'utf8');
-  const { url, headers } = (JSON.parse(config) as { mcpServers: { quorvel: { url: string; headers: Record<string, string> } } })
-    .mcpServers.quorvel;
+  const { url, headers } = await app.bridgeAddress();
   expect(url).toBe(addresses.mcpUrl);
   expect(app.output).toContain(`[bridge] listening on ${url}`);
   expect(app.output).not.toContain(headers['Authorization']!.slice('Bearer '.length));

@@ -1,6 +1,7 @@
 // The pane beside the tabs, in the running app: it follows what is picked and open.
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { connectAgent } from '../dev/bridge.js';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { TestApp } from './app.js';
@@ -67,4 +68,10 @@ test('beside an open task stand the agents that work on it', async () => {
   server.reset();
   await inPane('Retry').click();
   await pane().getByText('No agent sessions for this task yet.').waitFor();
+
+  const { url, headers } = await app.bridgeAddress();
+  const agent = await connectAgent(url, headers);
+  await agent.call('update_task', { task_id: '4', title: 'Found by an agent' });
+  await pane().getByRole('heading', { name: '#4 Found by an agent' }).waitFor();
+  await pane().getByRole('region', { name: 'Agent actions' }).getByText('via MCP').waitFor();
 });

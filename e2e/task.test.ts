@@ -135,10 +135,7 @@ test('two panes show the same task after a change in one of them, and after that
   await page.getByRole('option', { name: 'Done' }).click();
   await expect.poll(statuses).toEqual(['Done', 'Done']);
 
-  const config = JSON.parse(readFileSync(join(app.dataDir, 'mcp/quorvel-claude.json'), 'utf8')) as {
-    mcpServers: { quorvel: { url: string; headers: Record<string, string> } };
-  };
-  const { url, headers } = config.mcpServers.quorvel;
+  const { url, headers } = await app.bridgeAddress();
   const agent = await connectAgent(url, headers);
   await agent.call('update_task', { task_id: '4', source: 'qd', title: 'Found by an agent' });
   await agent.call('add_task_comment', { task_id: '4', source: 'qd', body: 'Done.' });

@@ -12,6 +12,7 @@ import { Progress } from '../../kit/progress.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { useTaskUpdated } from '../../shared/use-task-updated.js';
+import { AgentActions } from './AgentActions.js';
 import { AgentSessionList } from './AgentSessionList.js';
 
 const DONE_LEGEND = 3;
@@ -69,6 +70,7 @@ export function TaskSummary({ taskId, source }: { taskId: number; source: Source
       <SectionCard title="Agents" icon={<Bot />}>
         <Agents task={task} source={source} />
       </SectionCard>
+      <AgentActions taskId={taskId} source={source} />
       <TaskGitSection task={task} compact />
       <TaskDefectsSection task={task} compact />
       <TaskWikiSection task={task} compact />
