@@ -1,9 +1,11 @@
 import type { ReactNode } from 'react';
+import { lazyView } from '../../shared/lazy-view.js';
 import type { Tab, TabKind } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { ProjectAgentActivity } from './ProjectAgentActivity.js';
-import { TaskQuickView } from './TaskQuickView.js';
-import { TaskSummary } from './TaskSummary.js';
+
+const TaskQuickView = lazyView(async () => (await import('./TaskQuickView.js')).TaskQuickView);
+const TaskSummary = lazyView(async () => (await import('./TaskSummary.js')).TaskSummary);
 
 /** A task that is picked in them is shown beside them. */
 const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
