@@ -100,7 +100,7 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await page.getByText('2 of 2 done').waitFor();
     await page.getByPlaceholder('Add an item...').click();
     await page.keyboard.type('  One more ');
-    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: 'Add item' }).click();
     await page.getByText('2 of 3 done').waitFor();
     expect(items().map(item => [item.label, item.is_checked])).toContainEqual(['One more', false]);
 
@@ -112,7 +112,8 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await page.keyboard.type('ght');
     await page.getByRole('button', { name: 'Comment', exact: true }).click();
     await page.getByRole('listitem').filter({ hasText: 'Half a thought' }).waitFor();
-    expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('');
+    await page.keyboard.type('Next');
+    expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('Next');
     expect(world.comments.where(comment => comment.task_id === 4).at(-1)).toMatchObject({ body: 'Half a thought', user_id: 7 });
 
     await part('Files');
@@ -231,4 +232,13 @@ test('a picture opens in the app; another file is saved where the user says', as
   await app.answer('zenity', target);
   await page.getByRole('button', { name: 'Download login-form.png' }).click();
   await expect.poll(() => readFileSync(target, { flag: 'a+' }).length).toBeGreaterThan(100);
+});
+
+test('it opens on its server too: in a tab, or for v4 in the browser', async () => {
+  await openTask();
+  await page.getByRole('button', { name: 'Open in browser tab' }).click();
+  await page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name: '#4', selected: true }).waitFor();
+  await openTask('v4');
+  await page.getByRole('button', { name: 'Open in browser', exact: true }).click();
+  await expect.poll(() => app.asked('xdg-open')).toContain(`${v4.url}/dashboard#details/${v4.world.tasks.need(4).uniq_id}`);
 });

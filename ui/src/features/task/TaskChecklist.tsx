@@ -1,4 +1,4 @@
-import { useState, type FormEvent } from 'react';
+import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
 import { requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
@@ -42,6 +42,7 @@ export interface TaskChecklistProps {
 
 export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
   const [newItem, setNewItem] = useState('');
+  const field = useRef<HTMLInputElement>(null);
   /** The item that is being changed. */
   const [busy, setBusy] = useState<number | 'add' | null>(null);
 
@@ -65,6 +66,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
       toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
       return;
     }
+    field.current!.focus(); // the button goes out once the text has gone
     // Whoever types the next item already keeps it.
     if (await change('add', 'POST', { title })) setNewItem(now => (now.startsWith(newItem) ? now.slice(newItem.length) : now));
   };
@@ -129,6 +131,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
       {!readOnly && (
         <form onSubmit={event => void add(event)} className="mt-1">
           <TextField
+            ref={field}
             aria-label="New checklist item"
             placeholder="Add an item..."
             maxLength={MAX_CHECKLIST_ITEM_LENGTH}

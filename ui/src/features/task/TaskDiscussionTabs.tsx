@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { photoUrl } from '../../api/photo.js';
 import type { Source } from '../../api/source.js';
 import { addTaskComment } from '../../api/tasks.js';
@@ -88,9 +88,11 @@ export interface TaskCommentListProps {
 export function TaskCommentList({ taskId, source, comments, onCommentPosted }: TaskCommentListProps) {
   const [text, setText] = useState('');
   const [posting, setPosting] = useState(false);
+  const area = useRef<HTMLTextAreaElement>(null);
   const post = async () => {
     if (posting || !text.trim()) return;
     setPosting(true);
+    area.current!.focus(); // the button goes out once the text has gone
     const posted = await saveWithToast(async () => {
       onCommentPosted(await addTaskComment<TaskComment>(taskId, text.trim(), source));
     });
@@ -110,6 +112,7 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
       )}
       <div>
         <TextArea
+          ref={area}
           rows={3}
           aria-label="Comment"
           placeholder="Add a comment"
