@@ -62,7 +62,7 @@ export function Combobox({
       <PopoverContent className="w-(--radix-popover-trigger-width) min-w-56">
         <Command defaultValue={value ?? ''}>
           <CommandInput placeholder={searchPlaceholder} />
-          <CommandList className="max-h-72">
+          <CommandList className="max-h-72!">
             <CommandEmpty>{emptyText}</CommandEmpty>
             {options.map(option => (
               <CommandItem

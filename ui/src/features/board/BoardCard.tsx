@@ -1,4 +1,4 @@
-import { memo, type ComponentProps } from 'react';
+import { memo, type Ref } from 'react';
 import { useDraggable } from '@dnd-kit/core';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import { currentSource } from '../../api/source.js';
@@ -24,8 +24,13 @@ const look = (sessions: CardProps['sessions'], more: string) =>
     more,
   );
 
-/** `title`: what else the button needs that opens the card. */
-function Face({ task, member, sessions, title: button }: CardProps & { title?: ComponentProps<'button'> }) {
+interface FaceProps extends CardProps {
+  /** Of the button that opens the card. */
+  buttonRef?: Ref<HTMLButtonElement>;
+  describedBy?: string;
+}
+
+const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps) => {
   const { id, case_no, title, type_short_name, priority, due_date, story_point } = task;
   const open = () => useWorkbench.getState().setQuickTask(id, currentSource());
   return (
@@ -39,7 +44,8 @@ function Face({ task, member, sessions, title: button }: CardProps & { title?: C
         <button
           type="button"
           onClick={open}
-          {...button}
+          ref={buttonRef}
+          aria-describedby={describedBy}
           className="inline text-left outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:outline-ring"
         >
           {title}
@@ -58,8 +64,9 @@ function Face({ task, member, sessions, title: button }: CardProps & { title?: C
       </div>
     </>
   );
-}
+});
 
+/** All cards hear of a drag: that is why what is in them is drawn apart. */
 export const BoardCard = memo((props: CardProps) => {
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
     id: props.task.id,
@@ -67,7 +74,7 @@ export const BoardCard = memo((props: CardProps) => {
   });
   return (
     <article ref={setNodeRef} {...listeners} className={look(props.sessions, isDragging ? 'opacity-30' : '')}>
-      <Face {...props} title={{ ref: setActivatorNodeRef, 'aria-describedby': attributes['aria-describedby'] }} />
+      <Face {...props} buttonRef={setActivatorNodeRef} describedBy={attributes['aria-describedby']} />
     </article>
   );
 });

@@ -57,7 +57,7 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
   return (
     <Command shouldFilter={false} className="-mx-4 -mb-4">
       <CommandInput placeholder="Search the wiki" aria-label="Search the wiki" value={query} onValueChange={setQuery} />
-      <CommandList className="max-h-64">
+      <CommandList className="max-h-64!">
         {hits?.map(hit => (
           <CommandItem key={hit.id} value={String(hit.id)} onSelect={() => void link(hit)}>
             <BookOpen />
