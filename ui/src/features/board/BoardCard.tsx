@@ -81,7 +81,7 @@ export const BoardCard = memo((props: CardProps) => {
 
 /** What follows the pointer. */
 export const DraggedCard = (props: CardProps) => (
-  <article className={look(props.sessions, 'cursor-grabbing opacity-60 shadow-float')}>
+  <article className={look(props.sessions, 'cursor-grabbing bg-raised/60! shadow-float backdrop-blur-sm')}>
     <Face {...props} />
   </article>
 );

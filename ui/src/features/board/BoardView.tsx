@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { DndContext, DragOverlay, type DragEndEvent, type DragStartEvent } from '@dnd-kit/core';
 import { SquareKanban } from 'lucide-react';
 import { isV4 } from '../../api/source.js';
@@ -108,7 +109,8 @@ export function BoardView() {
               />
             ))}
           </ScrollArea>
-          <DragOverlay dropAnimation={null}>{dragged && <DraggedCard {...dragged} />}</DragOverlay>
+          {/* Out of the tab, which is a place of its own for what follows the pointer. */}
+          {createPortal(<DragOverlay dropAnimation={null}>{dragged && <DraggedCard {...dragged} />}</DragOverlay>, document.body)}
         </DndContext>
       )}
     </div>

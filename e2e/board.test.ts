@@ -1,0 +1,162 @@
+// The sprint board in the running app: what it shows, how cards are moved, and a server in trouble.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([desktop.close(), v4.close()]);
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const column = (name: string) => page.getByRole('region', { name, exact: true });
+/** The cards by their numbers, column by column. */
+const cards = async () => {
+  const columns = await page.locator('section:has(article), section:has-text("No tasks")').all();
+  const texts = await Promise.all(columns.map(section => section.locator('article').allInnerTexts()));
+  return texts.map(all => all.map(text => /#(\d+)/.exec(text)![1]).join(' ')).join(' | ');
+};
+const choose = async (name: string, option: string) => {
+  await page.getByRole('combobox', { name }).click();
+  await page.getByRole('option', { name: option, exact: true }).click();
+};
+const goTo = async (project: string) => {
+  await button(/^(Alpha|Beta|Vega)/).click();
+  await page.getByRole('menuitemradio', { name: project }).click();
+};
+const START = '5 7 | 3 4 | 8';
+
+beforeEach(async () => {
+  desktop.reset();
+  v4.reset();
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await button(/^Alpha/).waitFor();
+  await button('Board').click();
+  await expect.poll(cards).toBe(START);
+});
+
+describe.each([
+  ['qd', 'Alpha', 'Fix login'],
+  ['v4', 'Vega', 'Fix parcel map'],
+] as const)('on %s', (source, project, title) => {
+  const stored = () => (source === 'v4' ? v4 : desktop).world.tasks.need(4).custom_status_id;
+
+  test('a card is dragged to another column, and comes back when the server refuses', async () => {
+    await goTo(project);
+    await button(title).waitFor();
+    const drag = async (to: string) => {
+      const [from, there] = [(await button(title).boundingBox())!, (await column(to).boundingBox())!];
+      await page.mouse.move(from.x + 5, from.y + 5);
+      await page.mouse.down();
+      await page.mouse.move(from.x + 15, from.y + 5);
+      await page.mouse.move(there.x + 50, there.y + 90, { steps: 4 });
+      await page.mouse.up();
+    };
+    await drag('Done');
+    await expect.poll(stored).toBe(3);
+    await expect.poll(cards).toBe('5 7 | 3 | 4 8');
+
+    (source === 'v4' ? v4 : desktop).refuse([4], 'You may only read this task.');
+    await drag('New');
+    await page.getByText('Could not move #4: You may only read this task.').waitFor();
+    expect([await cards(), stored()]).toEqual(['5 7 | 3 | 4 8', 3]);
+  });
+});
+
+test('by keyboard alone: a card is picked up, carried to another column and opened', async () => {
+  const press = (...keys: string[]) => app.xdotool('key', ...keys);
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  for (let i = 0; i < 60 && (await focused()) !== 'Fix login'; i++) await press('Tab');
+  const over = (name: string) => page.getByText(`#4 is over ${name}.`).waitFor({ state: 'attached' });
+  await press('space');
+  await over('Doing');
+  await press('Right');
+  await over('Done');
+  await press('Left');
+  await over('Doing');
+  await press('Left');
+  await over('New');
+  await press('h'); // opens no other screen now
+  await press('space');
+  await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(1);
+  await expect.poll(cards).toBe('4 5 7 | 3 | 8');
+  expect(await focused()).toBe('Fix login');
+
+  await press('space');
+  await over('New');
+  await press('Right');
+  await over('Doing');
+  await press('Escape');
+  await page.getByText('#4 stays where it was.').waitFor({ state: 'attached' });
+  await button('Hide details pane').click();
+  await button('Fix login').focus();
+  await press('Return');
+  await button('Hide details pane').waitFor();
+  expect(desktop.world.tasks.need(4).custom_status_id).toBe(1);
+});
+
+test('the board is narrowed down by sprint, text, person and state, as far as the next project knows them', async () => {
+  const totals = page.getByRole('toolbar', { name: 'Board' }).getByText(/ · /);
+  await choose('Sprint', 'S1');
+  await expect.poll(cards).toBe('5 7 | 3 4 | ');
+  await choose('Assignee', 'Bo Ray');
+  await expect.poll(cards).toBe('5 | 3 | ');
+  expect(await totals.innerText()).toBe('2 tasks · 9 pts');
+  await page.getByPlaceholder('Search tasks').fill(' phone ');
+  await expect.poll(cards).toBe('5 |  | ');
+  expect(await totals.innerText()).toBe('1 task · 1 pt');
+  await page.getByPlaceholder('Search tasks').fill('');
+  await choose('Sprint', 'All sprints');
+  await expect.poll(cards).toBe('5 | 3 | 8');
+  await button('Hide closed').click();
+  await expect.poll(cards).toBe('5 | 3 | ');
+
+  await choose('Sprint', 'S1');
+  await goTo('Beta');
+  await expect.poll(() => page.getByRole('combobox', { name: 'Sprint' }).innerText()).toBe('All sprints');
+});
+
+test('further tasks of a group come once each, until a change begins anew', async () => {
+  desktop.grow('tasks', 100);
+  for (const task of desktop.world.tasks) if (task.project_id === 11) task.milestone_id ??= 21;
+  await button('Hide closed').click();
+  const counts = async () => (await cards()).split(' | ').map(text => text.split(' ').filter(Boolean).length);
+  await expect.poll(counts).toEqual([20, 20, 0]);
+  await column('New').getByRole('button', { name: 'Load more' }).click();
+  await expect.poll(async () => (await counts())[0]).toBeGreaterThan(30);
+  const shown = (await cards()).split(/[ |]+/).filter(Boolean);
+  expect(new Set(shown).size).toBe(shown.length);
+  await page.evaluate(() => dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 4, source: 'qd' } })));
+  await expect.poll(counts).toEqual([20, 20, 0]);
+});
+
+test('a server in trouble: the board says so, keeps what was chosen and works again', async () => {
+  desktop.fail({ path: '/scrum/api/sprint/board', times: 1 }, { status: 500, error: 'The database is asleep.' });
+  await page.getByPlaceholder('Search tasks').fill('login');
+  await page.getByText('The database is asleep.').waitFor();
+  expect(await cards()).toBe(''); // other tasks would pass for those that were asked for
+  await button('Retry').click();
+  await expect.poll(cards).toBe('5 | 4 | ');
+
+  desktop.fail({ path: '/scrum/api/projects/resolve', times: 1 }, { status: 403, error: 'You have left this project.' });
+  await goTo('Beta');
+  await page.getByText('Could not load project: You have left this project.').waitFor();
+  await button('Retry').click();
+  await column('New').waitFor();
+  expect(await page.getByPlaceholder('Search tasks').inputValue()).toBe('login');
+});
