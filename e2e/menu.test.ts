@@ -56,6 +56,9 @@ test('the right click menu corrects, edits, and acts on what lies under the poin
   const text = () => page.evaluate(() => document.querySelector('textarea')!.value);
 
   await click(110, 10, 3); // in "teh"
+  await item(frame, 'the').waitFor();
+  const [menu, view] = [await frame.locator('qv-menu [role=menu]').boundingBox(), await frame.locator('qv-view').boundingBox()];
+  expect([menu!.x - view!.x, menu!.y - view!.y]).toEqual([110, 10]);
   await item(frame, 'the').click();
   await until('the right word', async () => (await text()) === 'This is the text');
   await click(110, 10, 3);
@@ -99,6 +102,26 @@ test('the right click menu corrects, edits, and acts on what lies under the poin
   await click(600, 130);
   await gone(frame);
   await focusInside(page);
+});
+
+test('fields of our own pages have that menu too, and the rest of them none', async () => {
+  await app.restart();
+  const page = await app.page('/signin.html');
+  await page.getByRole('button', { name: 'Change' }).click();
+  const field = page.getByLabel('Server address');
+  await field.fill('quorvel.test');
+  await field.selectText();
+  await field.click({ button: 'right' });
+  await item(page, 'Cut').click();
+  await until('the cut text', async () => (await field.inputValue()) === '');
+  await field.click({ button: 'right' });
+  await item(page, 'Paste').click();
+  await until('the pasted text', async () => (await field.inputValue()) === 'quorvel.test');
+
+  await page.evaluate(() => addEventListener('contextmenu', e => (document.title = `used: ${e.defaultPrevented}`)));
+  await page.getByRole('heading').click({ button: 'right' });
+  await until('the click', async () => (await page.title()) === 'used: true'); // or the browser would show its own
+  expect(await page.locator('qv-menu').count()).toBe(0);
 });
 
 test('every window has the menu of the app, by mouse and by keys, also from within a page', async () => {

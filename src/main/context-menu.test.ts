@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MenuContext, View } from '../platform/platform.js';
+import type { MenuContext, MenuPage } from '../platform/platform.js';
 import { contextMenu } from './context-menu.js';
 
 const none = { undo: false, redo: false, cut: false, copy: false, paste: false };
@@ -20,7 +20,7 @@ test.each<[string, Partial<MenuContext>, string[] | null, string[]]>([
   ['a wrong word', { editable: true }, [...'12345678'], [...'12345', 'Add to Dictionary', '-', ...EDITING]],
   ['a word like no other', { editable: true }, [], ['Add to Dictionary', '-', ...EDITING]],
 ])('on %s', (_, at, suggestions, expected) => {
-  const menu = contextMenu({} as View, { ...plain, ...at }, suggestions, {
+  const menu = contextMenu({} as MenuPage, { ...plain, ...at }, suggestions, {
     system: { copyText: async () => {}, copyImage: async () => {} },
     openExternalSafely: () => {},
   });

@@ -7,7 +7,6 @@ import { signInBridge } from '../bridges/signin.js';
 import { webGlobals } from '../bridges/web.js';
 import { workbenchBridge } from '../bridges/workbench.js';
 import { qvSignIn } from '../contract/signin.js';
-import type { View } from '../platform/platform.js';
 import { createPlatform } from '../platform/chromium/index.js';
 import { launch } from '../system/run.js';
 import { createApiBridge } from './api-bridge.js';
@@ -81,13 +80,14 @@ function serverOrigin(): string {
 /** False when the address is not one for the system's programs, or there is none that opens it. */
 const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && system.openExternal(url);
 
-const pageMenu = { attachContextMenu: (view: View) => attachContextMenu(view, { system, openExternalSafely }) };
+for (const pages of [platform.windows, platform.views])
+  pages.onOpening(page => attachContextMenu(page, { system, openExternalSafely }));
 
 const { apiRequest, exchangeCode } = createApiBridge(sessions);
 const data = createDataSource({ apiRequest, sessions, settings, liveServer });
 const auth = createAuth(openExternalSafely);
 const workbench = createWorkbench({
-  ...{ platform, settings, bridge: workbenchBridge, openExternalSafely, ...pageMenu },
+  ...{ platform, settings, bridge: workbenchBridge, openExternalSafely },
   mayClose: window => quitGuard.mayClose(window),
   stopWork: () => quitGuard.stopWork(),
 });
@@ -99,9 +99,7 @@ const quitGuard = installQuitGuard({
   stopAllChats: () => {},
   killAllTerminals: () => {},
 });
-const windows = createWindows({
-  ...{ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely, ...pageMenu },
-});
+const windows = createWindows({ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely });
 const session = createSessionController({
   ...{ settings, sessions, auth, exchangeCode, data, windows, workbench, defaultServer, serverOrigin, version },
 });

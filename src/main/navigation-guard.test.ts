@@ -19,11 +19,7 @@ function guarded(embeddedLogin: boolean) {
     onSessionExpired: () => log.push('expired'),
     onSignedIn: () => log.push('signed in'),
   };
-  const { guard, attached } = guardNavigation(
-    context,
-    url => log.push(`browser ${url}`),
-    () => {},
-  );
+  const { guard, attached } = guardNavigation(context, url => log.push(`browser ${url}`));
   let arrive!: (url: string, inPage: boolean) => void;
   const view = { onNavigated: (f: typeof arrive) => ((arrive = f), () => {}) } as unknown as View;
   attached!(view);

@@ -1,5 +1,5 @@
 // Keeps pages of a server on that server, wherever the app shows them.
-import type { View, ViewSetup } from '../platform/platform.js';
+import type { ViewSetup } from '../platform/platform.js';
 import { EMBEDDED_LOGIN_ORIGINS } from './constants.js';
 import { isLoginUrl, isServerUrl, tryParse } from './urls.js';
 
@@ -23,7 +23,6 @@ const isEmbeddedLoginUrl = (url: string, serverOrigin: string) =>
 export function guardNavigation(
   context: GuardContext,
   openExternalSafely: (url: string) => void,
-  attachContextMenu: (view: View) => void,
 ): Pick<ViewSetup, 'guard' | 'attached'> {
   const isPage = (url: string) => isServerUrl(url, context.serverOrigin) && !isLoginUrl(url, context.serverOrigin);
   return {
@@ -44,13 +43,11 @@ export function guardNavigation(
       },
       permission: (name, origin) => ALLOWED_PERMISSIONS.includes(name) && origin === context.serverOrigin,
     },
-    attached(view) {
-      attachContextMenu(view);
-      view.onNavigated((url, inPage) => {
+    attached: view =>
+      void view.onNavigated((url, inPage) => {
         if (inPage || !isPage(url)) return;
         context.embeddedLogin = false;
         context.onSignedIn();
-      });
-    },
+      }),
   };
 }

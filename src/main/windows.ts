@@ -1,5 +1,5 @@
 // The windows beside the workbench: the sign-in window, and the one that shows the server's own pages.
-import type { AppWindow, Bridge, View, ViewSetup, Windows } from '../platform/platform.js';
+import type { AppWindow, Bridge, ViewSetup, Windows } from '../platform/platform.js';
 import {
   EMBEDDED_LOGIN_ORIGINS,
   LIVE_SESSION_PARTITION,
@@ -29,7 +29,6 @@ export function createWindows(o: {
   /** What the server's pages see of the app. */
   webGlobals: Record<string, unknown>;
   openExternalSafely: (url: string) => void;
-  attachContextMenu: (view: View) => void;
 }) {
   const { windows, settings, openExternalSafely } = o;
   const signIn = new OneWindow();
@@ -62,7 +61,7 @@ export function createWindows(o: {
         attach: () => ({
           partition: SESSION_PARTITION,
           globals: o.webGlobals,
-          ...guardNavigation(context, openExternalSafely, o.attachContextMenu),
+          ...guardNavigation(context, openExternalSafely),
         }),
       });
       trackWindowState(settings, w);

@@ -1,6 +1,6 @@
 // The workbench window: the signed-in app.
 import { THEME_SOURCES, type ThemeSource } from '../contract/shell.js';
-import type { AppWindow, Bridge, Platform, View } from '../platform/platform.js';
+import type { AppWindow, Bridge, Platform } from '../platform/platform.js';
 import { MAIN_WINDOW_DEFAULT, SESSION_PARTITION } from './constants.js';
 import { guardNavigation } from './navigation-guard.js';
 import { OneWindow } from './one-window.js';
@@ -18,7 +18,6 @@ export function createWorkbench(o: {
   settings: Settings;
   bridge: Bridge;
   openExternalSafely: (url: string) => void;
-  attachContextMenu: (view: View) => void;
   /** Asked when the user closes the window. */
   mayClose: (window: AppWindow) => Promise<boolean>;
   /** Ends the chats and terminals of somebody who signs out. */
@@ -58,7 +57,6 @@ export function createWorkbench(o: {
                 ...guardNavigation(
                   { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} },
                   openExternalSafely,
-                  o.attachContextMenu,
                 ),
               }
             : null,

@@ -81,6 +81,7 @@ export interface Windows {
    * "data-app-menu", by Alt or by F10. The keys of its items work without it.
    */
   menu: (of: AppWindow) => MenuLine[];
+  onOpening(f: (w: AppWindow) => void): Off;
   /** Answers once pushes reach the page. What the page says before comes after. */
   open(o: WindowOptions): Promise<AppWindow>;
   all(): AppWindow[];
@@ -118,7 +119,7 @@ export interface WindowOptions {
   attach?(asked: { partition: string; url: string }): ViewSetup | null;
 }
 
-export interface AppWindow {
+export interface AppWindow extends MenuPage {
   readonly id: number;
   readonly closed: boolean;
   readonly focused: boolean;
@@ -135,8 +136,6 @@ export interface AppWindow {
   reload(o?: { fresh?: boolean }): Promise<void>;
   toggleFullScreen(): Promise<void>;
   toggleDevTools(): Promise<void>;
-  /** For a menu's items: in the page that had the focus before, embedded ones included. */
-  edit(command: EditCommand): Promise<void>;
   /** A fraction from 0 to 1 on the taskbar, or in the window's title where the desktop has no such thing; null takes it away. */
   setProgress(done: number | null): void;
   /** A PNG of the page with its embedded views; null when nothing is drawn. */
@@ -165,6 +164,7 @@ export interface LoadError {
 // ---- embedded web pages: the page writes <qv-view src partition>, see chromium/page-script.ts ----
 
 export interface Views {
+  onOpening(f: (view: View) => void): Off;
   get(id: number): View | undefined;
   in(window: AppWindow): View[];
 }
@@ -193,7 +193,7 @@ export interface ViewGuard {
   permission?(name: string, origin: string): boolean;
 }
 
-export interface View {
+export interface View extends MenuPage {
   /** Never used twice in a run. */
   readonly id: number;
   /** The window whose page holds the element. */
@@ -210,13 +210,6 @@ export interface View {
   canGo(step: -1 | 1): boolean;
   /** Resolves as `load` does; does nothing at the end of the history. */
   go(step: -1 | 1): Promise<void>;
-  /** Shows a menu over the view, at a point within it. */
-  showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void>;
-  edit(command: EditCommand): Promise<void>;
-  /** Puts another word in the place of `MenuContext.word`. */
-  replaceWord(word: string): Promise<void>;
-  /** The file of an image that the page shows; null when it cannot be had. */
-  image(url: string): Promise<Blob | null>;
   /** Runs one expression in the page's own script context and waits for a promise. May never answer. */
   run(expression: string, o?: { gesture?: boolean }): Promise<unknown>;
   /** The visible part, scaled to a width when one is given; null when nothing is drawn. */
@@ -227,11 +220,23 @@ export interface View {
   onStopped(f: () => void): Off;
   onFailed(f: (e: LoadError) => void): Off;
   onConsole(f: (m: { level: string; text: string; source: string; line: number }) => void): Off;
-  /** A right click that the page itself did not use. The browser shows no menu of its own. */
-  onContextMenu(f: (m: MenuContext) => void): Off;
   onDestroyed(f: () => void): Off;
 }
-/** The point lies within the view. */
+/** A page with a right-click menu: that of a window, or an embedded one. */
+export interface MenuPage {
+  /** A right click that the page itself did not use. The browser shows no menu of its own. */
+  onContextMenu(f: (m: MenuContext) => void): Off;
+  /** At a point of the page that was clicked last. */
+  showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void>;
+  /** For the items of menus: a window passes it on to the page that had the focus before. */
+  edit(command: EditCommand): Promise<void>;
+  /** Puts another word in the place of `MenuContext.word`. */
+  replaceWord(word: string): Promise<void>;
+  /** The file of an image that the page shows; null when it cannot be had. Images of our own pages are none. */
+  image?(url: string): Promise<Blob | null>;
+}
+
+/** The point lies within the page. */
 export interface MenuContext {
   x: number;
   y: number;

@@ -1,4 +1,4 @@
-// What the main process hears from the inside of embedded pages.
+// What the main process hears from the inside of pages, ours and those embedded in them.
 import type { MenuContext } from '../platform.js';
 import type { Session } from './pipe.js';
 
@@ -8,7 +8,7 @@ interface Point {
 }
 type Heard = { focused: boolean } | { corner: Point } | { fullscreen: true } | { menu: MenuContext };
 
-/** Runs in every frame of an embedded page, and is sent as text. */
+/** Runs in every frame of a page, and is sent as text. */
 function guestScript(): void {
   const tell = (heard: Heard) => (globalThis as unknown as { qvTell(m: string): void }).qvTell(JSON.stringify(heard));
   for (const type of ['focus', 'blur'])
@@ -93,7 +93,7 @@ export interface GuestListener {
   menu(m: MenuContext, replace: (by: string) => Promise<void>): void;
 }
 
-/** `page` is an embedded page, or a frame of one that the browser keeps in a process of its own. */
+/** `page` may also be a frame that the browser keeps in a process of its own. */
 export async function listenToGuest(page: Session, on: GuestListener): Promise<void> {
   page.on('Runtime.bindingCalled', p => {
     if (p.name !== 'qvTell') return;
@@ -109,10 +109,12 @@ export async function listenToGuest(page: Session, on: GuestListener): Promise<v
     else on.focus(heard.focused);
   });
   // The script has a world of its own, out of the page's reach.
-  await page.send('Runtime.addBinding', { name: 'qvTell', executionContextName: 'quorvel' });
-  await page.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${guestScript.toString()})()`,
-    worldName: 'quorvel',
-    runImmediately: true,
-  });
+  await Promise.all([
+    page.send('Runtime.addBinding', { name: 'qvTell', executionContextName: 'quorvel' }),
+    page.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${guestScript.toString()})()`,
+      worldName: 'quorvel',
+      runImmediately: true,
+    }),
+  ]);
 }

@@ -77,11 +77,6 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
     if (!reloading) e.preventDefault();
   });
   for (const type of ['move', 'resize']) addEventListener(type, () => tell('moved'));
-  for (const type of ['focus', 'blur'])
-    addEventListener(type, e => {
-      if (e.target === window) tell('focused', type === 'focus');
-    });
-  if (document.hasFocus()) tell('focused', true);
   matchMedia('(prefers-color-scheme: dark)').addEventListener('change', e => tell('dark', e.matches));
 
   // The UI opens no windows and never leads away; the main process is told of the address instead.

@@ -1,8 +1,9 @@
 // An app window: one page of the UI in a window without browser controls.
-import type { AppWindow, EditCommand, LoadError, MenuLine, Rect, WindowOptions } from '../platform.js';
+import type { AppWindow, EditCommand, LoadError, MenuContext, MenuLine, Rect, WindowOptions } from '../platform.js';
 import { PageBridge, type ChannelTable } from './bridge.js';
 import type { Browser } from './browser.js';
 import { desktop } from './desktop.js';
+import { listenToGuest } from './guest.js';
 import { cancelBrowserKeys } from './keys.js';
 import { menuScript } from './menu.js';
 import type { Session } from './pipe.js';
@@ -43,6 +44,7 @@ export class ChromiumWindow implements AppWindow {
   #moved = new Signal();
   #link = new Signal<[string]>();
   #failed = new Signal<[LoadError]>();
+  #menu = new Signal<[MenuContext]>();
   /** A key that no page has used, those embedded here included. */
   readonly pressed = new Signal<[string]>();
   onClosing = this.#closing.on;
@@ -50,6 +52,8 @@ export class ChromiumWindow implements AppWindow {
   onBoundsChanged = this.#moved.on;
   onLink = this.#link.on;
   onLoadFailed = this.#failed.on;
+  onContextMenu = this.#menu.on;
+  replaceWord: AppWindow['replaceWord'] = () => Promise.resolve();
   /** Pushes reach the page; or it could not be loaded, or has gone. */
   readonly ready: Promise<unknown>;
   #handedOver = new Signal();
@@ -74,7 +78,6 @@ export class ChromiumWindow implements AppWindow {
         return channels.call(channel, this, args);
       }
       if (channel === 'moved') return this.#noteBounds();
-      if (channel === 'focused') return this.noteFocus(page, args[0] === true);
       if (channel === 'link') return void this.#link.emit(String(args[0]));
       return scriptCall(this, channel, args);
     });
@@ -113,6 +116,18 @@ export class ChromiumWindow implements AppWindow {
     page.tell('Page.enable');
     page.tell('Network.enable');
     cancelBrowserKeys(page, key => void this.pressed.emit(key));
+    let corner = { x: 0, y: 0 };
+    listenToGuest(page, {
+      focus: has => this.noteFocus(page, has),
+      corner: at => {
+        corner = at;
+      },
+      menu: (m, replace) => {
+        this.replaceWord = replace;
+        this.#menu.emit({ ...m, x: m.x - corner.x, y: m.y - corner.y, image: '' });
+      },
+      fullscreen: () => {},
+    }).catch(() => {}); // closed at once
     // A pop-up keeps the script context of its empty start page; were it made now, <controlledframe> would be missing.
     if (options) this.bridge.install();
     this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);
@@ -135,7 +150,7 @@ export class ChromiumWindow implements AppWindow {
     this.#gotFocus.emit();
   }
 
-  /** `at` is a point in the embedded page that has the focus; null for the window's own menu. */
+  /** `at` is a point in the page that has the focus, embedded or not; null for the window's own menu. */
   async showMenu(menu: MenuLine[], at: { x: number; y: number } | null): Promise<void> {
     const focused = [...this.#focused.values()][0] ?? this.page;
     const { result } = await this.page.send('Runtime.evaluate', {

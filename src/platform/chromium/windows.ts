@@ -19,6 +19,7 @@ export class ChromiumWindows implements Windows {
   readonly unresponsive = new Signal<[string]>();
   /** Before the new window's page runs. */
   readonly opening = new Signal<[ChromiumWindow]>();
+  onOpening = this.opening.on;
   /** Our server hands out no page until this settles, so that the bridge is there before the page's first script. */
   ready: Promise<unknown> = Promise.resolve();
   menu: Windows['menu'] = () => [];
