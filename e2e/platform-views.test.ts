@@ -297,7 +297,7 @@ test('an element that goes takes its page along; one that is refused loads nothi
   }, site);
   await until('the question', async () => (await heard()).includes(`attach refused ${site}/refused`));
   await new Promise(r => setTimeout(r, 200));
-  expect(requests).toEqual([]);
+  expect(requests.map(r => r.url).filter(url => url !== '/favicon.ico')).toEqual([]); // of the page before
 });
 
 test("the console, the browser's own words included, by four levels", async () => {
