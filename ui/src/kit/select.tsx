@@ -50,6 +50,7 @@ export function Select({
 }: SelectProps) {
   const [openedBy, setOpenedBy] = useState<HTMLButtonElement | null>(null);
   const button = useRef<HTMLButtonElement>(null);
+  const byMouse = useRef(false);
   const listId = useId();
   const chosen = options.find(option => option.value === value);
   const open = () => setOpenedBy(busy ? null : button.current);
@@ -68,12 +69,14 @@ export function Select({
         onPointerDown={event => {
           if (event.button !== 0 || event.ctrlKey || event.pointerType !== 'mouse') return;
           event.preventDefault(); // the list takes the focus
+          byMouse.current = true;
           open();
         }}
         onClick={open}
         onKeyDown={event => {
           if (!OPEN_KEYS.includes(event.key)) return;
           event.preventDefault();
+          byMouse.current = false;
           open();
         }}
         {...useField()}
@@ -102,6 +105,11 @@ export function Select({
               position="popper"
               sideOffset={4}
               collisionPadding={8}
+              // The browser shows a ring after every focus set by script; whoever chose with the mouse needs none.
+              onCloseAutoFocus={event => {
+                event.preventDefault();
+                openedBy.focus({ preventScroll: true, focusVisible: !byMouse.current });
+              }}
               className={cx(
                 menuBox,
                 'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
