@@ -1,6 +1,8 @@
 // Embedded pages: what their guard sees, what the main process can do with them, and what they can not.
+import { readdir, readFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ViewElement } from '../src/contract/view.js';
 import { until } from './app.js';
@@ -25,6 +27,10 @@ beforeAll(async () => {
     if (path.startsWith('/to')) return void response.writeHead(302, { Location: path.slice(3) }).end();
     if (path === '/slow.png') return void setTimeout(() => response.end(), 300);
     if (path === '/cookie') response.setHeader('Set-Cookie', 'from=server; Path=/; HttpOnly');
+    if (path === '/file') {
+      response.setHeader('Content-Disposition', 'attachment; filename="page.txt"');
+      return void response.end('from the page');
+    }
     response.setHeader('Content-Type', 'text/html');
     response.end(PAGES[path] ?? `<title>${path}</title>`);
   });
@@ -41,13 +47,14 @@ beforeAll(async () => {
         return {
           partition,
           globals: { qvDesktop: { isDesktop: true } },
+          popupGlobals: { popupOf: [partition] },
           attached: view => void view.onDestroyed(() => log.push('destroyed')),
           guard: {
             navigate(url, how) {
               log.push(`${how} ${url}`);
               return !url.endsWith('/forbidden') || url.includes('/to/');
             },
-            open: url => (log.push(`open ${url}`), null),
+            open: url => (log.push(`open ${url}`), url.endsWith('/popup') ? '/index.html' : null),
             permission: name => name === 'clipboard-sanitized-write' && partition === 'persist:test',
           },
         };
@@ -245,6 +252,38 @@ test('new windows are asked for with their address, and never come', async () =>
   await until('all questions', async () => asked.push(...(await heard())) && asked.length === 3);
   expect(asked).toEqual(['open https://example.com/new', `open ${site}/pop`, 'open https://example.com/pop']);
   expect(await app.run(p => p.windows.all().length)).toBe(1);
+});
+
+test('a pop-up that the guard lets in has a window, the guard and globals of its own', async () => {
+  const id = await show(`${site}/`);
+  const run = (id: number, code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
+  await heard();
+  await run(id, 'void open("/to/popup", "_blank", "width=500,height=400")');
+  await until('its page', async () => (await app.run((p, _, id) => p.views.get(id)?.url, id + 1)) === `${site}/popup`);
+  expect(await run(id + 1, '[popupOf[0], typeof qvDesktop, opener === null]')).toEqual(['persist:test', 'undefined', false]);
+  const asked: string[] = []; // about the redirect only once the page is there
+  await until('both questions', async () => asked.push(...(await heard())) === 2);
+  expect(asked).toEqual([`open ${site}/to/popup`, `redirect ${site}/popup`]);
+  await run(id + 1, 'location.href = "/forbidden"');
+  await until('the question', async () => (await heard()).includes(`page ${site}/forbidden`));
+  expect(await app.run(p => p.windows.all().length)).toBe(2);
+  await run(id + 1, 'window.close()').catch(() => {}); // it may be gone before it answers
+  await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
+});
+
+test('what a page hands out is saved where the user says, or not at all', async () => {
+  const id = await show(`${site}/`);
+  await app.run((p, log) => void p.sessions.get('persist:test').onDownload(d => log.push(`${d.state} ${d.name}`)));
+  const save = async (end: string) => {
+    await app.run((p, _, id) => p.views.get(id)!.run('location.href = "/file"'), id);
+    await until(end, async () => (await heard()).includes(`${end} page.txt`));
+  };
+  await save('cancelled');
+  expect(await readdir(join(app.dataDir, 'downloads'))).toEqual([]);
+  const target = join(app.folder, 'saved.txt');
+  await app.answer('zenity', target);
+  await save('done');
+  expect(await readFile(target, 'utf8')).toBe('from the page');
 });
 
 test('partitions share nothing; permissions are those of the guard', async () => {

@@ -59,8 +59,7 @@ async function heldBox(): Promise<(button: 'first' | 'Cancel') => Promise<void>>
 }
 
 test('a cancelled quit stops nothing, a confirmed one everything', async () => {
-  await quit();
-  await until('the question', async () => (await questions()) === 1);
+  await app.run(platform => platform.app.quit()); // answers once the user has
   const asked = await app.asked('zenity');
   for (const text of [
     'Quit Quorvel?',
@@ -77,8 +76,7 @@ test('a cancelled quit stops nothing, a confirmed one everything', async () => {
 });
 
 test('closing the window asks once, ends the work and with the last window the app', async () => {
-  await close();
-  await until('the question', async () => (await questions()) === 1);
+  await app.run(platform => platform.windows.all()[0]!.close());
   expect(await app.asked('zenity')).toContain('Close the window?\n\nClosing the window will stop:\n1 Home');
   expect(alive()).toBe(3);
   await app.answer('zenity', '');

@@ -134,9 +134,13 @@ test('v4 production is connected in its own window, and lost without touching th
   const projects = () => page.evaluate(() => window.qv.api({ path: '/projects/api/projects/switcher', source: 'v4' }));
   expect((await projects()).error).toBe('v4 production is not connected. Connect it in Settings.');
 
-  void page.evaluate(() => void window.qv.liveSignIn());
+  await page.evaluate(() => {
+    Object.assign(window, { old: true });
+    void window.qv.liveSignIn();
+  });
   await logIn(v4, 'ann.lee@quorvel.test');
-  await until('v4', async () => (await projects().catch(() => null))?.ok);
+  await until('the new page', () => page.evaluate(() => 'qv' in window && !('old' in window)).catch(() => false));
+  expect((await projects()).ok).toBe(true);
   expect(await page.evaluate(() => window.qv.liveStatus())).toMatchObject({ signedIn: true, user: { name: 'Ann Lee' } });
 
   v4.endSessions();

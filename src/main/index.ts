@@ -87,7 +87,7 @@ const { apiRequest, exchangeCode } = createApiBridge(sessions);
 const data = createDataSource({ apiRequest, sessions, settings, liveServer });
 const auth = createAuth(openExternalSafely);
 const workbench = createWorkbench({
-  ...{ platform, settings, bridge: workbenchBridge, openExternalSafely },
+  ...{ platform, settings, bridge: workbenchBridge, webGlobals, openExternalSafely },
   mayClose: window => quitGuard.mayClose(window),
   stopWork: () => quitGuard.stopWork(),
 });

@@ -61,6 +61,7 @@ export function createWindows(o: {
         attach: () => ({
           partition: SESSION_PARTITION,
           globals: o.webGlobals,
+          popupGlobals: o.webGlobals,
           ...guardNavigation(context, openExternalSafely),
         }),
       });

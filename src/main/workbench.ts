@@ -17,6 +17,8 @@ export function createWorkbench(o: {
   platform: Platform;
   settings: Settings;
   bridge: Bridge;
+  /** What pop-ups of the server's pages see of the app; web tabs see nothing. */
+  webGlobals: Record<string, unknown>;
   openExternalSafely: (url: string) => void;
   /** Asked when the user closes the window. */
   mayClose: (window: AppWindow) => Promise<boolean>;
@@ -54,6 +56,7 @@ export function createWorkbench(o: {
           isServerUrl(url, serverOrigin)
             ? {
                 partition: SESSION_PARTITION,
+                popupGlobals: o.webGlobals,
                 ...guardNavigation(
                   { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} },
                   openExternalSafely,

@@ -172,8 +172,10 @@ export interface Views {
 export interface ViewSetup {
   partition: string;
   guard: ViewGuard;
-  /** Read-only globals for the pages shown, each frozen. */
+  /** Read-only globals for the page shown, each frozen. */
   globals?: Record<string, unknown>;
+  /** The same for pop-ups that come from it. */
+  popupGlobals?: Record<string, unknown>;
   /** Hands over the contents, pop-ups included, before their first request leaves. */
   attached?(view: View): void;
 }

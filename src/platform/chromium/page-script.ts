@@ -230,6 +230,7 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
       }
       clearInterval(timer);
       const frame = makeFrame(opened.document, popup.partition, key);
+      frame.addEventListener('close', () => opened.close()); // window.close() of the page asks for it only
       (opened.document.querySelector('main') ?? opened.document.body).replaceChildren(frame);
       popup.window.attach(frame);
     }, 15);
