@@ -23,14 +23,22 @@ export function TaskOverview({ task, statuses, onTaskPatched }: Props) {
   const { id, checklist } = task;
   const source = sourceOf(task);
   return (
-    // In a narrow pane the details come first, for the keyboard too.
-    <div className="grid gap-4 [reading-flow:grid-order] @min-[860px]:grid-cols-[minmax(0,1fr)_20rem]">
-      <div className="flex min-w-0 flex-col gap-4">
-        <SectionCard title="Description" icon={<AlignLeft />}>
-          <div className="max-w-[76ch]">
-            <TaskDescription task={task} onTaskPatched={onTaskPatched} />
-          </div>
-        </SectionCard>
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-4 *:min-w-0 @min-[860px]:grid-cols-[minmax(0,1fr)_20rem] @min-[860px]:grid-rows-[auto_1fr]">
+      <SectionCard title="Description" icon={<AlignLeft />}>
+        <div className="max-w-[76ch]">
+          <TaskDescription task={task} onTaskPatched={onTaskPatched} />
+        </div>
+      </SectionCard>
+      <SectionCard title="Details" className="self-start @min-[860px]:row-span-2">
+        <TaskProperties
+          task={task}
+          statuses={statuses}
+          variant="stack"
+          onTaskPatched={onTaskPatched}
+          onStatusChanged={(custom_status_id, status_name) => onTaskPatched({ custom_status_id, status_name })}
+        />
+      </SectionCard>
+      <div className="flex flex-col gap-4">
         {checklist?.enabled && (
           <TaskChecklist
             taskId={id}
@@ -51,15 +59,6 @@ export function TaskOverview({ task, statuses, onTaskPatched }: Props) {
         <TaskWikiSection task={task} />
         <AiThread task={task} />
       </div>
-      <SectionCard title="Details" className="self-start @max-[860px]:order-first">
-        <TaskProperties
-          task={task}
-          statuses={statuses}
-          variant="stack"
-          onTaskPatched={onTaskPatched}
-          onStatusChanged={(custom_status_id, status_name) => onTaskPatched({ custom_status_id, status_name })}
-        />
-      </SectionCard>
     </div>
   );
 }
