@@ -55,6 +55,18 @@ test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home
   expect(await opened()).toEqual(['Home']);
 });
 
+test('the keyboard goes along with the tab in sight, and comes back to where it was in it', async () => {
+  await page.keyboard.press('t');
+  const search = page.getByPlaceholder(/^Search .*tasks$/);
+  await search.click();
+  await page.keyboard.press('Control+t');
+  await page.keyboard.type('agent b');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toMatch(/^The work of your agents/);
+  await page.keyboard.press('Control+w');
+  await expect.poll(() => search.evaluate(element => element === document.activeElement)).toBe(true);
+});
+
 test('two tabs stand side by side until one of them is chosen', async () => {
   const split = async (name: string) => {
     await tab(name).click({ button: 'right' });

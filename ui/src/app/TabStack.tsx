@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { Suspense, useEffect, useRef, type ComponentProps } from 'react';
 import { cx } from '../kit/cx.js';
 import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/ViewSkeleton.js';
@@ -17,6 +17,30 @@ const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
 /** The cheap way to hide leaves all elements as they were: `visibility` is worked out anew for each of them. */
 const hidden = ({ kind }: Tab) => (GO_ON_UNSEEN.includes(kind) ? 'invisible' : '-z-1 [content-visibility:hidden]');
 
+/** A tab that comes in sight takes a lost keyboard back to where it was in this tab, or to its beginning. */
+function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: boolean }) {
+  const layer = useRef<HTMLDivElement>(null);
+  const last = useRef<Element>(null);
+  useEffect(() => {
+    const { activeElement: at, body } = document;
+    if (!shown || (at && at !== body && !at.closest('[data-unseen]'))) return;
+    const back = layer.current!.contains(last.current) ? last.current : layer.current;
+    (back as HTMLElement).focus({ preventScroll: true });
+  }, [shown]);
+  return (
+    <div
+      ref={layer}
+      tabIndex={-1}
+      data-unseen={shown ? undefined : ''}
+      onFocus={event => {
+        last.current = event.target;
+      }}
+      className={cx('absolute inset-0 outline-none contain-strict', className)}
+      {...props}
+    />
+  );
+}
+
 /**
  * Tabs in layers, one of them in sight. The others keep their place in the layout, so that a terminal has its size and a
  * list its scroll position when they come back.
@@ -24,13 +48,13 @@ const hidden = ({ kind }: Tab) => (GO_ON_UNSEEN.includes(kind) ? 'invisible' : '
 export const TabStack = ({ tabs, shownId, serverOrigin }: TabStackProps) => (
   <div className="relative isolate h-full">
     {tabs.map(tab => (
-      <div key={tab.id} className={cx('absolute inset-0 contain-strict', tab.id !== shownId && hidden(tab))}>
+      <Layer key={tab.id} shown={tab.id === shownId} className={cx(tab.id !== shownId && hidden(tab))}>
         <ViewErrorBoundary>
           <Suspense fallback={<ViewSkeleton />}>
             <TabView tab={tab} active={tab.id === shownId} serverOrigin={serverOrigin} />
           </Suspense>
         </ViewErrorBoundary>
-      </div>
+      </Layer>
     ))}
   </div>
 );

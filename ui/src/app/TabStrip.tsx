@@ -1,4 +1,5 @@
 import { memo, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { Columns2, PanelLeft, PanelRight, Plus, X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
 import { loadTools } from '../api/tools.js';
@@ -199,7 +200,7 @@ function NewTab() {
         <NewTabMenu
           onDone={() => {
             chosen.current = true;
-            setOpen(false);
+            flushSync(() => setOpen(false)); // the keyboard is free for what opens now
           }}
         />
       </PopoverContent>
