@@ -82,7 +82,8 @@ export function Select({
         {...useField()}
         {...props}
         className={cx(
-          'field-width relative truncate pr-6.5 pl-2 text-left mark-chevrons',
+          'field-width relative pr-6.5 pl-2 text-left whitespace-nowrap mark-chevrons',
+          typeof chosen?.label !== 'object' && 'truncate', // other labels cut their own text
           quiet ? `hover:mark focus-visible:mark data-[state=open]:mark ${quietBox}` : `mark ${fieldBox}`,
           !chosen && 'text-muted-foreground',
           fieldSizes[size],

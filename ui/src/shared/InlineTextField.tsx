@@ -62,7 +62,7 @@ export function InlineTextField({
           setBefore(saved);
         }}
         className={cx(
-          'field-width relative min-h-7 min-w-0 rounded-md border border-transparent pr-6.5 pl-2 text-left transition-colors mark-pencil hover:bg-hover hover:mark focus-visible:mark',
+          'field-width relative min-h-7 min-w-0 border border-transparent pr-6.5 pl-2 text-left transition-colors mark-pencil hover:rounded-md hover:bg-hover hover:mark focus-visible:rounded-md focus-visible:mark',
           !wrap && 'truncate',
           !display && !saved && 'text-muted-foreground',
           className,

@@ -26,7 +26,7 @@ export interface SheetBodyProps {
 export const HEADER_HEIGHT = 28;
 const LINE_HEIGHT = 32;
 /** Drawn beyond each edge, so that neither the wheel nor the Tab key meets the end. */
-const SPARE_LINES = 8;
+const SPARE_LINES = 4;
 
 const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block" style={{ height }} />;
 

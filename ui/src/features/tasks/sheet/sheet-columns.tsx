@@ -93,7 +93,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
         type="button"
         title="Open task"
         onClick={() => sheet.onOpenTask(task)}
-        className="relative h-7 w-full truncate rounded-md pr-5 pl-[9px] text-left font-mono text-sm text-muted-foreground mark-panel hover:bg-hover hover:text-foreground hover:mark focus-visible:mark"
+        className="relative h-7 w-full rounded-md pr-5 pl-[9px] text-left font-mono text-sm text-muted-foreground mark-panel hover:bg-hover hover:text-foreground hover:mark focus-visible:mark"
       >
         #{task.case_no}
       </button>
