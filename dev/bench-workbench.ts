@@ -6,36 +6,15 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { quantile, type BenchRow } from './bench-row.js';
+import { timeOfKey } from './bench-keys.js';
+import { benchSheet } from './bench-sheet.js';
+import { memoryOf } from './bench-start.js';
 import { AppPages, OPEN_TO_PAGES } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
 
 const TASKS = 2000;
 const TIMES = 20;
-
-/** From the key press to the picture that shows the element, in milliseconds. */
-async function timeOfKey(page: Page, key: string, selector: string, text: string): Promise<number> {
-  const shown = page.evaluateHandle(
-    ([what, start]) => {
-      const done = new Promise<number>(resolve => {
-        const onKey = ({ timeStamp }: KeyboardEvent) => {
-          const look = () => {
-            const there = document.querySelector(what)?.textContent?.startsWith(start);
-            // The frame after it begins once this one has been drawn.
-            requestAnimationFrame(there ? () => resolve(performance.now() - timeStamp) : look);
-          };
-          requestAnimationFrame(look);
-        };
-        window.addEventListener('keydown', onKey, { capture: true, once: true });
-      });
-      return { done };
-    },
-    [selector, text] as const,
-  );
-  const handle = await shown;
-  await page.keyboard.press(key);
-  return handle.evaluate(({ done }) => done);
-}
 
 const row = (name: string, times: number[], limit: number): BenchRow => ({
   name,
@@ -86,7 +65,7 @@ export async function benchWorkbench(): Promise<BenchRow[]> {
     await page.getByRole('button', { name: /^Alpha/ }).waitFor();
     await page.keyboard.press('t');
     await page.getByRole('tab', { name: 'Tasks' }).waitFor();
-    const rows = [...(await timePalette(page)), ...(await timeTabs(page))];
+    const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page, () => memoryOf(app.pid!)))];
     await pages.close();
     return rows;
   } finally {

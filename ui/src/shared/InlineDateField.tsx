@@ -7,11 +7,12 @@ export interface InlineDateFieldProps {
   /** Gets YYYY-MM-DD, or null when the field was emptied. */
   onSave: (date: string | null) => Promise<unknown>;
   ariaLabel: string;
+  autoFocus?: boolean;
   className?: string;
 }
 
 /** A date that is saved with every change. */
-export function InlineDateField({ value, onSave, ariaLabel, className }: InlineDateFieldProps) {
+export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className }: InlineDateFieldProps) {
   const { shown, saving, choose } = useSavedValue(value?.slice(0, 10) || null, onSave);
   return (
     <DateField
@@ -20,6 +21,7 @@ export function InlineDateField({ value, onSave, ariaLabel, className }: InlineD
       onChange={date => void choose(date)}
       busy={saving}
       aria-label={ariaLabel}
+      autoFocus={autoFocus}
       className={className}
     />
   );

@@ -13,13 +13,13 @@ import {
 } from '../../../api/task-fields.js';
 import { notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
 import { cx } from '../../../kit/cx.js';
-import { InlineDateField } from '../../../shared/InlineDateField.js';
 import { InlineSelectField, type SelectOption } from '../../../shared/InlineSelectField.js';
 import { InlineTextField } from '../../../shared/InlineTextField.js';
 import { memberName } from '../../../shared/MemberAvatar.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent } from '../../../shared/task-agents.js';
 import { PriorityBadge, StatusBadge, TaskTypeBadge } from '../../../shared/task-badges.js';
 import { AgentCell } from '../AgentCell.js';
+import { SheetDate } from './SheetDate.js';
 
 type Lists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>;
 
@@ -247,7 +247,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     option: 'Due date',
     width: 150,
     cell: cell => (
-      <InlineDateField
+      <SheetDate
         ariaLabel="Due date"
         value={cell.task.due_date}
         onSave={date => saveField(cell, 'due-date', { due_date: date ?? '' }, { due_date: date })}
