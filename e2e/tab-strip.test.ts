@@ -39,6 +39,9 @@ test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home
   for (const key of ['t', 'b', 'm']) await page.keyboard.press(key);
   expect(await opened()).toEqual(['Home', 'Tasks', 'Board', 'My Work']);
   await tab('My Work').focus();
+  await app.xdotool('key', 'shift+F10');
+  await item('Open in split view').waitFor();
+  await page.keyboard.press('Escape');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');

@@ -18,7 +18,8 @@ export function keysScript(browser: readonly string[], mac: boolean): void {
   const editing =
     /^Ctrl\+(Shift\+)?(Arrow(Left|Right|Up|Down)|Home|End|Enter| )$|^Ctrl\+([ACVXYZ]|Shift\+[VZ]|Insert|Delete|Backspace)$/;
   const rich = /^Ctrl\+[BIU]$/;
-  const desktops = /^Alt\+(F4| )$/;
+  /** Shift+F10 is the menu key of keyboards that have none. */
+  const desktops = /^Alt\+(F4| )$|^Shift\+F10$/;
   const isShortcut = (e: KeyboardEvent) => {
     const name = nameOf(e);
     if (browser.includes(name) || editing.test(name) || desktops.test(name) || e.isComposing || e.getModifierState('AltGraph'))
