@@ -1,0 +1,71 @@
+import { describe, expect, test } from 'vitest';
+import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
+import type { BacklogTask } from '../../api/backlog.js';
+import type { WorkspaceSession } from '../../../../src/contract/agents.js';
+import { ALL, addTasks, columnsOf, inStatus, placeTask, type BoardPage } from './board-page.js';
+import { cardAgentsOf } from './card-agents.js';
+
+const status = (id: number, name: string, status_master_id: number) => ({ id, name, color: '808080', status_master_id, seq: id });
+const [fresh, ready, doing, done] = [status(1, 'New', 1), status(2, 'Ready', 1), status(3, 'Doing', 2), status(4, 'Done', 3)];
+const card = (id: number, assign_to?: number) => ({ id, assign_to }) as BacklogTask;
+const board = (tasksByStatus: BoardPage['tasksByStatus'], hasMore: BoardPage['hasMore'] = {}): BoardPage => ({
+  ...{ statuses: [fresh, ready, doing, done], members: [], filterOptions: { assignee: [] }, offsets: {} },
+  ...{ tasksByStatus, hasMore },
+});
+const ids = ({ tasksByStatus }: BoardPage) =>
+  Object.fromEntries(Object.entries(tasksByStatus).map(([name, tasks]) => [name, tasks.map(({ id }) => id)]));
+
+test.each([
+  ['in the columns of the group that have cards', { New: [card(1)], Ready: [], Doing: [] }, ['New']],
+  ['in all of them', { New: [card(1)], Ready: [card(2)] }, ['New', 'Ready']],
+  ['in the first of the group when none has', {}, ['New']],
+  ['where the chosen person has cards', { New: [card(1, 8), card(2)], Ready: [card(3, 7)] }, ['Ready'], '7'],
+])('more tasks are offered %s', (_, tasks, places, assignee = ALL) => {
+  const columns = columnsOf(board(tasks, { todo: true }), assignee);
+  expect(columns.filter(column => column.offersMore).map(column => column.status.name)).toEqual(places);
+});
+
+test('a card lies at the top of the column of its status and in no other, and stays away when it is not on the board', () => {
+  const page = board({ New: [card(1), card(2)], Doing: [card(3)] });
+  expect(ids(placeTask(page, inStatus(card(2), doing)))).toEqual({ New: [1], Doing: [2, 3] });
+  expect(placeTask(page, inStatus(card(9), doing))).toBe(page);
+  expect(placeTask(page, inStatus(card(1), status(9, 'Gone', 1)))).toBe(page);
+});
+
+test('further tasks are added once, though the server repeats some that have moved since', () => {
+  const more = { ...board({ New: [card(2), card(3), card(4)] }, { todo: false }), offsets: { todo: 4 } };
+  const page = addTasks(board({ New: [card(1), card(2)], Doing: [card(3)] }, { todo: true }), more);
+  expect([ids(page), page.offsets, page.hasMore]).toEqual([
+    { New: [1, 2, 4], Ready: [], Doing: [3], Done: [] },
+    { todo: 4 },
+    { todo: false },
+  ]);
+});
+
+describe('the agents of a card', () => {
+  const session = (uuid: string, status: string, user_id = 7) => ({ uuid, status, user_id, cli: 'claude_code' });
+  const snapshot = (users: object) =>
+    ({
+      users,
+      cards: [
+        { task: { id: 4 }, sessions: [session('a', 'idle'), session('b', 'working', 9), session('c', 'done')] },
+        { task: { id: 4 + 1 }, sessions: [session('d', 'done')] },
+        { task: { id: 6 }, sessions: [session('e', 'paused'), session('f', 'needs_attention'), session('g', 'error')] },
+      ],
+    }) as unknown as AgentBoardSnapshot;
+
+  test.each([
+    ['an object', { '7': { id: 7, name: 'Ann Lee' } }],
+    ['a list', [{ id: 7, name: 'Ann Lee' }]],
+  ])('are named from %s of people, most urgent first, without those that are done', (_, users) => {
+    const agents = cardAgentsOf(snapshot(users), [{ uuid: 'a', cli: 'claude_code' } as WorkspaceSession]);
+    expect([...agents].map(([id, sessions]) => [id, sessions.map(({ uuid }) => uuid).join('')])).toEqual([
+      [4, 'ba'],
+      [6, 'fge'],
+    ]);
+    expect(agents.get(4)).toMatchObject([
+      { userName: 'Someone', local: null },
+      { userName: 'Ann Lee', local: { uuid: 'a' } },
+    ]);
+  });
+});

@@ -1,0 +1,42 @@
+import { afterAll, describe, expect, test } from 'vitest';
+import { daysBetween, formatDueDate, isPast, localDay, parseServerTime, today } from './dates.js';
+
+const zone = process.env['TZ'];
+afterAll(() => {
+  if (zone === undefined) delete process.env['TZ'];
+  else process.env['TZ'] = zone;
+});
+
+// Behind the server's clock, ahead of it, and where the clocks change at midnight.
+describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in %s', where => {
+  test('a due date is the day that it names, and late only from the next day on', () => {
+    process.env['TZ'] = where;
+    const at = (day: number, hour: number, minute = 0) => new Date(2026, 4, day, hour, minute).getTime();
+    for (const due of ['2026-05-10', '2026-05-10 00:00:00', '2026-05-10T23:30:00Z']) {
+      expect(formatDueDate(due)).toMatch(/^May 10/);
+      expect([isPast(due, at(10, 0)), isPast(due, at(10, 23, 59)), isPast(due, at(11, 0))]).toEqual([false, false, true]);
+    }
+  });
+
+  test('days are counted over a change of the clocks', () => {
+    process.env['TZ'] = where;
+    for (const [from, to] of [
+      ['2026-03-01', '2026-04-30'],
+      ['2026-08-30', '2026-11-10'],
+    ] as const)
+      // prettier-ignore
+      expect(daysBetween(localDay(from)!, localDay(to)!)).toBe((Date.parse(to) - Date.parse(from)) / 86_400_000);
+    expect(today(new Date(2026, 8, 6, 12).getTime())).toEqual(localDay('2026-09-06'));
+  });
+});
+
+test('what is no date shows as it came and is never late', () => {
+  expect(['', null, 'soon', '2026-02-31'].map(formatDueDate)).toEqual(['', '', 'soon', '2026-02-31']);
+  expect([null, 'soon', '2026-02-31'].map(value => isPast(value))).toEqual([false, false, false]);
+});
+
+test("a server's time without a zone is UTC", () => {
+  const noon = Date.UTC(2026, 4, 10, 12);
+  const times = ['2026-05-10 12:00:00', '2026-05-10T12:00:00Z', '2026-05-10T14:00:00+02:00', 'soon', null];
+  expect(times.map(parseServerTime)).toEqual([noon, noon, noon, null, null]);
+});
