@@ -19,7 +19,7 @@ export function LoadReport({ state, onRetry, onLoadMore }: LoadReportProps) {
       {failed.length > 0 && (
         <InlineError
           message={`Could not load ${failed.length} ${failed.length === 1 ? 'project' : 'projects'}: ${failed.join(', ')}`}
-          {...retry}
+          {...(!error && retry)}
         />
       )}
       {more.map(entry => {

@@ -44,6 +44,11 @@ const change = (patch: (state: MyTasksState) => Partial<MyTasksState>) => useSto
 let newestLoad = 0;
 let viewers = 0;
 
+/** By uniq id. The tasks keep this order, whichever project answers first: rows of the same day would change places else. */
+let places = new Map<string, number>();
+const inPlace = (items: readonly MyTaskItem[]) =>
+  items.toSorted((a, b) => places.get(a.projectUniqId)! - places.get(b.projectUniqId)!);
+
 const others = <T extends { project: ProjectSummary }>(list: readonly T[], { uniqId }: ProjectSummary) =>
   list.filter(({ project }) => project.uniqId !== uniqId);
 
@@ -61,12 +66,12 @@ async function load(): Promise<void> {
     return;
   }
   if (!isNewest()) return;
-  const ids = new Set(projects.map(({ uniqId }) => uniqId));
+  places = new Map(projects.map(({ uniqId }, place) => [uniqId, place]));
   change(({ items, more, failedProjects }) => ({
     totalProjects: projects.length,
-    items: items.filter(item => ids.has(item.projectUniqId)),
-    more: more.filter(({ project }) => ids.has(project.uniqId)),
-    failedProjects: failedProjects.filter(({ uniqId }) => ids.has(uniqId)),
+    items: items.filter(item => places.has(item.projectUniqId)),
+    more: more.filter(({ project }) => places.has(project.uniqId)),
+    failedProjects: failedProjects.filter(({ uniqId }) => places.has(uniqId)),
   }));
 
   const complete = await forEachProject(
@@ -80,7 +85,7 @@ async function load(): Promise<void> {
         return {
           loadedProjects: loadedProjects + 1,
           failedProjects: failed,
-          items: [...items.filter(item => item.projectUniqId !== project.uniqId), ...page.items],
+          items: inPlace([...items.filter(item => item.projectUniqId !== project.uniqId), ...page.items]),
           more: [...others(more, project), ...(page.truncated ? [{ project, loaded: page.items.length }] : [])],
         };
       });
@@ -104,7 +109,7 @@ async function loadMore({ project, loaded }: PartlyLoaded): Promise<void> {
       const known = new Set(state.items.filter(item => item.projectUniqId === uniqId).map(item => item.task.id));
       return {
         ...done(state),
-        items: [...state.items, ...page.items.filter(item => !known.has(item.task.id))],
+        items: inPlace([...state.items, ...page.items.filter(item => !known.has(item.task.id))]),
         more: state.more.flatMap(entry =>
           entry.project.uniqId !== uniqId ? entry : page.truncated ? { project, loaded: loaded + page.items.length } : [],
         ),

@@ -1,0 +1,101 @@
+// My Work in the running app: the user's tasks of both servers in one list.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([desktop.close(), v4.close()]);
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
+/** "Group: keys with their projects" */
+const listed = () =>
+  page.locator('section:has(button[aria-expanded])').evaluateAll(groups =>
+    groups.map(group => {
+      const rows = [...group.querySelectorAll('tbody tr')].map(row => [...row.children].map(cell => cell.textContent));
+      return `${group.ariaLabel}: ${rows.map(cells => `${cells[3]}${cells[1]}`).join(' ')}`;
+    }),
+  );
+beforeEach(async () => {
+  desktop.reset();
+  v4.reset();
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await button(/^Alpha/).waitFor();
+  await button('My Work').click();
+  await page.getByText('6 open tasks assigned to you').waitFor();
+});
+
+test('the tasks of both servers are grouped as chosen, also the next time, and searched', async () => {
+  const choose = async (option: string) => {
+    await page.getByRole('combobox', { name: 'Group by' }).click();
+    await page.getByRole('option', { name: option }).click();
+  };
+  expect((await listed()).slice(0, 2)).toEqual(['Overdue: Alpha#6 Vega#6', 'Today: Alpha#7 Vega#7']);
+  await choose('Project');
+  expect(await listed()).toEqual(['Alpha: Alpha#6 Alpha#7 Alpha#4', 'Vega: Vega#6 Vega#7 Vega#4']);
+  await choose('Priority');
+  const byPriority = ['High priority: Alpha#6 Vega#6 Alpha#4 Vega#4', 'Medium priority: Alpha#7 Vega#7'];
+  expect(await listed()).toEqual(byPriority);
+  await page.reload();
+  await expect.poll(listed).toEqual(byPriority);
+
+  await page.getByPlaceholder('Search my tasks').fill(' VEGA ');
+  await expect.poll(listed).toEqual(['High priority: Vega#6 Vega#4', 'Medium priority: Vega#7']);
+  await page.getByPlaceholder('Search my tasks').fill('nothing like it');
+  await page.getByText('No tasks match your search.').waitFor();
+});
+
+test('a click shows a task beside the list; a double click or Enter opens it; what is done there leaves the list', async () => {
+  await button('Hide details pane').click();
+  await button('Call the depot about missing scans').dblclick();
+  await expect.poll(openTabs).toEqual(['Home', 'My Work', 'Call the depot about missing scans']);
+  await button('Hide details pane').waitFor();
+
+  await page.getByRole('combobox', { name: 'Status' }).last().click();
+  await page.getByRole('option', { name: 'Done' }).click();
+  await expect.poll(() => v4.world.tasks.need(7).custom_status_id).toBe(3);
+  await button('My Work').click();
+  await expect.poll(async () => (await listed())[1]).toBe('Today: Alpha#7');
+
+  await button('Check the totals on April invoices').focus();
+  await app.xdotool('key', 'Return');
+  await expect.poll(async () => (await openTabs())[3]).toBe('Check the totals on April invoices');
+});
+
+test('a server in trouble: what could not load is said, and comes with Retry', async () => {
+  const retry = () => page.getByRole('alert').getByRole('button', { name: 'Retry' }).click();
+  for (const server of [desktop, v4]) server.fail({ path: '/scrum/api/backlog' }, { status: 500, error: 'Asleep.' });
+  await page.reload();
+  await page.getByText('Could not load 4 projects: ').waitFor();
+  expect(await page.getByText(/Nothing assigned|open tasks? assigned/).count()).toBe(0);
+  desktop.reset();
+  await retry();
+  await page.getByText('Could not load 2 projects: ').waitFor();
+  await page.getByText('3 open tasks assigned to you').waitFor();
+  v4.reset();
+
+  desktop.fail({ path: '/projects/api/projects/switcher', times: 1 }, 'drop');
+  await retry();
+  await page.getByText("Can't reach the server").waitFor();
+  expect((await listed())[1]).toBe('Today: Alpha#7');
+  await retry();
+  await page.getByText('6 open tasks assigned to you').waitFor();
+  await expect.poll(() => page.getByRole('alert').count()).toBe(0);
+});

@@ -1,0 +1,126 @@
+// Defects and wiki pages of a task in the running app.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { connectAgent } from '../dev/bridge.js';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([desktop.close(), v4.close()]);
+});
+beforeEach(() => {
+  desktop.reset();
+  v4.reset();
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
+
+async function openTask(source: 'qd' | 'v4') {
+  const tabs = [{ id: 'task', kind: 'task', title: 'Task', params: { taskId: 4, source } }];
+  await page.getByRole('button', { name: /^Alpha/, includeHidden: true }).waitFor(); // the page stores its state until then
+  const state = { tabs, activeTabId: 'task', rightCollapsed: true };
+  await page.evaluate(text => localStorage.setItem('qv.workbench', text), JSON.stringify({ state, version: 0 }));
+  await page.reload();
+  await button('Open defect').waitFor();
+}
+
+test('a defect opens on the server that has it', async () => {
+  await openTask('qd');
+  await page.getByText('1 open / 1').waitFor();
+  await button('Open defect').click();
+  await expect.poll(openTabs).toEqual(['Task', 'BUG-1']);
+  await page.evaluate(() => localStorage.clear());
+  await openTask('v4');
+  await page.getByText('QA and fix agents for v4 tasks arrive with the Agent Board link to v4.').waitFor();
+  await app.answer('xdg-open', '');
+  await button('Open defect').click();
+  await expect.poll(() => app.asked('xdg-open')).toContain(`${v4.url}/test-lab#/defects/${[...v4.world.defects][0]!.id}`);
+  expect(await openTabs()).toEqual(['Task']);
+});
+
+test('what an agent files shows at once, and stays when the server is in trouble', async () => {
+  await openTask('qd');
+  const config = JSON.parse(readFileSync(join(app.dataDir, 'mcp/quorvel-claude.json'), 'utf8')) as {
+    mcpServers: { quorvel: { url: string; headers: Record<string, string> } };
+  };
+  const { url, headers } = config.mcpServers.quorvel;
+  const agent = await connectAgent(url, headers);
+  await agent.call('create_defect', {
+    project_id: '11',
+    task_id: '4',
+    source: 'qd',
+    title: 'No error for a wrong password',
+    severity: 'minor',
+  });
+  await page.getByText('2 open / 2').waitFor();
+  const defects = page.getByRole('listitem').filter({ has: button('Open defect') });
+  expect((await defects.allInnerTexts()).map(text => text.split('\n').slice(0, 3).join(' '))).toEqual([
+    'BUG-2 No error for a wrong password Minor',
+    'BUG-1 Login keeps failing after a password change Critical',
+  ]);
+  desktop.fail({ path: '/test-lab/**', times: 1 }, { status: 500, error: 'Asleep.' });
+  await button('Refresh defects').click();
+  await page.getByText('Defects unavailable: Asleep.').waitFor();
+  expect(await defects.count()).toBe(2);
+  await button('Retry').click();
+  await page.getByText('Defects unavailable').waitFor({ state: 'detached' });
+});
+
+test('wiki pages are unlinked, and found and linked', async () => {
+  const links = () => [...desktop.world.wiki.links].map(({ document_id, target_id }) => [document_id, target_id]);
+  await openTask('qd');
+  await button('Unlink page').click();
+  await page.getByText('No wiki pages linked.').waitFor();
+  expect(links()).toEqual([]);
+  await button('Link page').click();
+  await page.keyboard.type('zebra');
+  await page.getByText('No pages match.').waitFor();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type(' sign ');
+  await page.getByRole('option', { name: 'How signing in works' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('Linked "How signing in works"').waitFor();
+  await button('How signing in works').waitFor();
+  expect(links()).toEqual([[1, 4]]);
+});
+
+test('a new page that could not be linked at first is not made twice, nor its space', async () => {
+  const { wiki } = v4.world;
+  wiki.spaces.need(1).project_id = null;
+  await openTask('v4');
+  await button('New page').click();
+  await page.getByRole('combobox', { name: 'Wiki space' }).filter({ hasText: 'New space: Vega' }).waitFor();
+  await page.keyboard.type(' Scan order ');
+  for (const [path, error] of [
+    ['doc-create', 'No pages today.'],
+    ['link-task', 'No links today.'],
+  ]) {
+    v4.fail({ path: `/wiki/docs/api/${path}`, times: 1 }, { status: 500, error: error! });
+    await page.keyboard.press('Enter');
+    await page.getByText(error!).waitFor();
+  }
+  await page.keyboard.press('Enter');
+  await button('Scan order').waitFor();
+  expect([[...wiki.spaces].length, [...wiki.pages].map(({ title }) => title)]).toEqual([
+    2,
+    ['How the map finds a van', 'Scan order'],
+  ]);
+  await expect.poll(() => app.asked('xdg-open')).toContain(`${v4.url}/wiki/docs#/doc/2?edit=1`);
+});

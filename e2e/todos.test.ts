@@ -1,0 +1,108 @@
+// The user's to-dos in the running app.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  desktop = await startStandIn({ kind: 'desktop' });
+  app = await TestApp.prepare();
+  await prepareSignedIn(app.dataDir, desktop.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await desktop.close();
+});
+
+const ITEMS = { path: '/scrum/api/todos/*' };
+const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (is_completed ? `${label} ✓` : label)).join(', ');
+const box = () => page.getByRole('textbox', { name: 'New to-do' });
+const tick = (label: string) => page.getByRole('checkbox', { name: `Mark ${label} as` });
+const rows = (section: string) =>
+  page.getByRole('region', { name: section }).getByRole('checkbox').evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel!.split(' ')[1]).join(' ')); // prettier-ignore
+const press = (...keys: string[]) => app.xdotool('key', ...keys);
+
+beforeEach(async () => {
+  desktop.reset();
+  for (const [at, label] of ['Ask', 'Buy', 'Call'].entries())
+    desktop.world.todos.add({
+      ...{ user_id: 7, label, position: at + 1, created: '2026-05-10T12:00:00Z' },
+      ...{ is_completed: label === 'Call', completed_at: label === 'Call' ? '2026-05-11T12:00:00Z' : null },
+    });
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+  await page.getByRole('button', { name: 'To-dos' }).click();
+  await page.getByText('1 of 3 done').waitFor();
+});
+
+test('by keyboard alone: written, ticked off, renamed and deleted', async () => {
+  await press('n'); // the focus is still on the button that opened the list
+  await app.xdotool('type', 'Nap');
+  await press('Return');
+  await expect.poll(stored).toBe('Ask, Buy, Call ✓, Nap');
+  await expect.poll(() => box().inputValue()).toBe('');
+  await app.xdotool('type', 'no');
+  await press('Escape');
+  expect(await box().inputValue()).toBe('');
+
+  await press('Tab', 'space'); // the first item
+  await expect.poll(stored).toBe('Ask ✓, Buy, Call ✓, Nap');
+  await expect.poll(() => rows('Open')).toBe('Buy Nap');
+  await press('Tab', 'Tab', 'Return', 'ctrl+a');
+  await app.xdotool('type', 'Bake');
+  await press('Return');
+  await expect.poll(stored).toBe('Ask ✓, Bake, Call ✓, Nap');
+  await press('Tab', 'Return');
+  await expect.poll(stored).toBe('Ask ✓, Call ✓, Nap');
+  await press('N');
+  expect(await box().evaluate(element => element === document.activeElement)).toBe(true);
+});
+
+test('what the server refuses comes back, with its reason', async () => {
+  desktop.fail({ ...ITEMS, times: 1 }, { status: 403, error: 'This list is closed.' });
+  await tick('Ask').click();
+  await page.getByText('This list is closed.').waitFor();
+  await expect.poll(() => rows('Open')).toBe('Ask Buy');
+  expect(await tick('Ask').isChecked()).toBe(false);
+
+  desktop.fail({ ...ITEMS, times: 1 }, { status: 500, error: 'Asleep.' });
+  await page.getByRole('button', { name: 'Delete Buy' }).click();
+  await page.getByText('Asleep.').waitFor();
+  await expect.poll(() => rows('Open')).toBe('Ask Buy');
+
+  await tick('Buy').click();
+  await page.getByRole('button', { name: /^Completed/ }).click();
+  await expect.poll(() => rows('Completed')).toBe('Buy Call');
+  desktop.fail({ ...ITEMS, times: 1 }, { status: 500, error: 'Asleep again.' });
+  await page.getByRole('button', { name: 'Clear all' }).click();
+  await page.getByText('Asleep again.').waitFor();
+  await expect.poll(() => rows('Completed')).toBe('Buy'); // the one that failed
+  expect(stored()).toBe('Ask, Buy ✓');
+});
+
+test('a list that does not load says why, takes a new item all the same, and loads on Retry', async () => {
+  const list = { method: 'GET', path: '/scrum/api/todos' };
+  desktop.fail(list, { status: 500, error: 'Asleep.' });
+  await page.reload();
+  await page.getByText('Could not load your to-dos: Asleep.').waitFor();
+  await box().fill('Dig');
+  await box().press('Enter');
+  await expect.poll(stored).toBe('Ask, Buy, Call ✓, Dig');
+  expect(await page.getByText(/ done$/).count()).toBe(0); // it is not the only one
+  desktop.fail({ path: '/scrum/api/todos', times: 1, method: 'POST' }, { status: 500, error: 'No room.' });
+  await box().fill('Eat');
+  await box().press('Enter');
+  await page.getByText('No room.').waitFor();
+  expect(await box().inputValue()).toBe('Eat');
+  desktop.reply(list, 200, { success: true, data: [] });
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('Nothing on your list').waitFor();
+});
