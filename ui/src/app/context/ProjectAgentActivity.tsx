@@ -38,7 +38,7 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
   return (
-    <section aria-label="Agent activity" className="p-3 pt-1.5">
+    <section aria-label="Agent activity" aria-busy={loading} className="p-3 pt-1.5">
       <header className="mb-2 flex flex-wrap items-center gap-x-2 gap-y-1">
         <h2 className="flex-1 font-medium whitespace-nowrap">Agent activity</h2>
         <Segmented
