@@ -1,26 +1,6 @@
 // The sprint board in the running app: what it shows, how cards are moved, and a server in trouble.
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
-
-let desktop: StandIn;
-let v4: StandIn;
-let app: TestApp;
-let page: Page;
-
-beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
-  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
-  await app.restart();
-  page = await app.page('/index.html');
-});
-afterAll(async () => {
-  await app.stop();
-  await Promise.all([desktop.close(), v4.close()]);
-});
+import { beforeEach, describe, expect, test } from 'vitest';
+import { app, desktop, page, v4 } from './signed-in.js';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const column = (name: string) => page.getByRole('region', { name, exact: true });

@@ -1,28 +1,10 @@
 // The pane beside the tabs, in the running app: it follows what is picked and open.
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
+import { app, desktop, page } from './signed-in.js';
 
-let server: StandIn;
-let app: TestApp;
-let page: Page;
-
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  app = await TestApp.prepare();
-  await prepareSignedIn(app.dataDir, server.url);
-  await app.restart();
-  page = await app.page('/index.html');
-});
-afterAll(async () => {
-  await app.stop();
-  await server.close();
-});
 beforeEach(async () => {
-  server.reset();
+  desktop.reset();
   await page.evaluate(() => localStorage.removeItem('qv.workbench'));
   await page.reload();
   await page.getByRole('button', { name: /^Alpha/ }).waitFor();
@@ -40,7 +22,7 @@ test('a task picked in the list is read and changed beside it', async () => {
   await page.keyboard.type('Mend the login');
   await page.keyboard.press('Enter');
   await row('Mend the login').waitFor();
-  expect(server.world.tasks.need(4).title).toBe('Mend the login');
+  expect(desktop.world.tasks.need(4).title).toBe('Mend the login');
 
   await pane().getByRole('region', { name: 'Subtasks' }).getByRole('button').first().click();
   await pane().getByRole('heading', { name: 'Details' }).waitFor();
@@ -53,7 +35,7 @@ test('a task picked in the list is read and changed beside it', async () => {
 
 test('a task that cannot be read says why, and comes on Retry', async () => {
   await page.keyboard.press('t');
-  server.reply({ path: '/scrum/api/tasks/4/detail', times: 1 }, 500, { success: false, error: 'The database is away.' });
+  desktop.reply({ path: '/scrum/api/tasks/4/detail', times: 1 }, 500, { success: false, error: 'The database is away.' });
   await row('Fix login').click();
   await pane().getByText('The database is away.').waitFor();
   await inPane('Retry').click();
@@ -61,17 +43,17 @@ test('a task that cannot be read says why, and comes on Retry', async () => {
 });
 
 test('beside an open task stand the agents that work on it', async () => {
-  server.reply({ path: '/agent-board/api/board' }, 500, { success: false, error: 'No board today.' });
+  desktop.reply({ path: '/agent-board/api/board' }, 500, { success: false, error: 'No board today.' });
   await page.keyboard.press('t');
   await row('Fix login').dblclick();
   await pane().getByText('Agent activity unavailable: No board today.').waitFor();
-  server.reset();
+  desktop.reset();
   await inPane('Retry').click();
   await pane().getByText('No agent sessions for this task yet.').waitFor();
 
   const { url, headers } = await app.bridgeAddress();
   const agent = await connectAgent(url, headers);
-  await agent.call('update_task', { task_id: '4', title: 'Found by an agent' });
+  await agent.call('update_task', { task_id: '4', source: 'qd', title: 'Found by an agent' });
   await pane().getByRole('heading', { name: '#4 Found by an agent' }).waitFor();
   await pane().getByRole('region', { name: 'Agent actions' }).getByText('via MCP').waitFor();
 });

@@ -1,26 +1,6 @@
 // My Work in the running app: the user's tasks of both servers in one list.
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
-
-let desktop: StandIn;
-let v4: StandIn;
-let app: TestApp;
-let page: Page;
-
-beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
-  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
-  await app.restart();
-  page = await app.page('/index.html');
-});
-afterAll(async () => {
-  await app.stop();
-  await Promise.all([desktop.close(), v4.close()]);
-});
+import { beforeEach, expect, test } from 'vitest';
+import { app, desktop, page, v4 } from './signed-in.js';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();

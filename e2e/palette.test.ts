@@ -1,25 +1,6 @@
 // The command palette in the running app, with real key presses: the browser has plans of its own for most of them.
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
-
-let server: StandIn;
-let app: TestApp;
-let page: Page;
-
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  app = await TestApp.prepare();
-  await prepareSignedIn(app.dataDir, server.url);
-  await app.restart();
-  page = await app.page('/index.html');
-});
-afterAll(async () => {
-  await app.stop();
-  await server.close();
-});
+import { beforeEach, expect, test } from 'vitest';
+import { app, page } from './signed-in.js';
 
 const press = (...keys: string[]) => app.xdotool('key', ...keys);
 const type = (text: string) => app.xdotool('type', text);

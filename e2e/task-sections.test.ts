@@ -1,29 +1,10 @@
 // Defects and wiki pages of a task in the running app.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
+import { app, desktop, page, v4 } from './signed-in.js';
 
-let desktop: StandIn;
-let v4: StandIn;
-let app: TestApp;
-let page: Page;
-
-beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
-  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
-  await app.restart();
-  page = await app.page('/index.html');
-});
-afterAll(async () => {
-  await app.stop();
-  await Promise.all([desktop.close(), v4.close()]);
-});
 beforeEach(() => {
   desktop.reset();
   v4.reset();
