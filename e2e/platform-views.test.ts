@@ -284,6 +284,7 @@ test('what a page hands out is saved where the user says, or not at all', async 
   await app.answer('zenity', target);
   await save('done');
   expect(await readFile(target, 'utf8')).toBe('from the page');
+  expect((await app.asked('zenity')).trim().split('\n')).toHaveLength(2);
 });
 
 test('partitions share nothing; permissions are those of the guard', async () => {
