@@ -225,6 +225,15 @@ test('desktop entry, theme, focus, clipboard and least size of windows', async (
       void (await p.windows.open({ page: '/index.html', parent: p.windows.all()[0]!, bounds: { width: 300, height: 200 } })),
   );
   await until('the focus of the new one', async () => String(await focused()) === 'false,true');
+  const normal = await app.run(async p => {
+    const bounds = { x: 10, y: 20, width: 600, height: 500 };
+    const w = await p.windows.open({ page: '/index.html', maximized: true, bounds });
+    const known = (await w.state()).bounds;
+    await w.destroy();
+    return known;
+  });
+  expect(normal).toEqual({ x: 10, y: 20, width: 600, height: 500 });
+
   await app.run(p => p.windows.all()[0]!.destroy());
   await until('both to be closed', () => app.run(p => p.windows.all().length === 0));
 });

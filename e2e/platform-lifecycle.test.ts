@@ -1,5 +1,5 @@
 // How the app ends, and that the next start always works.
-import { readlink } from 'node:fs/promises';
+import { cp, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
@@ -46,6 +46,28 @@ test('the browser killed: the app stops its child processes and ends with 1', as
   await gone();
   await app.restart();
   await openWindow();
+});
+
+test('an interface that is missing is told of, and shows once it is there', async () => {
+  app = await TestPlatform.start(); // installs it
+  app.process.kill();
+  await app.ended();
+  const ui = join(app.folder, 'ui');
+  await app.restart(`--ui=${ui}`);
+  await app.run(async (p, log) => {
+    const w = await p.windows.open({ page: '/index.html' });
+    w.onLoadFailed(e => log.push(e.mainFrame && !e.aborted && new URL(e.url).pathname));
+  });
+  const failure = () => until('the failure', () => app!.run((_, log) => log.pop()));
+  const reload = () => app!.run(p => p.windows.all()[0]!.reload());
+  expect(await failure()).toBe('/index.html');
+  void reload(); // the first one gives way to the second, which is no failure
+  await reload();
+  expect(await failure()).toBe('/index.html');
+  await cp('e2e/platform-ui', ui, { recursive: true });
+  await reload();
+  await (await app.page('/index.html')).getByText('Help').waitFor();
+  expect(await app.run((_, log) => log)).toEqual([]);
 });
 
 test('the last window closed is told of, and the app goes on until it quits', async () => {

@@ -92,7 +92,7 @@ export function createPlatform(o: PlatformOptions): Platform {
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end(0));
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
-      const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs);
+      const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs, () => windows!.all().find(w => w.focused));
       const { ChromiumSessions } = await cookieStores;
       sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
       const views = new ChromiumViews(browser, sessions, dialogs);

@@ -11,6 +11,7 @@ import { Signal, allAgree, next, within } from '../../system/signal.js';
 
 /** The desktop may leave the focus where it is. */
 const FOCUS_MS = 500;
+const NEWER_MS = 300;
 
 /** Takes messages of our own script in the page. */
 export type ScriptCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
@@ -39,6 +40,8 @@ export class ChromiumWindow implements AppWindow {
   #asks = true;
   #asking: Promise<void> | null = null;
   #reloading = false;
+  /** The last load has failed, and the browser shows whatever it showed before. */
+  #broken = false;
   #closing = new Signal<[], boolean | Promise<boolean>>();
   #closed = new Signal();
   #moved = new Signal();
@@ -81,7 +84,7 @@ export class ChromiumWindow implements AppWindow {
       if (channel === 'link') return void this.#link.emit(String(args[0]));
       return scriptCall(this, channel, args);
     });
-    const broken = new Signal();
+    const [broken, begun] = [new Signal(), new Signal()];
     this.ready = Promise.race([this.bridge.reached, next(broken), next(this.#closed)]);
     const off = pipe.on('Target.targetDestroyed', p => {
       if (p.targetId !== targetId) return;
@@ -91,13 +94,16 @@ export class ChromiumWindow implements AppWindow {
       this.#focused.clear();
       this.#closed.emit();
     });
+    let loader = '';
     page.on('Page.frameStartedNavigating', p => {
       if (p.frameId !== targetId) return;
       this.#reloading = true;
+      loader = p.loaderId;
+      begun.emit();
       this.url = p.url;
     });
     page.on('Page.frameNavigated', p => {
-      if (!p.frame.parentId) this.#reloading = false;
+      if (!p.frame.parentId) this.#reloading = this.#broken = false;
     });
     page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
     // The browser asks before closing only a page that was used; this counts as use.
@@ -108,10 +114,15 @@ export class ChromiumWindow implements AppWindow {
       }),
     );
     page.on('Network.loadingFailed', async p => {
-      if (p.type !== 'Document') return;
+      if (p.requestId !== loader) return;
+      const { url } = this;
+      this.#reloading = false;
+      this.#broken = true;
       broken.emit();
+      // The browser also cancels the load of a page that our server doesn't have. A newer load begins at once.
+      const aborted = p.canceled === true && (await within(NEWER_MS, next(begun), 'none')) !== 'none';
       await this.#owned;
-      this.#failed.emit({ name: p.errorText.replace('net::', ''), aborted: p.canceled === true, url: this.url, mainFrame: true });
+      if (this.#asks) this.#failed.emit({ name: p.errorText.replace('net::', ''), aborted, url, mainFrame: true });
     });
     page.tell('Page.enable');
     page.tell('Network.enable');
@@ -251,7 +262,8 @@ export class ChromiumWindow implements AppWindow {
   }
 
   async reload({ fresh = false } = {}): Promise<void> {
-    await this.page.send('Page.reload', { ignoreCache: fresh });
+    if (this.#broken) await this.page.send('Page.navigate', { url: this.url });
+    else await this.page.send('Page.reload', { ignoreCache: fresh });
   }
 
   async toggleFullScreen(): Promise<void> {

@@ -64,8 +64,9 @@ export class ChromiumWindows implements Windows {
       const w = await made;
       const bounds = await this.#place(options);
       if (bounds) await w.setBounds(bounds);
+      await w.state(); // notes the size that it has when it is not maximised
       if (options.maximized) await w.maximize();
-      await Promise.all([w.state(), w.ready]);
+      await w.ready;
       return w.handOver();
     });
     this.#turn = opened.catch(() => {});
