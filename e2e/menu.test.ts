@@ -139,6 +139,14 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   await item(frame, 'File').waitFor({ state: 'detached' });
   await click(10, 10);
 
+  await page.evaluate(() => void open('/popup'));
+  const popup = await app.page(`${server.url}/popup`);
+  await focusInside(popup);
+  await app.xdotool('key', 'F10');
+  await app.xdotool('key', 'w', 'Right', 'c', 'Return'); // Window, Close
+  await until('the pop-up to close', async () => (await app.windows()).length === 1);
+  await page.bringToFront();
+
   // A reload is one of the server's page, not of the frame around it.
   await field.fill('changed');
   await app.xdotool('key', 'ctrl+r');

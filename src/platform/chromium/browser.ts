@@ -86,6 +86,7 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
       '--password-store=basic', // else a keyring prompt may come up before the first window
       `--host-resolver-rules=MAP ${UI_HOST}:80 127.0.0.1:${o.uiPort}`,
       `--enable-features=${FEATURES.join()}`,
+      '--disable-features=IsolatedWebAppsWindowOpenPermissionServiceNotification', // a notice at the first pop-up
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',

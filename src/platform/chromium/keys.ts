@@ -61,7 +61,6 @@ export function keysScript(browser: readonly string[], mac: boolean): void {
   });
 }
 
-/** `press` gets each key that the page has not used, such as "Ctrl+Shift+R", and "Alt" alone. */
 export function cancelBrowserKeys(page: Session, press: (key: string) => void): void {
   page.on('Runtime.bindingCalled', p => {
     if (p.name === 'qvKey') press(p.payload);

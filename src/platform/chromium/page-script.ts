@@ -233,6 +233,7 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
       frame.addEventListener('close', () => opened.close()); // window.close() of the page asks for it only
       (opened.document.querySelector('main') ?? opened.document.body).replaceChildren(frame);
       popup.window.attach(frame);
+      frame.focus();
     }, 15);
   };
 

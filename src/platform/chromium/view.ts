@@ -2,8 +2,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ViewEvents } from '../../contract/view.js';
 import type { EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
-import { listenToGuest } from './guest.js';
-import { cancelBrowserKeys } from './keys.js';
+import { listenToPage } from './listen.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
 import { Signal, next, within } from '../../system/signal.js';
@@ -188,11 +187,10 @@ export class ChromiumView implements View {
 
   /** Also to a frame that the browser keeps in a process of its own, since its site is another one. */
   async #listen(frame: Session): Promise<void> {
-    cancelBrowserKeys(frame, key => void this.window.pressed.emit(key));
     await Promise.all([
-      frame.send('Runtime.enable'),
       frame.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent }),
-      listenToGuest(frame, {
+      listenToPage(frame, {
+        press: key => void this.window.pressed.emit(key),
         focus: has => this.window.noteFocus(frame, has, this.page),
         corner: at => {
           this.#corner = at;

@@ -3,8 +3,7 @@ import type { AppWindow, EditCommand, LoadError, MenuContext, MenuLine, Rect, Wi
 import { PageBridge, type ChannelTable } from './bridge.js';
 import type { Browser } from './browser.js';
 import { desktop } from './desktop.js';
-import { listenToGuest } from './guest.js';
-import { cancelBrowserKeys } from './keys.js';
+import { listenToPage } from './listen.js';
 import { menuScript } from './menu.js';
 import type { Session } from './pipe.js';
 import { Signal, allAgree, next, within } from '../../system/signal.js';
@@ -126,10 +125,24 @@ export class ChromiumWindow implements AppWindow {
     });
     page.tell('Page.enable');
     page.tell('Network.enable');
-    cancelBrowserKeys(page, key => void this.pressed.emit(key));
+    // A pop-up keeps the script context of its empty start page; were it made now, <controlledframe> would be missing.
+    if (options) this.bridge.install();
+    if (options) this.#listen();
+    else {
+      const off = page.on('Page.loadEventFired', () => {
+        off();
+        this.#listen();
+      });
+    }
+    this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);
+    this.windowId.catch(() => {});
+  }
+
+  #listen(): void {
     let corner = { x: 0, y: 0 };
-    listenToGuest(page, {
-      focus: has => this.noteFocus(page, has),
+    listenToPage(this.page, {
+      press: key => void this.pressed.emit(key),
+      focus: has => this.noteFocus(this.page, has),
       corner: at => {
         corner = at;
       },
@@ -139,10 +152,6 @@ export class ChromiumWindow implements AppWindow {
       },
       fullscreen: () => {},
     }).catch(() => {}); // closed at once
-    // A pop-up keeps the script context of its empty start page; were it made now, <controlledframe> would be missing.
-    if (options) this.bridge.install();
-    this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);
-    this.windowId.catch(() => {});
   }
 
   /** To whoever asked for it, who has taken it in when the next turn begins. */

@@ -1,5 +1,6 @@
 // What the main process hears from the inside of pages, ours and those embedded in them.
 import type { MenuContext } from '../platform.js';
+import { cancelBrowserKeys } from './keys.js';
 import type { Session } from './pipe.js';
 
 interface Point {
@@ -9,7 +10,7 @@ interface Point {
 type Heard = { focused: boolean } | { corner: Point } | { fullscreen: true } | { menu: MenuContext };
 
 /** Runs in every frame of a page, and is sent as text. */
-function guestScript(): void {
+function listenScript(): void {
   const tell = (heard: Heard) => (globalThis as unknown as { qvTell(m: string): void }).qvTell(JSON.stringify(heard));
   for (const type of ['focus', 'blur'])
     addEventListener(type, e => {
@@ -83,7 +84,9 @@ function guestScript(): void {
   });
 }
 
-export interface GuestListener {
+export interface PageListener {
+  /** A key that the page has not used, such as "Ctrl+Shift+R"; "Alt" stands for that key alone. */
+  press(key: string): void;
   focus(focused: boolean): void;
   /** Where the page's corner lies on the screen. */
   corner(at: Point): void;
@@ -94,7 +97,7 @@ export interface GuestListener {
 }
 
 /** `page` may also be a frame that the browser keeps in a process of its own. */
-export async function listenToGuest(page: Session, on: GuestListener): Promise<void> {
+export async function listenToPage(page: Session, on: PageListener): Promise<void> {
   page.on('Runtime.bindingCalled', p => {
     if (p.name !== 'qvTell') return;
     const heard = JSON.parse(p.payload) as Heard;
@@ -108,11 +111,13 @@ export async function listenToGuest(page: Session, on: GuestListener): Promise<v
     else if ('fullscreen' in heard) on.fullscreen();
     else on.focus(heard.focused);
   });
+  page.tell('Runtime.enable'); // a page that runs already gets the bindings only after it
+  cancelBrowserKeys(page, on.press);
   // The script has a world of its own, out of the page's reach.
   await Promise.all([
     page.send('Runtime.addBinding', { name: 'qvTell', executionContextName: 'quorvel' }),
     page.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${guestScript.toString()})()`,
+      source: `(${listenScript.toString()})()`,
       worldName: 'quorvel',
       runImmediately: true,
     }),
