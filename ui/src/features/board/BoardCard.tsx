@@ -46,7 +46,7 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
           onClick={open}
           ref={buttonRef}
           aria-describedby={describedBy}
-          className="inline text-left outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:outline-ring"
+          className="inline text-left outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:-outline-offset-1 focus-visible:after:outline-ring"
         >
           {title}
         </button>

@@ -51,7 +51,7 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
         placeholder="Assignee"
         searchPlaceholder="Search people"
         title={assigneeOptions.find(({ value }) => value === filters.assignee)?.label}
-        className="max-w-36 min-w-30 flex-1"
+        className="max-w-36 min-w-24 flex-1"
         value={filters.assignee}
         onChange={assignee => onChange({ assignee })}
         options={assigneeOptions}
