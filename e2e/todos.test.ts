@@ -1,25 +1,6 @@
 // The user's to-dos in the running app.
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
-
-let desktop: StandIn;
-let app: TestApp;
-let page: Page;
-
-beforeAll(async () => {
-  desktop = await startStandIn({ kind: 'desktop' });
-  app = await TestApp.prepare();
-  await prepareSignedIn(app.dataDir, desktop.url);
-  await app.restart();
-  page = await app.page('/index.html');
-});
-afterAll(async () => {
-  await app.stop();
-  await desktop.close();
-});
+import { beforeEach, expect, test } from 'vitest';
+import { app, desktop, page } from './signed-in.js';
 
 const ITEMS = { path: '/scrum/api/todos/*' };
 const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (is_completed ? `${label} ✓` : label)).join(', ');
