@@ -20,16 +20,18 @@ const hidden = ({ kind }: Tab) => (GO_ON_UNSEEN.includes(kind) ? 'invisible' : '
 /** A tab that comes in sight takes a lost keyboard back to where it was in this tab, or to its beginning. */
 function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: boolean }) {
   const layer = useRef<HTMLDivElement>(null);
-  const last = useRef<Element>(null);
+  const last = useRef<HTMLElement>(null);
   useEffect(() => {
     const { activeElement: at, body } = document;
     if (!shown || (at && at !== body && !at.closest('[data-unseen]'))) return;
-    const back = layer.current!.contains(last.current) ? last.current : layer.current;
-    (back as HTMLElement).focus({ preventScroll: true });
+    const back = last.current;
+    layer.current!.focus({ preventScroll: true });
+    if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
   }, [shown]);
   return (
     <div
       ref={layer}
+      role="tabpanel"
       tabIndex={-1}
       data-unseen={shown ? undefined : ''}
       onFocus={event => {
@@ -48,7 +50,7 @@ function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: 
 export const TabStack = ({ tabs, shownId, serverOrigin }: TabStackProps) => (
   <div className="relative isolate h-full">
     {tabs.map(tab => (
-      <Layer key={tab.id} shown={tab.id === shownId} className={cx(tab.id !== shownId && hidden(tab))}>
+      <Layer key={tab.id} aria-label={tab.title} shown={tab.id === shownId} className={cx(tab.id !== shownId && hidden(tab))}>
         <ViewErrorBoundary>
           <Suspense fallback={<ViewSkeleton />}>
             <TabView tab={tab} active={tab.id === shownId} serverOrigin={serverOrigin} />
