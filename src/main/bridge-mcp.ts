@@ -1,9 +1,10 @@
 // What an agent sees over the Model Context Protocol: the tools of its connection, and two that find and run the others.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { CallToolRequestSchema, ErrorCode, ListToolsRequestSchema, McpError } from '@modelcontextprotocol/sdk/types.js';
 import { AjvJsonSchemaValidator } from '@modelcontextprotocol/sdk/validation/ajv';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { z } from 'zod';
-import type { ToolKind } from '../contract/bridge.js';
 import { LEAN_TOOLSET } from './bridge-info.js';
 import { textResult, toolError, type BridgeCaller, type ToolResult, type ToolRuns } from './bridge-runs.js';
 import type { BrowserTool } from './bridge-tools/browser.js';
@@ -20,6 +21,7 @@ const INSTRUCTIONS = {
   min: `${ROUTING} This connection lists no Quorvel tools up front. Use it only when the user asks for something in Quorvel (add this to a task, comment, write it to the wiki): call find_tools with a few keywords, then run_tool with the tool name and its args.`,
 };
 
+const HEADERS_AFTER_MS = 50;
 /** The library makes one for each server otherwise, which took longer than most calls. */
 const jsonSchemaValidator = new AjvJsonSchemaValidator();
 
@@ -36,12 +38,6 @@ const runInput = z.object({
   name: text(0, 80).describe('Tool name'),
   args: z.record(z.string(), z.unknown()).optional().describe('Tool input, per its schema'),
 });
-
-/** The meta tools by name, for whoever asks what a tool may do. */
-export const META_TOOLS: readonly { name: string; kind: ToolKind }[] = [
-  { name: 'find_tools', kind: 'read' },
-  { name: 'run_tool', kind: 'update' },
-];
 
 export function createMcp(o: {
   version: string;
@@ -90,8 +86,7 @@ export function createMcp(o: {
     return [...(caller.toolset === LEAN_TOOLSET ? allowed(caller).filter(isCore) : []), find, runNamed];
   }
 
-  /** One for each request: nothing of a connection outlives its answer. */
-  return function buildMcpServer(caller: BridgeCaller): McpServer {
+  function buildMcpServer(caller: BridgeCaller): McpServer {
     const mcp = new McpServer(
       { name: 'quorvel', version: o.version },
       { instructions: INSTRUCTIONS[caller.toolset], jsonSchemaValidator },
@@ -111,5 +106,20 @@ export function createMcp(o: {
       return refused(`Input validation error: Invalid arguments for tool ${name}: ${problemsOf(checked.error)}`);
     });
     return mcp;
+  }
+
+  /** A server of its own for each request: nothing of a connection outlives its answer. */
+  return async function serveMcp(caller: BridgeCaller, request: IncomingMessage, response: ServerResponse, body: unknown) {
+    const server = buildMcpServer(caller);
+    const transport = new StreamableHTTPServerTransport({});
+    // An answer that comes soon goes out in one piece; a slow tool has its headers out first.
+    response.cork();
+    const late = setTimeout(() => response.uncork(), HEADERS_AFTER_MS);
+    response.once('close', () => {
+      clearTimeout(late);
+      void transport.close().then(() => server.close());
+    });
+    await server.connect(transport);
+    await transport.handleRequest(request, response, body);
   };
 }

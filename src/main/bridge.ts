@@ -1,6 +1,5 @@
 // The local bridge: agent tools on this machine read and change project data through it, as the signed-in user.
 // It listens on the loopback address and serves MCP at /mcp and REST under /api/, over one catalogue of tools.
-import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -9,17 +8,15 @@ import { SOURCE_DESKTOP, SOURCE_V4, type TaskFileUpload } from '../contract/data
 import { createActivityLog, type ActivityLog } from './activity-log.js';
 import { authorized, readJson, requestCaller, sendJson } from './bridge-http.js';
 import { HOST, infoOf, writeClaudeConfigs, type BridgeInfo } from './bridge-info.js';
-import { createMcp, META_TOOLS } from './bridge-mcp.js';
 import { createRest } from './bridge-rest.js';
 import { createToolRuns } from './bridge-runs.js';
 import { browserTools, type BrowserController } from './bridge-tools/browser.js';
-import { buildCatalog } from './bridge-tools/catalog.js';
+import { buildCatalog, META_TOOLS } from './bridge-tools/catalog.js';
 import { createClient, messageOf } from './bridge-tools/client.js';
 import { createRouter, type Source } from './bridge-tools/router.js';
 import type { DataSource } from './data-source.js';
 import type { Settings } from './settings.js';
 
-const HEADERS_AFTER_MS = 50;
 /** The one tool that the app's own window may run. */
 const APP_TOOLS = ['create_handoff'];
 
@@ -72,7 +69,10 @@ export function createBridge(o: BridgeOptions): Bridge {
   });
   const runs = createToolRuns({ catalog, router, record, uploadFile: o.uploadTaskFile });
   const handleRest = createRest({ catalog, runTool: runs.runTool });
-  const buildMcpServer = createMcp({ version: o.version, catalog, browserTools: previewTools, runs });
+  /** Its library takes longer to load than the rest of the bridge, so that waits for the first agent. */
+  const loadMcp = async () =>
+    (await import('./bridge-mcp.js')).createMcp({ version: o.version, catalog, browserTools: previewTools, runs });
+  let mcp: ReturnType<typeof loadMcp> | undefined;
 
   let token = '';
   let port = 0;
@@ -83,17 +83,8 @@ export function createBridge(o: BridgeOptions): Bridge {
     if (request.method !== 'POST') return failure(405, -32000, 'Method not allowed');
     try {
       const body = await readJson(request);
-      const server = buildMcpServer(requestCaller(request, url));
-      const transport = new StreamableHTTPServerTransport({});
-      // An answer that comes soon goes out in one piece; a slow tool has its headers out first.
-      response.cork();
-      const late = setTimeout(() => response.uncork(), HEADERS_AFTER_MS);
-      response.once('close', () => {
-        clearTimeout(late);
-        void transport.close().then(() => server.close());
-      });
-      await server.connect(transport);
-      await transport.handleRequest(request, response, body);
+      const serveMcp = await (mcp ??= loadMcp());
+      await serveMcp(requestCaller(request, url), request, response, body);
     } catch (e) {
       if (!response.headersSent) failure(500, -32603, messageOf(e));
     }

@@ -59,7 +59,7 @@ const platform = createPlatform({
 });
 const { app, channels } = platform;
 const started = app.start();
-const loadingBridge = import('./bridge.js'); // as much to load as all the rest, so it loads while the browser starts
+const loadingBridge = import('./bridge.js'); // takes its time, so it loads while the browser starts
 try {
   if (!(await started)) process.exit(0); // the running instance has taken our arguments
 } catch (e) {

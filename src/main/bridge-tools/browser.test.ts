@@ -130,7 +130,7 @@ test('without a preview each tool says what to do', async () => {
   await bare.bridge.startBridge();
   const other = await connect(bare);
   const say = async (name: string, args: object) => (await call(name, args, other)).content[0]?.text;
-  expect(await say('browser_open', { url: URL })).toBe('The Quorvel window is not open.');
+  expect(await say('browser_open', { url: URL })).toBe('The preview that agents drive comes in a later version of Quorvel.');
   for (const [name, args] of [
     ['browser_snapshot', {}],
     ['browser_eval', { expression: '1' }],

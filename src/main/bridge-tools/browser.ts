@@ -56,9 +56,9 @@ export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description'
 
 const refuse = (reason: string) => () => Promise.reject(new Error(reason));
 const noPreview = refuse('No preview is open. Call browser_open with a localhost URL first.');
-/** Without a window there is no preview, and nothing to open one in. */
+/** Until something drives the preview. */
 const NO_BROWSER: BrowserController = {
-  open: refuse('The Quorvel window is not open.'),
+  open: refuse('The preview that agents drive comes in a later version of Quorvel.'),
   snapshot: noPreview,
   screenshot: noPreview,
   click: noPreview,

@@ -1,4 +1,5 @@
 // Every tool over project data, in the order in which agents see them.
+import type { ToolKind } from '../../contract/bridge.js';
 import { checklistTools } from './checklists.js';
 import { handoffTools } from './handoff.js';
 import { projectTools } from './projects.js';
@@ -25,6 +26,12 @@ export const buildCatalog = (o: CatalogOptions): readonly ToolDefinition[] => [
   ...wikiTools(o),
   ...wikiCollabTools,
   ...handoffTools,
+];
+
+/** Through these, a connection that lists few tools reaches all others. */
+export const META_TOOLS: readonly { name: string; kind: ToolKind }[] = [
+  { name: 'find_tools', kind: 'read' },
+  { name: 'run_tool', kind: 'update' },
 ];
 
 /** What a lean connection lists; the rest is reached through find_tools. */

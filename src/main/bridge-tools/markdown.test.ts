@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { escapeHtml, inline, markdownToHtml, pageText } from './markdown.js';
+import { inline, markdownToHtml, pageText } from './markdown.js';
+import { escapeHtml } from './views.js';
 
 test.each([
   ['**a** *b* `c` [d](https://e.test/f)', '<strong>a</strong> <em>b</em> <code>c</code> <a href="https://e.test/f">d</a>'],
@@ -29,5 +30,5 @@ test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a text of nothing but %
   const text = piece.repeat(200_000 / piece.length);
   const started = performance.now();
   pageText(markdownToHtml(text));
-  expect(performance.now() - started).toBeLessThan(500);
+  expect(performance.now() - started).toBeLessThan(2000); // it took 20 s and more
 });

@@ -1,13 +1,5 @@
 // Agents write Markdown and read plain text, the wiki keeps HTML. The dialect is small: lists have one level, HTML stays text.
-import { textOfHtml } from './views.js';
-
-const ENTITIES = new Map([
-  ['&', '&amp;'],
-  ['<', '&lt;'],
-  ['>', '&gt;'],
-  ['"', '&quot;'],
-]);
-export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, sign => ENTITIES.get(sign)!);
+import { escapeHtml, textOfHtml } from './views.js';
 
 /** Inline Markdown of escaped text. Code and the addresses of links stay as they are written. */
 export function inline(escaped: string): string {

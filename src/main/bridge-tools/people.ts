@@ -1,7 +1,6 @@
 // People whom tools name to the wiki.
 import { NUMERIC_ID, type ToolClient } from './client.js';
-import { escapeHtml } from './markdown.js';
-import { fullName } from './views.js';
+import { escapeHtml, fullName } from './views.js';
 
 const PEOPLE_LIMIT = 20;
 

@@ -154,6 +154,15 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
     },
     withCase,
   ],
+  [
+    'create_test_step',
+    { test_case_id: '1', description: 'Open' },
+    { sent: saveSteps(open!) },
+    server => {
+      withCase(server);
+      Object.assign(server.world.cases.need(1), { steps: 'none' });
+    },
+  ],
   ['list_test_steps', { test_case_id: '1' }, { sent: [READ_CASE], answer: [{}, { expected_result: 'A map' }, {}] }, withCase],
   [
     'update_test_step',

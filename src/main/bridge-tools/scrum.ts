@@ -1,7 +1,7 @@
 // The backlog's hierarchy (an Epic holds Features, a Feature Stories, a Story Tasks) and sprints.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { projectRef, taskRef, text, whole } from './inputs.js';
+import { day, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
 import { patchTask } from './task-fields.js';
 import { backlogRows, type BacklogPage } from './task-search.js';
@@ -12,7 +12,6 @@ import { plainText, priorityCode, taskView } from './views.js';
 /** Valid in every project, also where no type has the level's name. */
 const GLOBAL_TYPES = { epic: 13, feature: 15, story: 14 };
 const TREE_PAGE = 100;
-const SPRINT_DATE = /^\d{4}-\d{2}-\d{2}$/;
 
 interface SprintRow {
   id: number;
@@ -117,7 +116,7 @@ function epicTree(epicId: number, rows: TaskView[]) {
 }
 
 const sprintRef = z.string().describe('Sprint numeric id');
-const sprintDate = z.string().regex(SPRINT_DATE).optional().describe('YYYY-MM-DD');
+const sprintDate = day.optional().describe('YYYY-MM-DD');
 const optionalText = z.string().optional();
 
 export const scrumTools = [

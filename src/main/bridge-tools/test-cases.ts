@@ -47,9 +47,12 @@ const scenarioView = (row: ScenarioRow) => ({
   cases: row.case_count,
 });
 
+/** A case without steps may have anything in their place. */
+const stepsOf = ({ steps }: CaseRow): Step[] => (Array.isArray(steps) ? steps : []);
+
 /** Steps have no number of their own: agents name them by their place. */
-const stepsView = (steps: CaseRow['steps']) =>
-  (Array.isArray(steps) ? steps : []).map(({ step, expected }, i) => ({
+const stepsView = (row: CaseRow) =>
+  stepsOf(row).map(({ step, expected }, i) => ({
     id: i + 1,
     description: step ?? '',
     expected_result: expected ?? '',
@@ -65,7 +68,7 @@ const caseView = (row: CaseRow) => ({
   description: row.description || undefined,
   preconditions: row.preconditions || undefined,
   expected_result: row.expected_result || undefined,
-  steps: row.steps ? stepsView(row.steps) : undefined,
+  steps: row.steps ? stepsView(row) : undefined,
 });
 
 interface Graded {
@@ -111,11 +114,11 @@ async function editSteps(
 ) {
   const id = recordId(input.test_case_id, 'test case');
   const position = input.step_id === undefined ? undefined : recordId(input.step_id, 'test step');
-  const steps = [...((await readCase(client, id)).steps ?? [])];
+  const steps = [...stepsOf(await readCase(client, id))];
   if (position !== undefined && (position < 1 || position > steps.length))
     throw new Error(`Test case ${id} has ${steps.length} steps; step ${position} does not exist.`);
   edit(steps, position === undefined ? steps.length : position - 1);
-  return { test_case_id: id, steps: stepsView((await saveCase(client, { id, steps })).steps) };
+  return { test_case_id: id, steps: stepsView(await saveCase(client, { id, steps })) };
 }
 
 const optionalText = z.string().optional();
@@ -253,7 +256,7 @@ export const testCaseTools = [
     name: 'list_test_steps',
     description: "List the steps of a test case; a step's id is its position (1 is the first step).",
     input: { test_case_id: caseId },
-    run: async ({ test_case_id }, client) => stepsView((await readCase(client, recordId(test_case_id, 'test case'))).steps),
+    run: async ({ test_case_id }, client) => stepsView(await readCase(client, recordId(test_case_id, 'test case'))),
   }),
   tool({
     name: 'update_test_step',

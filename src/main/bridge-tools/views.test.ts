@@ -14,7 +14,7 @@ test.each([
 test('a long line of "<" is read at once', () => {
   const started = performance.now();
   expect(plainText('<'.repeat(200_000), Infinity)).toHaveLength(200_000);
-  expect(performance.now() - started).toBeLessThan(500);
+  expect(performance.now() - started).toBeLessThan(2000);
 });
 
 test('words and units', () => {

@@ -2,9 +2,10 @@
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
-import { escapeHtml, inline, pageText } from './markdown.js';
+import { inline, pageText } from './markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
+import { escapeHtml } from './views.js';
 import { actionItems, readWiki, writeWiki } from './wiki-pages.js';
 
 const id = whole();
