@@ -1,0 +1,198 @@
+// The spreadsheet and the New task dialog in the running app: what is typed there is what the servers hold.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { prepareSignedIn } from '../dev/sessions.js';
+import { TestApp } from './app.js';
+
+let desktop: StandIn;
+let v4: StandIn;
+let app: TestApp;
+let page: Page;
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  await app.restart();
+  page = await app.page('/index.html');
+});
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([desktop.close(), v4.close()]);
+});
+beforeEach(async () => {
+  desktop.reset();
+  v4.reset();
+  await page.evaluate(() => {
+    localStorage.clear();
+    localStorage.setItem('qv.taskList.view', 'spreadsheet');
+  });
+  await page.reload();
+  await button(/^Alpha/).waitFor();
+  await button('Tasks').click();
+  await row(4).waitFor();
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const row = (key: number) => page.getByRole('row').filter({ has: page.getByRole('button', { name: `#${key}`, exact: true }) });
+const field = (name: string, key = 4) => row(key).getByRole('combobox', { name, exact: true });
+const pick = (name: string) => page.getByRole('option', { name, exact: true }).click();
+const choose = async (name: string, option: string) => {
+  await field(name).click();
+  await pick(option);
+};
+const type = async (name: string, text: string, key = 4) => {
+  await row(key)
+    .getByRole('button', { name: `Edit ${name}`, exact: true })
+    .click();
+  await page.getByRole('textbox', { name, exact: true }).fill(text);
+  await page.keyboard.press('Enter');
+};
+const goTo = async (project: string) => {
+  await button(/^(Alpha|Beta|Vega)/).click();
+  await page.getByRole('menuitemradio', { name: project }).click();
+};
+const press = (...keys: string[]) => app.xdotool('key', ...keys);
+
+describe.each(['qd', 'v4'] as const)('on %s', source => {
+  const server = () => (source === 'v4' ? v4 : desktop);
+  beforeEach(async () => {
+    if (source === 'v4') await goTo('Vega');
+    await row(4)
+      .getByText(source === 'v4' ? 'Fix parcel map' : 'Fix login')
+      .waitFor();
+  });
+
+  test('each cell saves its own field', async () => {
+    await type('Title', ' Fix it ');
+    await choose('Status', 'Done');
+    await choose('Priority', 'Low priority Low');
+    await choose('Assignee', 'Unassigned');
+    await choose('Type', 'Bug');
+    await type('Story points', '5.5');
+    await page.getByText('Story points must be a whole number (0 or more)').waitFor();
+    await page.getByRole('textbox', { name: 'Story points' }).fill('');
+    await page.keyboard.press('Enter');
+    await type('Estimate (HH:MM)', '2:30');
+    await row(4).getByRole('button', { name: 'Due date', exact: true }).hover();
+    await row(4).getByRole('button', { name: 'Clear due date' }).click();
+    await choose('Sprint', 'Backlog');
+    await expect
+      .poll(() => server().world.tasks.need(4))
+      .toMatchObject({
+        title: 'Fix it',
+        custom_status_id: 3,
+        priority: 2,
+        assign_to: null,
+        type_id: 1,
+        story_point: 0,
+        estimated_hours: 9000,
+        due_date: null,
+        milestone_id: null,
+      });
+    await expect.poll(() => field('Sprint').innerText()).toBe('Backlog');
+    expect(await field('Assignee').innerText()).toBe('Unassigned');
+    expect(await row(4).getByRole('button', { name: 'Edit Estimate (HH:MM)' }).innerText()).toBe('2:30');
+  });
+
+  test('a new task is made, and another one like it', async () => {
+    const made = () => [...server().world.tasks].filter(task => task.id > 8);
+    await button('New task').click();
+    const dialog = page.getByRole('dialog', { name: 'New task' });
+    await page.getByRole('textbox', { name: 'Title' }).press('Enter');
+    await page.getByText('Title cannot be empty').waitFor();
+    await page.keyboard.type('Water the plants');
+    await dialog.getByRole('combobox', { name: 'Sprint' }).click();
+    await pick('S2');
+    const agent = dialog.getByRole('combobox', { name: 'Agent' });
+    if (source === 'v4') expect(await agent.count()).toBe(0);
+    else {
+      await agent.click();
+      await page.getByRole('option', { name: 'Codex' }).click();
+    }
+    await dialog.getByRole('textbox', { name: 'Estimate' }).fill('1:5');
+    await page.keyboard.press('Enter');
+    await page.getByText('Use HH:MM, e.g. 2:30').waitFor();
+    await dialog.getByRole('textbox', { name: 'Estimate' }).fill('100:00');
+
+    server().fail({ method: 'POST', path: '/scrum/api/tasks', times: 1 }, { status: 500, error: 'The disk is full.' });
+    await dialog.getByRole('checkbox', { name: 'Create another' }).click();
+    await button('Create task').click();
+    await page.getByText('The disk is full.').waitFor();
+    expect(made()).toEqual([]);
+    await button('Create task').click();
+    await page.getByText('Created #9 Water the plants').waitFor();
+    await expect.poll(() => dialog.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('');
+    await page.keyboard.type('Feed the cat');
+    await dialog.getByRole('checkbox', { name: 'Create another' }).click();
+    await dialog.getByRole('textbox', { name: 'Title' }).press('Enter');
+    await dialog.waitFor({ state: 'detached' });
+
+    const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: null };
+    await expect
+      .poll(made)
+      .toMatchObject(
+        ['Water the plants', 'Feed the cat'].map(title => ({ ...same, title, agent_profile_id: source === 'v4' ? null : 2 })),
+      );
+    await page.getByRole('listitem').filter({ hasText: 'Feed the cat' }).getByRole('button', { name: 'Open' }).click();
+    await page.getByRole('tab', { name: 'Feed the cat', selected: true }).waitFor();
+  });
+});
+
+test('agents are assigned where the user may, and are no matter of v4', async () => {
+  desktop.refuse([5], 'You may only read this task.');
+  await page.reload();
+  await choose('Dev agent', 'Codex');
+  await expect.poll(() => desktop.world.tasks.need(4).agent_profile_id).toBe(2);
+  await expect.poll(() => field('Dev agent').innerText()).toBe('Codex');
+  await expect.poll(() => field('Dev agent', 5).isDisabled()).toBe(true);
+  await row(5).getByRole('group', { name: 'Dev agent' }).hover();
+  await page.getByRole('tooltip').getByText('Your role cannot edit this task').waitFor();
+  await goTo('Vega');
+  await row(4).getByText('Fix parcel map').waitFor();
+  expect(await field('Dev agent').count()).toBe(0);
+});
+
+test('by keyboard alone: a cell keeps the focus when it was saved, and what was typed when it was refused', async () => {
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
+  const tabTo = async (name: string) => {
+    for (let i = 0; i < 60 && (await focused()) !== name; i++) await press('Tab');
+    expect(await focused()).toBe(name);
+  };
+  await row(4).getByRole('button', { name: '#4' }).focus();
+  await tabTo('Edit Title');
+  desktop.refuse([4], 'You may only read this task.');
+  await press('Return');
+  await page.getByRole('textbox', { name: 'Title' }).waitFor();
+  await app.xdotool('type', 'Typed');
+  await press('Return');
+  await page.getByText('You may only read this task.').waitFor();
+  expect(await page.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('Typed');
+  desktop.world.refusals.clear();
+  await press('Return');
+  await expect.poll(() => desktop.world.tasks.need(4).title).toBe('Typed');
+  await expect.poll(focused).toBe('Edit Title');
+
+  await tabTo('Due date');
+  await app.xdotool('type', '05102031');
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
+  expect(desktop.log().filter(({ path }) => path.endsWith('/due-date')).length).toBeLessThan(4);
+});
+
+test('what is being typed outlives scrolling, and the heading of a group stays in sight', async () => {
+  const scrollDown = () => page.locator('div:has(> div > table)').evaluate(area => area.scrollTo({ top: 2000 }));
+  desktop.grow('tasks', 300);
+  await page.reload();
+  await row(6).getByRole('button', { name: 'Edit Title' }).click();
+  await page.keyboard.type('Half a th');
+  await scrollDown();
+  await row(70).waitFor();
+  await page.keyboard.type('ought');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => desktop.world.tasks.need(6).title).toBe('Half a thought');
+  await scrollDown();
+  await row(70).waitFor();
+  await button(/^Backlog/).click();
+  await row(70).waitFor({ state: 'detached' });
+});
