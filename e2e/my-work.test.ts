@@ -78,4 +78,11 @@ test('a server in trouble: what could not load is said, and comes with Retry', a
   await retry();
   await page.getByText('6 open tasks assigned to you').waitFor();
   await expect.poll(() => page.getByRole('alert').count()).toBe(0);
+
+  v4.fail({ path: '/projects/api/projects/switcher', times: 1 }, { status: 500, error: 'Asleep.' });
+  await button('Refresh').click();
+  await page.getByText('Could not load v4 production: Asleep.').waitFor();
+  expect((await listed())[1]).toBe('Today: Alpha#7 Vega#7'); // nobody has done them
+  await retry();
+  await expect.poll(() => page.getByRole('alert').count()).toBe(0);
 });

@@ -5,6 +5,10 @@ export const SOURCE_DESKTOP = 'qd';
 /** v4 production. */
 export const SOURCE_V4 = 'v4';
 
+/** Errors of calls to v4 production that never left: it has no projects to show, and nothing is wrong. */
+export const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';
+export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
+
 /** One call of a project server. */
 export interface ApiRequest {
   method?: string;

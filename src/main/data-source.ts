@@ -1,5 +1,5 @@
 // Which of the two servers answers a call, and the connection to v4 production.
-import { SOURCE_V4, type ApiRequest, type ApiResult } from '../contract/data.js';
+import { SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '../contract/data.js';
 import type { LiveStatus } from '../contract/live.js';
 import type { Session, Sessions } from '../platform/platform.js';
 import type { ApiRequestFunction, FilePart } from './api-bridge.js';
@@ -9,8 +9,6 @@ import type { Settings } from './settings.js';
 const PROFILE_PATH = '/settings/api/my-profile';
 /** These exist on the desktop server alone, whatever server the project is on. */
 const DESKTOP_ONLY_PREFIXES = ['/agent-board/', '/desktop-auth/', '/scrum/api/todos'];
-const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';
-export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
 const V4_RESTORE_RETRY_MS = 60_000;
 
 /** A server as files are fetched from it: there is no check that v4 is connected, the server refuses by itself. */

@@ -1,4 +1,5 @@
 // The windows beside the workbench: the sign-in window, and the one that shows the server's own pages.
+import { V4_IS_DESKTOP } from '../contract/data.js';
 import type { AppWindow, Bridge, ViewSetup, Windows } from '../platform/platform.js';
 import {
   EMBEDDED_LOGIN_ORIGINS,
@@ -10,7 +11,6 @@ import {
   SIGNIN_WINDOW_SIZE,
 } from './constants.js';
 import type { DataSource } from './data-source.js';
-import { V4_IS_DESKTOP } from './data-source.js';
 import { guardNavigation, type GuardContext } from './navigation-guard.js';
 import { OneWindow } from './one-window.js';
 import type { Settings } from './settings.js';

@@ -1,5 +1,6 @@
-import { SOURCE_DESKTOP, SOURCE_V4 } from '../../../src/contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED } from '../../../src/contract/data.js';
 import { apiGet } from './request.js';
+import { sentenceOf } from './sentence.js';
 import { rememberProjectSource, type Source } from './source.js';
 
 /** A project as the switcher lists it. */
@@ -39,16 +40,18 @@ export async function loadProjects() {
   const [desktop, v4] = await Promise.all([
     switcherOf(SOURCE_DESKTOP),
     switcherOf(SOURCE_V4).then(
-      answer => ({ answer }),
-      () => null,
+      answer => ({ answer, error: null }),
+      (e: unknown) => ({ answer: null, error: sentenceOf(e) }),
     ),
   ]);
-  const projects = [...tagged(desktop, SOURCE_DESKTOP), ...tagged(v4?.answer, SOURCE_V4)];
+  const projects = [...tagged(desktop, SOURCE_DESKTOP), ...tagged(v4.answer, SOURCE_V4)];
   const latestId = desktop?.latest?.uniqId ?? desktop?.recent?.[0]?.uniqId;
   return {
     projects,
     latest: projects.find(project => project.uniqId === latestId) ?? projects[0] ?? null,
-    v4Connected: v4 !== null,
+    v4Connected: v4.error === null,
+    /** Why its projects are missing, unless nobody is connected to it. */
+    v4Error: v4.error === V4_NOT_CONNECTED || v4.error === V4_IS_DESKTOP ? null : v4.error,
   };
 }
 

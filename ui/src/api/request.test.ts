@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ApiRequest, ApiResult } from '../../../src/contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '../../../src/contract/data.js';
 import { photoUrl } from './photo.js';
 import { loadProjects, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
@@ -51,10 +51,16 @@ test('projects come from both servers, and a project is asked for on its own', a
   await Promise.all([resolveProject('c'), resolveProject('c')]);
   expect(api.mock.calls).toMatchObject([[{ query: { uniq_id: 'c' }, source: 'v4' }]]);
 
-  api.mockImplementation(({ source }) =>
-    Promise.resolve(source === 'v4' ? failed(0, null, 'v4 production is not connected.') : ok({ success: true, data: {} })),
-  );
-  expect(await loadProjects()).toEqual({ projects: [], latest: null, v4Connected: false });
+  const without = { projects: [], latest: null, v4Connected: false };
+  for (const [error, v4Error] of [
+    [V4_NOT_CONNECTED, null],
+    ['Timed out.', 'Timed out.'],
+  ] as const) {
+    api.mockImplementation(({ source }) =>
+      Promise.resolve(source === 'v4' ? failed(0, null, error) : ok({ success: true, data: {} })),
+    );
+    expect(await loadProjects()).toEqual({ ...without, v4Error });
+  }
 });
 
 test('a project that could not be resolved is asked for again', async () => {

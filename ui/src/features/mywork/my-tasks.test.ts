@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ApiRequest } from '../../../../src/contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest } from '../../../../src/contract/data.js';
 import { tellPage } from '../../api/page-events.js';
 import { useMyTasks } from './my-tasks.js';
 
@@ -22,7 +22,7 @@ beforeEach(() => {
   const api = async ({ path, query, source }: ApiRequest) => {
     const ok = (data: object) => ({ ok: true, status: 200, data: { success: true, data } });
     if (path === '/projects/api/projects/switcher') {
-      if (source === 'v4') return { ok: false, status: 0, error: 'Not connected.' };
+      if (source === 'v4') return { ok: false, status: 0, error: V4_NOT_CONNECTED };
       listLoads++;
       return ok({ all: PROJECTS.map(name => ({ uniqId: name, name, shortName: name })) });
     }

@@ -4,6 +4,7 @@ import { create } from 'zustand';
 import { forEachProject, myTasksPage, type MyTaskItem } from '../../api/my-tasks.js';
 import { loadProjects, type ProjectSummary } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
+import { isV4 } from '../../api/source.js';
 import { useTaskUpdated } from '../../shared/use-task-updated.js';
 
 export interface PartlyLoaded {
@@ -45,7 +46,7 @@ let newestLoad = 0;
 let viewers = 0;
 
 /** By uniq id. The tasks keep this order, whichever project answers first: rows of the same day would change places else. */
-let places = new Map<string, number>();
+const places = new Map<string, number>();
 const inPlace = (items: readonly MyTaskItem[]) =>
   items.toSorted((a, b) => places.get(a.projectUniqId)! - places.get(b.projectUniqId)!);
 
@@ -59,19 +60,22 @@ async function load(): Promise<void> {
   change(() => ({ loading: true, error: null, loadedProjects: 0, totalProjects: 0, loadingMore: [], complete: false }));
 
   let projects: ProjectSummary[];
+  let v4Error: string | null;
   try {
-    ({ projects } = await loadProjects());
+    ({ projects, v4Error } = await loadProjects());
   } catch (e) {
     if (isNewest()) change(() => ({ loading: false, error: sentenceOf(e) }));
     return;
   }
   if (!isNewest()) return;
-  places = new Map(projects.map(({ uniqId }, place) => [uniqId, place]));
+  projects.forEach(({ uniqId }, place) => places.set(uniqId, place));
+  const ids = new Set(projects.map(({ uniqId }) => uniqId));
   change(({ items, more, failedProjects }) => ({
     totalProjects: projects.length,
-    items: items.filter(item => places.has(item.projectUniqId)),
-    more: more.filter(({ project }) => places.has(project.uniqId)),
-    failedProjects: failedProjects.filter(({ uniqId }) => places.has(uniqId)),
+    error: v4Error && `Could not load v4 production: ${v4Error}`,
+    items: items.filter(item => ids.has(item.projectUniqId) || (v4Error && isV4(item))),
+    more: more.filter(({ project }) => ids.has(project.uniqId)),
+    failedProjects: failedProjects.filter(({ uniqId }) => ids.has(uniqId)),
   }));
 
   const complete = await forEachProject(
@@ -92,7 +96,7 @@ async function load(): Promise<void> {
     },
     () => isNewest() && viewers > 0,
   );
-  if (isNewest()) change(() => ({ loading: false, complete }));
+  if (isNewest()) change(() => ({ loading: false, complete: complete && !v4Error }));
 }
 
 /** The next tasks of one project. */
