@@ -5,6 +5,7 @@ import { createPlatform } from '../src/platform/chromium/index.js';
 const option = (name: string) => process.argv.find(a => a.startsWith(`--${name}=`))?.slice(name.length + 3);
 const platform = createPlatform({
   name: 'Quorvel Test',
+  launcher: { command: ['/bin/true'], icon: '/icons/quorvel.png' },
   ui: option('ui') ?? fileURLToPath(new URL('../../e2e/platform-ui', import.meta.url)),
   headless: process.argv.includes('--headless'),
   dataDir: option('user-data-dir')!,

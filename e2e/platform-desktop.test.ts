@@ -182,8 +182,10 @@ test('without such programs the app asks in windows of its own', async () => {
   expect(await saved).toBe(join(app.folder, 'files/one.txt'));
 });
 
-test('desktop entry, theme, focus, clipboard and least size of windows', async () => {
-  app = await TestPlatform.start();
+test('desktop entries, theme, focus, clipboard and least size of windows', async () => {
+  // The browser names its windows in another way on Wayland, so there is an entry for that too.
+  const env = { WAYLAND_DISPLAY: 'none', QV_BROWSER_ARGS: '--remote-debugging-port=0 --ozone-platform=x11' };
+  app = await TestPlatform.start({ env });
   await app.run(async (p, log) => {
     p.system.onDarkChanged(dark => log.push(dark));
     await p.windows.open({
@@ -195,9 +197,11 @@ test('desktop entry, theme, focus, clipboard and least size of windows', async (
   const page = await app.page('/index.html');
   const [id] = (await app.xdotool('search', '--onlyvisible', '--name', 'Platform')).split('\n');
   await app.run(p => p.system.registerScheme('quorvel', ['/bin/true'], '/icons/quorvel.png'));
-  const entry = await readFile(join(app.folder, 'share/applications/quorvel.desktop'), 'utf8');
   const { out } = await run('xprop', ['-id', id!, 'WM_CLASS'], { env: app.env });
-  expect(entry).toContain(`StartupWMClass=${/, "(.+)"/.exec(out)?.[1]}\n`);
+  const [, appId, name] = /"crx_(\w+)", "(\w+)"/.exec(out)!;
+  const entry = (name: string) => readFile(join(app.folder, 'share/applications', `${name}.desktop`), 'utf8');
+  expect(await entry('quorvel')).toContain(`\nStartupWMClass=${name}\n`);
+  expect(await entry(`chrome-${appId}-Default`)).toContain('\nIcon=/icons/quorvel.png\n');
 
   await app.run(p => p.system.setTheme('dark'));
   expect(await app.run(p => p.system.dark())).toBe(true);

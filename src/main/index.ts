@@ -51,7 +51,18 @@ if (uiServer && tryParse(uiServer)?.protocol !== 'http:') {
   process.exit(1);
 }
 
+const launcher = {
+  command: appImage
+    ? [appImage]
+    : [
+        process.execPath,
+        fileURLToPath(import.meta.url),
+        ...(userDataDir ? [`--user-data-dir=${resolve(userDataDir)}`] : []), // or a link would reach an instance with another profile
+      ],
+  icon: appImage ? 'quorvel' : icon, // the file itself goes with the process
+};
 const platform = createPlatform({
+  launcher,
   name: 'Quorvel',
   ui: uiServer ? new URL(uiServer) : join(root, 'ui/out'),
   headless: argv.includes('--headless'),
@@ -141,16 +152,7 @@ const setAgentTracking = (enabled: boolean) => settings.set({ agentTracking: ena
 
 installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench: workbench.getWorkbench });
 if (appImage) void integrateAppImage({ appImage, icon, dataHome });
-else
-  void system.registerScheme(
-    PROTOCOL,
-    [
-      process.execPath,
-      fileURLToPath(import.meta.url),
-      ...(userDataDir ? [`--user-data-dir=${app.dataDir}`] : []), // or the link would reach an instance with another profile
-    ],
-    icon,
-  );
+else void system.registerScheme(PROTOCOL, launcher.command, icon);
 
 configureSession({
   sessions,

@@ -27,6 +27,7 @@ export interface Browser {
   pipe: Pipe;
   process: ChildProcess;
   manifestId: string;
+  appId: string;
   origin: string;
   userAgent: string;
 }
@@ -60,6 +61,13 @@ async function privateDataHome(dataDir: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   await symlink(join(users, 'fonts'), join(folder, 'fonts')).catch(() => {}); // there already
   return folder;
+}
+
+/** The browser's short name for an installed app. */
+function appIdOf(manifestId: string): string {
+  const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest();
+  const digits = sha256(sha256(manifestId)).toString('hex', 0, 16);
+  return [...digits].map(digit => 'abcdefghijklmnop'[parseInt(digit, 16)]).join('');
 }
 
 const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and start again.';
@@ -118,7 +126,7 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
   try {
     const userAgent = await within(START_MS, Promise.race([setUp(), failed]), null);
     if (userAgent === null) throw new Error('it does not answer');
-    return { pipe, process: child, manifestId, origin, userAgent };
+    return { pipe, process: child, manifestId, appId: appIdOf(manifestId), origin, userAgent };
   } catch (e) {
     child.kill('SIGKILL');
     throw new Error(`Quorvel cannot be shown by ${program} (${(e as Error).message}). ${INSTALL}`, { cause: e });

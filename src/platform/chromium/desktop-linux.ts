@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { launch, run } from '../../system/run.js';
 import { notify, showProgress, watchSleep } from './bus-linux.js';
-import type { Desktop } from './desktop.js';
+import type { Desktop, Launcher } from './desktop.js';
 
 /** zenity reads "&", "<" and "\" in its text as markup. */
 const plain = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/\\/g, '\\\\');
@@ -30,6 +30,14 @@ export function desktopArgument(arg: string): string {
 
 /** By it the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
 export const WM_CLASS = 'quorvel';
+
+async function writeEntry(name: string, { command, icon }: Launcher, argument: string, more: string[]): Promise<void> {
+  const folder = join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), 'applications');
+  await mkdir(folder, { recursive: true });
+  const run = `Exec=${command.map(desktopArgument).join(' ')}${argument}`;
+  const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Quorvel', run, `Icon=${icon}`, ...more, ''];
+  await writeFile(join(folder, `${name}.desktop`), lines.join('\n'));
+}
 
 export const linux: Desktop = {
   openExternal: url => launch('xdg-open', [url]),
@@ -67,22 +75,13 @@ export const linux: Desktop = {
   },
 
   async registerScheme(scheme, command, icon) {
-    const folder = join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), 'applications');
-    await mkdir(folder, { recursive: true });
-    await writeFile(
-      join(folder, 'quorvel.desktop'),
-      [
-        '[Desktop Entry]',
-        'Type=Application',
-        'Name=Quorvel',
-        `Exec=${command.map(desktopArgument).join(' ')} %u`,
-        `Icon=${icon}`,
-        `StartupWMClass=${WM_CLASS}`,
-        `MimeType=x-scheme-handler/${scheme};`,
-        '',
-      ].join('\n'),
-    );
+    await writeEntry('quorvel', { command, icon }, ' %u', [`StartupWMClass=${WM_CLASS}`, `MimeType=x-scheme-handler/${scheme};`]);
     await run('xdg-mime', ['default', 'quorvel.desktop', `x-scheme-handler/${scheme}`], { timeLimit: 10_000 });
+  },
+
+  /** Wayland knows no such class, only the entry that the browser writes for an app which it installs. Ours takes its place. */
+  async nameWindows(appId, launcher) {
+    if (process.env['WAYLAND_DISPLAY']) await writeEntry(`chrome-${appId}-Default`, launcher, '', ['NoDisplay=true']);
   },
 
   notify,

@@ -40,6 +40,7 @@ export const mac: Desktop = {
   notify: async () => false,
   /** Only an app bundle can take links, by its Info.plist. */
   registerScheme: async () => {},
+  nameWindows: async () => {},
   watchSleep: async () => false,
   showProgress: () => {},
 };

@@ -32,6 +32,7 @@ export const windows: Desktop = {
     await run('reg.exe', ['add', `${key}\\shell\\open\\command`, '/d', line, '/f']);
   },
 
+  nameWindows: async () => {},
   watchSleep: async () => false,
   showProgress: () => {},
 };

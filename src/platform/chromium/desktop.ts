@@ -15,6 +15,12 @@ export interface PathQuestion {
 }
 export type Notice = Parameters<System['notify']>[0];
 
+/** How the desktop starts the app, and the file of its picture. */
+export interface Launcher {
+  command: string[];
+  icon: string;
+}
+
 export interface Desktop {
   openExternal(url: string): Promise<boolean>;
   /** The position of the pressed button; null when nothing here can show the box. */
@@ -24,6 +30,8 @@ export interface Desktop {
   /** False when nothing here shows it. */
   notify(o: Notice): Promise<boolean>;
   registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
+  /** Gives the app's windows its name and picture in the taskbar. `appId` is the browser's name for the app. */
+  nameWindows(appId: string, launcher: Launcher): Promise<void>;
   /** False when nothing here tells of it. */
   watchSleep(woke: () => void): Promise<boolean>;
   showProgress(done: number | null): void;

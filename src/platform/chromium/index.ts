@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import type { App, Platform } from '../platform.js';
 import { ChannelTable } from './bridge.js';
 import { CANNOT_EMBED, startBrowser, type Browser } from './browser.js';
-import { desktop } from './desktop.js';
+import { desktop, type Launcher } from './desktop.js';
 import { createDialogs } from './dialogs.js';
 import { Downloads } from './downloads.js';
 import { lockInstance } from './instance.js';
@@ -24,6 +24,7 @@ export interface PlatformOptions {
   /** The folder of the built pages, or a development server that has them. */
   ui: string | URL;
   dataDir?: string;
+  launcher?: Launcher;
   /** Windows that exist but aren't shown, for a machine without a desktop. */
   headless?: boolean;
 }
@@ -123,6 +124,7 @@ export function createPlatform(o: PlatformOptions): Platform {
       });
       await Promise.all([downloads.start(), sessions.start()]);
       Object.assign(platform, { windows, views, sessions, system, dialogs });
+      if (o.launcher) desktop.nameWindows(browser.appId, o.launcher).catch(() => {}); // they only look plainer
       const wake = () => void woke.emit();
       void desktop.watchSleep(wake).then(told => told || watchClock(wake));
       return true;
