@@ -1,7 +1,7 @@
 // The company's catalogue of checklist groups and templates, and its rules for checklists.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { text, whole } from './inputs.js';
+import { optionalText, text, whole } from './inputs.js';
 import { tool } from './tool.js';
 
 const FRAMEWORK = '/settings/api/checklist-framework';
@@ -107,14 +107,14 @@ export const checklistCatalogueTools = [
   tool({
     name: 'create_checklist_group',
     description: 'Create a custom catalogue checklist group (unique name).',
-    input: { name, color: z.string().optional().describe('Hex colour, e.g. #3366ff'), is_active: flag },
+    input: { name, color: optionalText.describe('Hex colour, e.g. #3366ff'), is_active: flag },
     run: async ({ name, color, is_active = true }, client) =>
       changeGroups(client, 'save-group', { name, color, active: is_active }),
   }),
   tool({
     name: 'update_checklist_group',
     description: "Change a catalogue checklist group's name (custom groups only), colour or active state.",
-    input: { group_id: whole(), name: name.optional(), color: z.string().optional(), is_active: flag },
+    input: { group_id: whole(), name: name.optional(), color: optionalText, is_active: flag },
     async run({ group_id: id, name, color, is_active }, client) {
       const isIt = (group: Group) => Number(group.id) === id;
       const old = (await readFramework(client)).groups?.find(isIt);

@@ -1,7 +1,6 @@
 // Defects of Test Lab: filed, linked to tasks and test cases, discussed, and moved through the workflow.
-import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { projectRef, taskRef, text } from './inputs.js';
+import { optionalText, projectRef, taskRef, text } from './inputs.js';
 import { record, recordId, TEST_LAB, TITLE_MAX, vocab } from './test-lab.js';
 import { tool } from './tool.js';
 
@@ -94,7 +93,6 @@ async function linkToTask(client: ToolClient, defectId: number, task: string): P
   return taskId;
 }
 
-const optionalText = z.string().optional();
 const grades = {
   severity: optionalText.describe('blocker, critical, major, minor or trivial'),
   priority: optionalText.describe('urgent, high, medium or low'),

@@ -14,6 +14,8 @@ export function text(min = 0, max = Infinity) {
     .meta(limits);
 }
 
+export const optionalText = z.string().optional();
+
 /** A whole number of at least `min`: a record's number, unless 0 stands for none. */
 export const whole = (min = 1) => z.int().min(min);
 
@@ -21,6 +23,6 @@ export const taskRef = z.string().describe(TASK_REF);
 export const projectRef = z.string().describe(PROJECT_REF);
 /** Checked, unlike `date`, which the servers read in their own way. */
 export const day = z.string().regex(/^\d{4}-\d{2}-\d{2}$/);
-export const date = z.string().optional().describe('Date in YYYY-MM-DD format');
+export const date = optionalText.describe('Date in YYYY-MM-DD format');
 export const page = whole().optional().describe('Page number (default 1)');
 export const limit = whole().max(100).optional().describe('Items per page (default 20, max 100)');

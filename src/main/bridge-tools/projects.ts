@@ -1,7 +1,7 @@
 // Projects, the workspace's standing context, and people.
 import { z } from 'zod';
 import { NUMERIC_ID, type ToolClient } from './client.js';
-import { projectRef, text, whole } from './inputs.js';
+import { optionalText, projectRef, text, whole } from './inputs.js';
 import type { ProjectRow } from './records.js';
 import { tool } from './tool.js';
 import { fullName, pageOf } from './views.js';
@@ -117,7 +117,6 @@ async function listProjects(client: ToolClient, filter: ProjectFilter) {
 const status = z.enum(['active', 'inactive', 'completed']).optional();
 const page = whole().optional();
 const limit = whole().max(100).optional();
-const optionalText = z.string().optional();
 
 export const projectTools = [
   tool({

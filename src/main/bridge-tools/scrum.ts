@@ -1,7 +1,7 @@
 // The backlog's hierarchy (an Epic holds Features, a Feature Stories, a Story Tasks) and sprints.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { day, projectRef, taskRef, text, whole } from './inputs.js';
+import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
 import { patchTask } from './task-fields.js';
 import { backlogRows, type BacklogPage } from './task-search.js';
@@ -70,10 +70,10 @@ async function levelType(client: ToolClient, projectId: number, level: keyof typ
 }
 
 const itemFields = {
-  description: z.string().optional(),
+  description: optionalText,
   priority: z.enum(['low', 'medium', 'high']).optional(),
   assigned_to: whole().optional().describe('User id'),
-  due_date: z.string().optional().describe('YYYY-MM-DD'),
+  due_date: optionalText.describe('YYYY-MM-DD'),
   story_point: whole(0).optional(),
 };
 const title = text(1, 255);
@@ -117,7 +117,6 @@ function epicTree(epicId: number, rows: TaskView[]) {
 
 const sprintRef = z.string().describe('Sprint numeric id');
 const sprintDate = day.optional().describe('YYYY-MM-DD');
-const optionalText = z.string().optional();
 
 export const scrumTools = [
   tool({

@@ -1,7 +1,7 @@
 // Comments, files, dependencies and links of a task.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { limit, page, taskRef, text, whole } from './inputs.js';
+import { limit, optionalText, page, taskRef, text, whole } from './inputs.js';
 import type { Comment } from './records.js';
 import { tool } from './tool.js';
 import { commentView, pageOf, relatedKey } from './views.js';
@@ -122,7 +122,7 @@ export const taskRelationTools = [
     name: 'add_task_dependency',
     description:
       'Make task_id wait on depends_on_task_id. Type: finish-to-start (default), start-to-start, finish-to-finish or start-to-finish. Both tasks must be in the same project.',
-    input: { task_id: waiting, depends_on_task_id: waitedOn, type: z.string().optional() },
+    input: { task_id: waiting, depends_on_task_id: waitedOn, type: optionalText },
     async run({ task_id, depends_on_task_id, type }, client) {
       const id = await client.taskId(task_id);
       const targetTaskId = await client.taskId(depends_on_task_id);
@@ -172,7 +172,7 @@ export const taskRelationTools = [
     input: {
       task_id: taskRef,
       target_task_id: z.string().describe('The task to link to'),
-      relation: z.string().optional(),
+      relation: optionalText,
     },
     async run({ task_id, target_task_id, relation }, client) {
       const id = await client.taskId(task_id);

@@ -1,7 +1,7 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { date, limit, page, projectRef, taskRef, text, whole } from './inputs.js';
+import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import type { Status, TaskRow, TaskType } from './records.js';
 import { patchTask } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
@@ -21,7 +21,7 @@ const priority = z
 const title = text(1, 255);
 const points = whole(0).optional();
 const taskFields = {
-  description: z.string().optional().describe('Description (supports HTML)'),
+  description: optionalText.describe('Description (supports HTML)'),
   priority,
   assigned_to: whole().optional().describe('User id to assign to (see list_users)'),
   due_date: date,
@@ -50,7 +50,7 @@ export const taskTools = [
     input: {
       project_id: projectRef.optional(),
       user_id: z.int().optional().describe('Only tasks assigned to this user id'),
-      status: z.string().optional().describe('pending, in_progress, completed or cancelled'),
+      status: optionalText.describe('pending, in_progress, completed or cancelled'),
       page,
       limit,
     },
@@ -63,7 +63,7 @@ export const taskTools = [
     input: {
       project_id: projectRef.optional(),
       mine: z.boolean().optional().describe('Only tasks assigned to me'),
-      status: z.string().optional().describe('CSV of statuses'),
+      status: optionalText.describe('CSV of statuses'),
       page,
       limit,
     },
@@ -73,9 +73,9 @@ export const taskTools = [
     name: 'search_tasks',
     description: 'Search tasks by text in the title, with optional project, status, priority and assignee filters.',
     input: {
-      q: z.string().optional().describe('Text to find in task titles'),
+      q: optionalText.describe('Text to find in task titles'),
       project_id: projectRef.optional(),
-      status: z.string().optional(),
+      status: optionalText,
       priority,
       assigned_to: z.int().optional(),
       page,
@@ -173,7 +173,7 @@ export const taskTools = [
       story_points: points,
       epic_id: whole(0).optional().describe('Epic id, 0 to unlink'),
       feature_id: whole(0).optional().describe('Feature id, 0 to unlink'),
-      status: z.string().optional().describe('Workflow status name'),
+      status: optionalText.describe('Workflow status name'),
       custom_status_id: whole().optional(),
     },
     async run({ task_id, ...fields }, client) {

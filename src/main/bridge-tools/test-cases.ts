@@ -1,7 +1,7 @@
 // Test scenarios, test cases, and the steps inside a case.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { projectRef, text } from './inputs.js';
+import { optionalText, projectRef, text } from './inputs.js';
 import { record, recordId, TEST_LAB, TITLE_MAX, vocab } from './test-lab.js';
 import { tool } from './tool.js';
 
@@ -121,7 +121,6 @@ async function editSteps(
   return { test_case_id: id, steps: stepsView(await saveCase(client, { id, steps })) };
 }
 
-const optionalText = z.string().optional();
 const search = optionalText;
 const scenarioId = record('Test scenario');
 const caseId = record('Test case');

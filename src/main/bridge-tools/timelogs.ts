@@ -1,7 +1,7 @@
 // Hours worked on tasks. Agents speak decimal hours, the servers keep seconds.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
-import { text, whole } from './inputs.js';
+import { optionalText, text, whole } from './inputs.js';
 import { tool } from './tool.js';
 import { hoursToSeconds, secondsToHours } from './views.js';
 
@@ -96,7 +96,6 @@ async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
 /** The log as the server now tells it. It is written by then: were this to fail, an agent would log the time again. */
 const savedLog = async (client: ToolClient, sent: LogRow) => logView(await findLog(client, logOf(sent).log_id).catch(() => sent));
 
-const optionalText = z.string().optional();
 const totalHours = z.number().gt(0).optional();
 const day = optionalText.describe('YYYY-MM-DD, inclusive');
 const clockTime = optionalText.describe('HH:MM or HH:MM:SS');
