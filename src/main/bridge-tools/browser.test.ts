@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { connectAgent, openBridge, type Agent, type LocalBridge } from '../../../dev/bridge.js';
 import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
@@ -66,6 +67,7 @@ afterAll(async () => {
   await agent.client.close();
   await desktop.close();
   await v4.close();
+  rmSync(local.userData, { recursive: true });
 });
 
 const call = async (name: string, args = {}, by = agent) => {
@@ -142,6 +144,7 @@ test('without a preview each tool says what to do', async () => {
     summary: 'browser report bug: No preview is open. Call browser_open with a localhost URL first.',
   });
   await other.client.close();
+  rmSync(bare.userData, { recursive: true });
 });
 
 test('who may only read may only look', async () => {

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectAgent, openBridge, startToolTable, type Outcome } from '../../../dev/bridge.js';
 import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
@@ -141,7 +142,7 @@ test("the app's own window hands on as the person alone, and only in a known sta
 test('v4 production, which cannot append to pages, keeps every section of a task that changes hands', async () => {
   table.server.reset();
   const v4 = await startStandIn({ kind: 'v4' });
-  const { bridge } = await openBridge(table.server.url, v4.url);
+  const { bridge, userData } = await openBridge(table.server.url, v4.url);
   await bridge.startBridge();
   const { mcpUrl, token } = bridge.bridgeInfo()!;
   const agent = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
@@ -156,6 +157,7 @@ test('v4 production, which cannot append to pages, keeps every section of a task
   });
   await agent.client.close();
   await v4.close();
+  rmSync(userData, { recursive: true });
 });
 
 test('an item says who hands on, and is read back', () => {
