@@ -78,6 +78,7 @@ test('the right click menu corrects, edits, and acts on what lies under the poin
   // By keys alone: the first press finds the first item that can be chosen.
   await click(110, 10, 3);
   await item(frame, 'Select All').waitFor();
+  await focusInside(frame);
   await app.xdotool('key', 'Up', 'Return');
   await until('the selection', () => page.evaluate(() => String(getSelection()) === 'This is teh text'));
   await click(110, 10, 3);
@@ -130,6 +131,7 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   await field.evaluate((field: HTMLInputElement) => field.select());
   await app.xdotool('key', 'F10');
   await item(frame, 'File').waitFor();
+  await focusInside(frame);
   await app.xdotool('key', 'e', 'Right', 'c', 'c', 'Return'); // Edit, Cut, Copy
   await until('the copied text', async () => (await clipboard()) === 'ann.lee@quorvel.test');
   await focusInside(page);
@@ -166,7 +168,7 @@ test("the workbench's menu shows what is on, and quits", async () => {
   const track = page.getByRole('menuitemcheckbox', { name: 'Track AI Agent Sessions' });
   const open = async (menu: string) => {
     await page.getByRole('button', { name: 'Quorvel menu' }).click();
-    await item(page, menu).click();
+    await item(page, menu).hover();
   };
   await open('File');
   expect(await track.getAttribute('aria-checked')).toBe('false');
