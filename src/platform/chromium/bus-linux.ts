@@ -52,34 +52,34 @@ export function showProgress(done: number | null): void {
 
 const NOTICES = 'org.freedesktop.Notifications';
 const ANSWER_MS = 3000;
-/** By the service's number for the notice; null until the first is shown, when we begin to listen. */
-let clicks: Map<unknown, () => void> | null = null;
+type Clicks = Map<unknown, () => void>;
+const listening = new WeakMap<MessageBus, Clicks>();
 
-async function listenForClicks(bus: MessageBus): Promise<Map<unknown, () => void>> {
-  if (clicks) return clicks;
-  const own = (clicks = new Map());
+/** What a click on a notice does, by the service's number for it. */
+async function clicksOf(bus: MessageBus): Promise<Clicks> {
+  const known = listening.get(bus);
+  if (known) return known;
+  const clicks: Clicks = new Map();
+  listening.set(bus, clicks);
   bus.connection.on('message', ({ interface: from, member, body: [id] = [] }) => {
     if (from !== NOTICES) return;
-    if (member === 'ActionInvoked') own.get(id)?.();
-    if (member === 'ActionInvoked' || member === 'NotificationClosed') own.delete(id);
-  });
-  bus.connection.on('end', () => {
-    clicks = null;
+    if (member === 'ActionInvoked') clicks.get(id)?.();
+    if (member === 'ActionInvoked' || member === 'NotificationClosed') clicks.delete(id);
   });
   await bus.addMatch(`type='signal',interface='${NOTICES}'`);
-  return own;
+  return clicks;
 }
 
 async function send(bus: MessageBus, { title, body, onClick }: Notice): Promise<true> {
   const ask = <T>(member: string, more: { signature?: string; body?: unknown[] } = {}) =>
     bus.invoke<T>({ destination: NOTICES, path: '/org/freedesktop/Notifications', interface: NOTICES, member, ...more });
-  const [own, abilities] = await Promise.all([listenForClicks(bus), ask<string[]>('GetCapabilities')]);
+  const [clicks, abilities] = await Promise.all([clicksOf(bus), ask<string[]>('GetCapabilities')]);
   // Most services read markup in the body, and say so; the others would show what hides the text from those.
   const text = abilities.includes('body-markup') ? body.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;') : body;
   const hints = [['desktop-entry', ['s', 'quorvel']]];
   const notice = ['Quorvel', 0, 'quorvel', title, text, ['default', 'Open'], hints, -1];
   const id = await ask('Notify', { signature: 'susssasa{sv}i', body: notice });
-  if (onClick) own.set(id, onClick);
+  if (onClick) clicks.set(id, onClick);
   return true;
 }
 
