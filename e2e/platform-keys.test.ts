@@ -1,4 +1,4 @@
-// With real key presses: those that playwright sends never reach the browser's shortcuts.
+// With real keys and a real mouse: what playwright sends never reaches the browser around the page.
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -96,4 +96,23 @@ test('a page that stops a key on its way without using it does not set the short
   await app.xdotool('key', 'ctrl+t', 'ctrl+w');
   await sleep(300);
   expect(await targets()).toEqual(before);
+});
+
+test('a link in a frame of our page opens no window of the browser', async () => {
+  const page = await app.page('/index.html');
+  await app.run((p, log) => void p.windows.all()[0]!.onLink(url => log.push(url)));
+  await page.evaluate(() => {
+    const frame = document.createElement('iframe');
+    const link = '<a style="font-size:80px" target="_blank" href="http://127.0.0.1:9/help">Help</a>';
+    frame.src = URL.createObjectURL(new Blob([link], { type: 'text/html' }));
+    document.querySelector('main')!.replaceChildren(frame);
+  });
+  await page.frameLocator('iframe').getByText('Help').waitFor();
+  const before = await targets();
+  const { x, y } = (await page.locator('iframe').boundingBox())!;
+  for (const button of [1, 2]) {
+    await app.xdotool('mousemove', x + 50, y + 50, 'click', button);
+    expect(await until('the address', () => app.run((_, log) => log.pop()))).toBe('http://127.0.0.1:9/help');
+    await until('the window to go', async () => String(await targets()) === String(before));
+  }
 });

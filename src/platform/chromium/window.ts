@@ -44,7 +44,8 @@ export class ChromiumWindow implements AppWindow {
   #closing = new Signal<[], boolean | Promise<boolean>>();
   #closed = new Signal();
   #moved = new Signal();
-  #link = new Signal<[string]>();
+  /** An address that the page asked for, in this window or a new one. */
+  readonly link = new Signal<[string]>();
   #failed = new Signal<[LoadError]>();
   #menu = new Signal<[MenuContext]>();
   /** A key that no page has used, those embedded here included. */
@@ -52,7 +53,7 @@ export class ChromiumWindow implements AppWindow {
   onClosing = this.#closing.on;
   onClosed = this.#closed.on;
   onBoundsChanged = this.#moved.on;
-  onLink = this.#link.on;
+  onLink = this.link.on;
   onLoadFailed = this.#failed.on;
   onContextMenu = this.#menu.on;
   replaceWord: AppWindow['replaceWord'] = () => Promise.resolve();
@@ -80,7 +81,7 @@ export class ChromiumWindow implements AppWindow {
         return channels.call(channel, this, args);
       }
       if (channel === 'moved') return this.#noteBounds();
-      if (channel === 'link') return void this.#link.emit(String(args[0]));
+      if (channel === 'link') return void this.link.emit(String(args[0]));
       return scriptCall(this, channel, args);
     });
     const [broken, begun] = [new Signal(), new Signal()];

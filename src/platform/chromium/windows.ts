@@ -26,6 +26,8 @@ export class ChromiumWindows implements Windows {
   #open = new Map<string, ChromiumWindow>();
   #next: Opening | null = null;
   #popup: Opening | null = null;
+  /** Browser windows that a frame within one of our pages has opened, which go as soon as they say where they lead. */
+  #strangers = new Map<string, ChromiumWindow | undefined>();
   #turn: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -38,7 +40,16 @@ export class ChromiumWindows implements Windows {
       const opening = t.openerId === undefined ? this.#next : this.#popup;
       if (t.openerId === undefined) this.#next = null;
       else this.#popup = null;
-      if (opening) void this.#adopt(t.targetId, opening).catch(() => {}); // closed at once
+      if (opening)
+        void this.#adopt(t.targetId, opening).catch(() => {}); // closed at once
+      else this.#strangers.set(t.targetId, this.#open.get(t.openerId ?? '') ?? this.all().find(w => w.focused));
+    });
+    browser.pipe.on('Target.targetInfoChanged', ({ targetInfo: t }) => {
+      const from = this.#strangers.get(t.targetId);
+      this.#strangers.delete(t.targetId);
+      if (!from || t.url.startsWith('devtools:')) return;
+      browser.pipe.tell('Target.closeTarget', { targetId: t.targetId });
+      from.link.emit(t.url);
     });
   }
 
