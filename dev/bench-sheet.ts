@@ -67,18 +67,24 @@ async function type(page: Page): Promise<number[]> {
 
 /** In the running app, whose memory `memory` tells in bytes. */
 export async function benchSheet(page: Page, memory: () => Promise<number>): Promise<BenchRow[]> {
+  const session = await page.context().newCDPSession(page);
+  const held = async () => {
+    await session.send('HeapProfiler.collectGarbage'); // else it depends on when the browser does so
+    await wait(page, 500);
+    return memory();
+  };
   await page.getByRole('button', { name: 'Tasks', exact: true }).click();
   await page.getByRole('combobox', { name: 'Group by' }).click();
   await page.getByRole('option', { name: 'None' }).click();
   await wait(page, 1000);
-  const before = await memory();
+  const before = await held();
   await page.getByRole('radio', { name: 'Spreadsheet view' }).click();
   await page.getByRole('columnheader', { name: 'Estimate' }).waitFor();
   await loadAll(page);
   const rates: number[] = [];
   for (let i = 0; i < TIMES; i++) rates.push(await scroll(page));
   const typing = await type(page);
-  const grown = (await memory()) - before;
+  const grown = (await held()) - before;
   return [
     { name: 'Scrolling 2,000 tasks in the spreadsheet', unit: 'frames/s', app: quantile(rates), limit: { least: 50 } },
     { name: 'A letter typed into a cell of it', unit: 'ms', app: quantile(typing), limit: { most: 50 } },

@@ -177,7 +177,10 @@ test('by keyboard alone: a cell keeps the focus when it was saved, and what was 
   await tabTo('Due date');
   await app.xdotool('type', '05102031');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
-  expect(desktop.log().filter(({ path }) => path.endsWith('/due-date')).length).toBeLessThan(4);
+  const sent = desktop
+    .log()
+    .flatMap(({ path, body }) => (path.endsWith('/due-date') ? [(body as { due_date: string }).due_date] : []));
+  expect(sent.filter(date => date < '2026')).toEqual([]); // the year goes through 0002, 0020 and 0203
 });
 
 test('what is being typed outlives scrolling, and the heading of a group stays in sight', async () => {

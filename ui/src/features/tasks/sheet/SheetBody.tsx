@@ -1,9 +1,9 @@
-import { useState, type FocusEvent, type ReactNode, type RefObject } from 'react';
+import { useCallback, useState, type FocusEvent, type ReactNode, type RefObject } from 'react';
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import type { TaskAgentMap } from '../../../shared/task-agents.js';
 import { GroupToggle } from '../GroupToggle.js';
 import { LoadMoreButton } from '../LoadMoreButton.js';
-import type { Sheet } from './sheet-columns.js';
+import { sheetColumn, type Sheet } from './sheet-columns.js';
 import type { SheetLine } from './sheet-lines.js';
 import { SheetRow } from './SheetRow.js';
 
@@ -32,18 +32,34 @@ const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block
 
 /** Draws the lines in sight: a component of its own, since it does so again with every step of the wheel. */
 export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rights, ...props }: SheetBodyProps) {
-  // Rows in which something is typed stay, however far the table is scrolled.
+  // Rows in which something is typed stay, however far the table is scrolled; and where the focus is, the next cell is there.
   const [edited, setEdited] = useState<readonly number[]>([]);
   const noteFocus = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
     const row = Number(target.closest<HTMLElement>('[data-task]')?.dataset['task']);
+    if (!row) return; // in the list that a cell has opened, or on a heading
     const isOpen = (id: number) => currentTarget.querySelector(`[data-task="${id}"] input:not([type="date"])`) !== null;
     if (edited.at(-1) !== row) setEdited([...edited.filter(id => id !== row && isOpen(id)), row]);
   };
 
+  const getScrollElement = () => viewport.current;
+  // These two stay the same as long as the list does, or all places would be worked out again with every step of the wheel.
+  const getItemKey = useCallback((index: number) => lines[index]!.key, [lines]);
+  const getColumnKey = useCallback((index: number) => shown[index]!, [shown]);
+  const columns = useVirtualizer({
+    horizontal: true,
+    count: shown.length,
+    getScrollElement,
+    getItemKey: getColumnKey,
+    estimateSize: index => sheetColumn(shown[index]!).width,
+    overscan: 1,
+  }).getVirtualItems();
+  const inSight = { from: columns[0]?.index ?? 0, to: (columns.at(-1)?.index ?? -1) + 1 };
+  const all = { from: 0, to: shown.length };
+
   const virtualizer = useVirtualizer({
     count: lines.length,
-    getScrollElement: () => viewport.current,
-    getItemKey: index => lines[index]!.key,
+    getScrollElement,
+    getItemKey,
     estimateSize: () => LINE_HEIGHT,
     paddingStart: HEADER_HEIGHT,
     overscan: SPARE_LINES,
@@ -64,6 +80,7 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
           key={line.key}
           index={index}
           shown={shown}
+          {...(edited.includes(id) ? all : inSight)}
           sheet={sheet}
           task={line.task}
           agent={agents.get(id) ?? null}

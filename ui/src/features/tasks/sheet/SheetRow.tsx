@@ -4,24 +4,31 @@ import { sheetColumn, type SheetCell } from './sheet-columns.js';
 export interface SheetRowProps extends SheetCell {
   /** Ids of the shown columns, in order. */
   shown: readonly string[];
+  /** The cells that are drawn: from this one to before that one. */
+  from: number;
+  to: number;
   /** Among all rows, drawn or not. */
   index: number;
 }
 
+/** Keeps the place of cells that are out of sight. */
+const Gap = ({ cells }: { cells: number }) => <td colSpan={cells} style={{ gridColumn: `span ${cells}` }} />;
+
 /** Each cell is an editor, so a row is only drawn again when something in it has changed. */
-export const SheetRow = memo(function SheetRow({ shown, index, ...cell }: SheetRowProps) {
+export const SheetRow = memo(function SheetRow({ shown, from, to, index, ...cell }: SheetRowProps) {
   return (
     <tr
       aria-rowindex={index}
       data-task={cell.task.id}
       className="grid h-8 grid-cols-(--columns) border-b [contain:strict] hover:bg-hover"
     >
-      {shown.map(id => (
+      {from > 0 && <Gap cells={from} />}
+      {shown.slice(from, to).map(id => (
         <td key={id} className="flex items-center border-r px-0.5">
           {sheetColumn(id).cell(cell)}
         </td>
       ))}
-      <td />
+      <Gap cells={shown.length - to + 1} />
     </tr>
   );
 });

@@ -95,7 +95,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
         onClick={() => sheet.onOpenTask(task)}
         className="relative h-7 w-full rounded-md pr-5 pl-[9px] text-left font-mono text-sm text-muted-foreground mark-panel hover:bg-hover hover:text-foreground hover:mark focus-visible:mark"
       >
-        #{task.case_no}
+        {`#${task.case_no}`}
       </button>
     ),
   },
