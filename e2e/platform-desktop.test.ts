@@ -195,7 +195,8 @@ test('desktop entries, theme, focus, clipboard and least size of windows', async
     });
   });
   const page = await app.page('/index.html');
-  const [id] = (await app.xdotool('search', '--onlyvisible', '--name', 'Platform')).split('\n');
+  const found = () => app.xdotool('search', '--onlyvisible', '--name', 'Platform').catch(() => '');
+  const [id] = (await until('the window', found)).split('\n');
   await app.run(p => p.system.registerScheme('quorvel', ['/bin/true'], '/icons/quorvel.png'));
   const { out } = await run('xprop', ['-id', id!, 'WM_CLASS'], { env: app.env });
   const [, appId, name] = /"crx_(\w+)", "(\w+)"/.exec(out)!;

@@ -103,15 +103,14 @@ export class ChromiumWindow implements AppWindow {
       this.url = p.url;
     });
     page.on('Page.frameNavigated', p => {
-      if (!p.frame.parentId) this.#reloading = this.#broken = false;
+      if (p.frame.parentId) return;
+      this.#reloading = this.#broken = false;
+      // The browser asks before closing only a page that was used; this counts as use.
+      page.tell('Runtime.evaluate', { expression: '0', userGesture: true });
     });
     page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
-    // The browser asks before closing only a page that was used; this counts as use.
     page.on('Page.loadEventFired', () =>
-      page.tell('Runtime.evaluate', {
-        expression: `void window.setResizable?.(${options?.resizable !== false})`,
-        userGesture: true,
-      }),
+      page.tell('Runtime.evaluate', { expression: `void window.setResizable?.(${options?.resizable !== false})` }),
     );
     page.on('Network.loadingFailed', async p => {
       if (p.requestId !== loader) return;
