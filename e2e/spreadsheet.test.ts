@@ -124,9 +124,15 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await button('Create task').click();
     await page.getByText('Created #9 Water the plants').waitFor();
     await expect.poll(() => dialog.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('');
-    await page.keyboard.type('Feed the cat');
+    await page.getByRole('button', { name: 'Open', includeHidden: true }).click();
+    await page.getByRole('tab', { name: 'Water the plants', selected: true }).waitFor();
+    expect(await dialog.count()).toBe(0);
+
+    await page.getByRole('tab', { name: 'Tasks' }).click();
+    await button('New task').click();
     await dialog.getByRole('checkbox', { name: 'Create another' }).click();
-    await dialog.getByRole('textbox', { name: 'Title' }).press('Enter');
+    await dialog.getByRole('textbox', { name: 'Title' }).fill('Feed the cat');
+    await page.keyboard.press('Enter');
     await dialog.waitFor({ state: 'detached' });
 
     const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: null };
@@ -135,8 +141,6 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
       .toMatchObject(
         ['Water the plants', 'Feed the cat'].map(title => ({ ...same, title, agent_profile_id: source === 'v4' ? null : 2 })),
       );
-    await page.getByRole('listitem').filter({ hasText: 'Feed the cat' }).getByRole('button', { name: 'Open' }).click();
-    await page.getByRole('tab', { name: 'Feed the cat', selected: true }).waitFor();
   });
 });
 

@@ -215,7 +215,13 @@ export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpen
       const { task, source } = await createTask(projectId, form);
       onCreated(task);
       toast.success(`Created #${task.case_no} ${task.title}`, {
-        action: { label: 'Open', onClick: () => onOpenTask(task, source) },
+        action: {
+          label: 'Open',
+          onClick() {
+            onOpenChange(false); // it would stand in front of the task; what was typed stays
+            onOpenTask(task, source);
+          },
+        },
       });
       if (another) setForm(now => ({ ...now, title: '', description: '' }));
       else {
