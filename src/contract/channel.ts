@@ -28,6 +28,15 @@ export const record: Argument<any> = { page: 'asGiven', main: v => (typeof v ===
 export const asGiven: Argument<any> = { page: 'asGiven', main: v => v };
 export const textAsGiven: Argument<any> = { page: 'text', main: v => v };
 export const numberAsGiven: Argument<any> = { page: 'number', main: v => v };
+/** A record with these fields and no others, each converted for itself. */
+export const fields = <F extends { [name: string]: Argument<any> }>(of: F): Argument<Fields<F>> => ({
+  page: 'asGiven',
+  main(value) {
+    const given = Object(value) as Record<string, unknown>;
+    return Object.fromEntries(Object.entries(of).map(([name, field]) => [name, field.main(given[name])])) as Fields<F>;
+  },
+});
+type Fields<F> = { [K in keyof F]: F[K] extends Argument<infer T> ? T : never };
 
 type Converted<A extends readonly Argument<any>[]> = { [I in keyof A]: A[I] extends Argument<infer T> ? T : never };
 

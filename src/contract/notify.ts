@@ -1,4 +1,4 @@
-import { type Argument, push, request } from './channel.js';
+import { asGiven, fields, push, request, text } from './channel.js';
 
 /** Where a click on a notification leads: a view of the page, and what that view needs to know. */
 export interface NotificationTarget {
@@ -13,16 +13,8 @@ export interface NotificationInput {
   target?: unknown;
 }
 
-const notification: Argument<NotificationInput> = {
-  page: 'asGiven',
-  main(value) {
-    const { title, body, target } = Object(value) as Record<string, unknown>;
-    return { title: title ? String(title) : '', body: body ? String(body) : '', target };
-  },
-};
-
 export const notify = {
   /** Answers whether it was shown: never while the user is looking at the workbench. */
-  show: request('notify:show', notification).as<(input: NotificationInput) => boolean>(),
+  show: request('notify:show', fields({ title: text, body: text, target: asGiven })).as<(input: NotificationInput) => boolean>(),
   onOpen: push('notify:open').of<NotificationTarget>(),
 };

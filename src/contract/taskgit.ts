@@ -1,35 +1,22 @@
-import { type Argument, count, request, text } from './channel.js';
+import { type Argument, count, fields, flag, number, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
-
-const fields = (value: unknown) => Object(value) as Record<string, unknown>;
-const asText = (value: unknown) => (value ? String(value) : '');
 
 export interface CommitInput {
   paths: string[];
   message: string;
   push: boolean;
 }
-const commit: Argument<CommitInput> = {
-  page: 'asGiven',
-  main(value) {
-    const { paths, message, push } = fields(value);
-    return { paths: Array.isArray(paths) ? paths.map(String) : [], message: asText(message), push: Boolean(push) };
-  },
-};
+const texts: Argument<string[]> = { page: 'asGiven', main: v => (Array.isArray(v) ? v.map(String) : []) };
+const commit = fields({ paths: texts, message: text, push: flag });
 
 export interface BranchOptions {
-  base?: string;
-  name?: string;
+  base?: string | undefined;
+  name?: string | undefined;
   /** Made in a worktree unless this is exactly false. */
   worktree?: boolean;
 }
-const branchOptions: Argument<BranchOptions> = {
-  page: 'asGiven',
-  main(value) {
-    const { base, name, worktree } = fields(value);
-    return { ...(base ? { base: String(base) } : {}), ...(name ? { name: String(name) } : {}), worktree: worktree !== false };
-  },
-};
+const unlessFalse: Argument<boolean> = { page: 'asGiven', main: v => v !== false };
+const branchOptions = fields({ base: textOrNothing, name: textOrNothing, worktree: unlessFalse });
 
 export interface PullRequestInput {
   branch: string;
@@ -38,13 +25,7 @@ export interface PullRequestInput {
   body: string;
   draft: boolean;
 }
-const pullRequest: Argument<PullRequestInput> = {
-  page: 'asGiven',
-  main(value) {
-    const { branch, base, title, body, draft } = fields(value);
-    return { branch: asText(branch), base: asText(base), title: asText(title), body: asText(body), draft: Boolean(draft) };
-  },
-};
+const pullRequest = fields({ branch: text, base: text, title: text, body: text, draft: flag });
 
 export interface MergeInput {
   number: number;
@@ -52,13 +33,7 @@ export interface MergeInput {
   method: string;
   deleteRemote: boolean;
 }
-const merge: Argument<MergeInput> = {
-  page: 'asGiven',
-  main(value) {
-    const { number, branch, method, deleteRemote } = fields(value);
-    return { number: Number(number), branch: asText(branch), method: asText(method), deleteRemote: Boolean(deleteRemote) };
-  },
-};
+const merge = fields({ number, branch: text, method: text, deleteRemote: flag });
 
 /** An uncommitted file of a checkout. Paths begin at its top folder. */
 export interface StatusEntry {
