@@ -1,7 +1,7 @@
 import type { StandIn } from './stand-in.js';
 
 /** The answer to a call: the content of `data`, or of a flat answer all fields. */
-export interface Answer<T> {
+interface Answer<T> {
   status: number;
   data: T;
   /** "" after a success. */

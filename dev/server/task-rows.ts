@@ -79,7 +79,7 @@ export function taskDetail(world: World, task: Task): TaskDetail {
   };
 }
 
-export const childrenOf = (world: World, task: Task) => world.tasks.where(item => item.parent_task_id === task.id);
+const childrenOf = (world: World, task: Task) => world.tasks.where(item => item.parent_task_id === task.id);
 
 /** The task and everything below it. */
 export const withChildren = (world: World, task: Task): Task[] => [

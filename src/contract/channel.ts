@@ -79,6 +79,10 @@ export const isLine = (member: Line | Table): member is Line => typeof member.ki
 export const linesOf = (table: Table): Line[] =>
   Object.values(table).flatMap(member => (isLine(member) ? [member] : linesOf(member)));
 
+/** What an error has to say to the user: one of the main process comes with the name of its channel in front. */
+export const sentenceOf = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).replace(/^Error invoking remote method '[^']*': (Error: )?/, '');
+
 // ---- what the table says, as types ----
 
 type LineIn<T> = T extends Line ? T : { [M in keyof T]: LineIn<T[M]> }[keyof T];

@@ -42,7 +42,7 @@ export interface AttachmentLimits {
 export const BYTES_PER_MB = 1024 * 1024;
 
 /** As the server reads a name: ".htaccess" is all extension, "notes." has none. */
-export function attachmentExtension(name: string): string {
+function attachmentExtension(name: string): string {
   const base = name.split(/[/\\]/).pop()!;
   return base.includes('.') ? base.split('.').pop()!.toLowerCase() : '';
 }

@@ -18,7 +18,7 @@ export interface FilePart {
   data: Uint8Array;
 }
 /** As the page sends it, but for the source, and with a file that only the main process may add. */
-export type ServerCall = Omit<ApiRequest, 'source'> & { file?: FilePart };
+type ServerCall = Omit<ApiRequest, 'source'> & { file?: FilePart };
 
 /** What the browser redeems its one-time code with. */
 export interface SignInGrant {

@@ -19,7 +19,7 @@ export interface TrackedSession {
 type Statuses = ReadonlyMap<string, string>;
 
 /** What the user should hear of since the last look; nothing at the first one, when `before` is null. */
-export function agentNews(before: Statuses | null, sessions: readonly TrackedSession[]): { title: string; body: string }[] {
+function agentNews(before: Statuses | null, sessions: readonly TrackedSession[]): { title: string; body: string }[] {
   return sessions.flatMap(({ uuid, status, title, taskRef, cli }) => {
     const was = before?.get(uuid);
     if (!before || was === status) return [];

@@ -11,8 +11,6 @@ import { normalizeServerUrl } from './urls.js';
 import type { AppWindows } from './windows.js';
 import type { Workbench } from './workbench.js';
 
-export type SessionController = ReturnType<typeof createSessionController>;
-
 export function createSessionController(o: {
   settings: Settings;
   sessions: Sessions;

@@ -1,8 +1,8 @@
 // The disk that the app and the machine use. It only looks.
 import { stat, statfs } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { isAbsolute, relative } from 'node:path';
 import type { FolderSize, StorageUsage, VolumeInfo } from '../contract/storage.js';
+import { isInside } from '../system/inside.js';
 import type { Settings } from './settings.js';
 import { createStorageCleanup } from './storage-cleanup.js';
 import { dockerUsage } from './storage-docker.js';
@@ -39,11 +39,6 @@ async function systemVolumes(dataDir: string): Promise<VolumeInfo[]> {
 async function folderSize(path: string): Promise<FolderSize> {
   const { bytes, partial } = await folderUsage(path);
   return { path, bytes, partial };
-}
-
-function isInside(path: string, folder: string): boolean {
-  const way = relative(folder, path);
-  return !/^\.\.($|[\\/])/.test(way) && !isAbsolute(way);
 }
 
 export type Storage = ReturnType<typeof createStorage>;

@@ -18,7 +18,6 @@ export interface Platform {
   sessions: Sessions;
   dialogs: Dialogs;
   system: System;
-  secrets: Secrets;
 }
 
 export interface App {
@@ -339,11 +338,4 @@ export interface System {
   copyImage(image: Blob): Promise<void>;
   /** The program gets the link as its last argument. The icon, a PNG file, also stands for the app's windows. */
   registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
-}
-
-export interface Secrets {
-  /** "keyring" when the desktop guards the key, else "file": a key file that only the user can read. */
-  kind(): Promise<'keyring' | 'file'>;
-  encrypt(text: string): Promise<Uint8Array>;
-  decrypt(bytes: Uint8Array): Promise<string>;
 }

@@ -1,4 +1,5 @@
 // Asks what the desktop has no dialog for: one of a few buttons, or files and folders.
+import { sentenceOf } from '../contract/channel.js';
 import type { DialogAnswer, DialogQuestion, QvDialog } from '../contract/dialog.js';
 
 declare global {
@@ -64,7 +65,7 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
       );
       element('problem').textContent = '';
     } catch (e) {
-      element('problem').textContent = (e as Error).message.replace(/^Error invoking remote method '[^']+': (Error: )?/, '');
+      element('problem').textContent = sentenceOf(e);
     }
     label();
   };

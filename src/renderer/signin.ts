@@ -1,3 +1,4 @@
+import { sentenceOf } from '../contract/channel.js';
 import type { QvSignIn, SignInViewState } from '../contract/signin.js';
 
 declare global {
@@ -42,10 +43,7 @@ function render(next: SignInViewState): void {
   if (next.focusServer) editServer();
 }
 
-/** Only the app's own sentence, without what the channel puts before it. */
-function showFailure(e: unknown): void {
-  showMessage((e as Error).message.replace(/^Error invoking remote method '[^']+': (Error: )?/, ''), true);
-}
+const showFailure = (e: unknown) => showMessage(sentenceOf(e), true);
 
 const chosenServer = () => (serverForm.hidden ? (state?.serverOrigin ?? '') : serverField.value);
 

@@ -3,7 +3,7 @@ import { crc32, deflateSync } from 'node:zlib';
 type Colour = readonly [red: number, green: number, blue: number];
 
 /** A PNG file whose pixels come from a function. */
-export function png(width: number, height: number, colourAt: (x: number, y: number) => Colour): Buffer {
+function png(width: number, height: number, colourAt: (x: number, y: number) => Colour): Buffer {
   const rows = Buffer.alloc(height * (1 + width * 3));
   for (let y = 0, at = 0; y < height; y += 1) {
     at += 1; // each row begins with its filter: none

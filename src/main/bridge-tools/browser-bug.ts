@@ -8,7 +8,7 @@ import { escapeHtml } from './views.js';
 
 const BUG_TYPE = /bug|defect/i;
 
-export type BugPage = Awaited<ReturnType<BrowserController['bugContext']>>;
+type BugPage = Awaited<ReturnType<BrowserController['bugContext']>>;
 
 /** A task as the tools of the catalogue answer it. */
 interface FiledTask {
@@ -17,7 +17,7 @@ interface FiledTask {
   source?: unknown;
 }
 
-export function bugDescription(bug: BugInput, page: BugPage, withScreenshot: boolean): string {
+function bugDescription(bug: BugInput, page: BugPage, withScreenshot: boolean): string {
   const title = page.title && ` (${page.title})`;
   const facts = [
     page.url && `Page: ${escapeHtml(page.url + title)}`,

@@ -35,7 +35,7 @@ export interface BrowserController {
 
 export type Content = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };
 
-export interface BrowserToolResult {
+interface BrowserToolResult {
   content: Content[];
   /** For the activity log; never what was typed or run. */
   summary: string;

@@ -1,11 +1,12 @@
 // Every tool over project data, in the order in which agents see them.
 import type { ToolKind } from '../../contract/bridge.js';
 import { checklistTools } from './checklists.js';
+import { defectTools } from './defects.js';
 import { handoffTools } from './handoff.js';
 import { projectTools } from './projects.js';
-import { qualityTools } from './quality.js';
 import { scrumTools } from './scrum.js';
 import { taskTools } from './tasks.js';
+import { testCaseTools } from './test-cases.js';
 import { timelogTools } from './timelogs.js';
 import type { ToolDefinition } from './tool.js';
 import { wikiCollabTools } from './wiki-collab.js';
@@ -22,7 +23,8 @@ export const buildCatalog = (o: CatalogOptions): readonly ToolDefinition[] => [
   ...scrumTools,
   ...timelogTools,
   ...checklistTools,
-  ...qualityTools,
+  ...defectTools,
+  ...testCaseTools,
   ...wikiTools(o),
   ...wikiCollabTools,
   ...handoffTools,

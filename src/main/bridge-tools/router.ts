@@ -3,9 +3,9 @@ import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
 import { messageOf, NUMERIC_ID, type ServerError, type ToolClient } from './client.js';
 import type { ToolDefinition } from './tool.js';
 
-export const SOURCES = [SOURCE_DESKTOP, SOURCE_V4] as const;
+const SOURCES = [SOURCE_DESKTOP, SOURCE_V4] as const;
 export type Source = (typeof SOURCES)[number];
-export type Target = Source | 'both';
+type Target = Source | 'both';
 
 type Input = Record<string, unknown>;
 type Routed = Pick<ToolDefinition, 'kind' | 'run'>;

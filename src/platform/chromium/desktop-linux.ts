@@ -22,7 +22,7 @@ async function zenity(args: string[], overActiveWindow: boolean) {
 }
 
 /** An argument in the command line of a desktop entry. Some openers cannot start a program whose name is quoted. */
-export function desktopArgument(arg: string): string {
+function desktopArgument(arg: string): string {
   const text = arg.replace(/%/g, '%%');
   const quoted = /^[\w@%+=:,./-]+$/.test(text) ? text : `"${text.replace(/["`$\\]/g, '\\$&')}"`;
   return quoted.replace(/\\/g, '\\\\'); // once more, as in every value of such a file
@@ -34,8 +34,8 @@ export const WM_CLASS = 'quorvel';
 async function writeEntry(name: string, { command, icon }: Launcher, argument: string, more: string[]): Promise<void> {
   const folder = join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), 'applications');
   await mkdir(folder, { recursive: true });
-  const run = `Exec=${command.map(desktopArgument).join(' ')}${argument}`;
-  const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Quorvel', run, `Icon=${icon}`, ...more, ''];
+  const exec = `Exec=${command.map(desktopArgument).join(' ')}${argument}`;
+  const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Quorvel', exec, `Icon=${icon}`, ...more, ''];
   await writeFile(join(folder, `${name}.desktop`), lines.join('\n'));
 }
 

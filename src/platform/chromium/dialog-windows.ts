@@ -14,7 +14,7 @@ const BRIDGE: Bridge = {
   },
 };
 
-export async function listFolder(folder: string): Promise<FolderListing> {
+async function listFolder(folder: string): Promise<FolderListing> {
   const path = resolve(homedir(), folder);
   const found = await readdir(path, { withFileTypes: true }).catch(() => {
     throw new Error(`${path} can't be read.`);

@@ -9,7 +9,6 @@ import { Downloads } from './downloads.js';
 import { lockInstance } from './instance.js';
 import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
-import { SecretBox } from './secrets.js';
 import { removeRetired } from './retired.js';
 import type { ChromiumSessions } from './sessions.js';
 import { Signal, allAgree, within } from '../../system/signal.js';
@@ -153,6 +152,6 @@ export function createPlatform(o: PlatformOptions): Platform {
       if (force || (await allAgree(beforeQuit))) await end(0);
     },
   };
-  const platform = { app, channels, secrets: new SecretBox(o.name, dataDir) } as unknown as Platform;
+  const platform = { app, channels } as unknown as Platform;
   return platform;
 }

@@ -6,7 +6,7 @@ import type { Session } from './pipe.js';
 const BROWSER_KEYS = ['Ctrl+0', 'Ctrl++', 'Ctrl+Shift++', 'Ctrl+-'];
 
 /** Runs in every frame of a page, out of the page's reach, and is sent as text. The page itself comes first with every key. */
-export function keysScript(browser: readonly string[], mac: boolean): void {
+function keysScript(browser: readonly string[], mac: boolean): void {
   const tell = (name: string) => (globalThis as unknown as { qvKey(name: string): void }).qvKey(name);
   const named: Record<number, string> = { 107: '+', 187: '+', 109: '-', 189: '-' };
   /** By code, as the browser does: with Cyrillic letters Ctrl+W is still Ctrl+W. */
