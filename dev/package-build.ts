@@ -33,10 +33,10 @@ exit 1
 `;
 
 interface Lock {
-  packages: Record<string, { dev?: boolean; optional?: boolean }>;
+  packages: Record<string, { dev?: boolean }>;
 }
 
-/** Packages inside others come with them. An optional one is there only where it fits this machine. */
+/** Packages inside others come with them. */
 function productionPackages(root: string): string[] {
   const { packages } = JSON.parse(readFileSync(join(root, 'node_modules/.package-lock.json'), 'utf8')) as Lock;
   return Object.keys(packages).filter(path => !packages[path]!.dev && path.lastIndexOf('node_modules/') === 0);

@@ -1,6 +1,16 @@
 // Takes a packaged build from one version to the next, over a feed of this machine.
 import { createHash, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -113,6 +123,17 @@ test('a build takes the next version when it ends, and nothing that is old, forg
   await app.restart();
   expect(await version()).toBe('1.1.0');
   expect(readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build has gone
+});
+
+test('the sources are not taken for the build that their terminal came from', async () => {
+  const other = await TestApp.start({ env: { APPIMAGE: '/opt/editor.run' } });
+  try {
+    const entry = join(other.folder, 'share/applications/quorvel.desktop');
+    await until('the desktop entry', () => existsSync(entry));
+    expect(readFileSync(entry, 'utf8')).toContain(`Exec=${process.execPath} `);
+  } finally {
+    await other.stop();
+  }
 });
 
 /** The processes that run from the unpacked builds of this test. */

@@ -1,5 +1,5 @@
 // The app's entry: starts everything in order and hands each part what it needs.
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -27,6 +27,7 @@ import { createStorage } from './storage.js';
 import { createTaskFiles } from './task-files.js';
 import { isSafeExternalUrl, normalizeServerUrl, tryParse } from './urls.js';
 import { createUpdater } from './updater.js';
+import { FEED_CONFIG_FILE } from './updater-feed.js';
 import { findUpdateSource } from './updater-source.js';
 import { createWindows } from './windows.js';
 import { createWorkbench } from './workbench.js';
@@ -36,8 +37,8 @@ const root = fileURLToPath(new URL('../../..', import.meta.url));
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
 const argv = process.argv.slice(2);
 const userDataDir = argv.find(a => a.startsWith('--user-data-dir='))?.slice('--user-data-dir='.length);
-/** The packaged build that runs: one file, which nobody has installed. */
-const appImage = process.platform === 'linux' ? process.env['APPIMAGE'] : undefined;
+/** Of a packaged build, the one file that it is. Its sources may find there what the terminal around them came from. */
+const appImage = process.platform === 'linux' && existsSync(join(root, FEED_CONFIG_FILE)) ? process.env['APPIMAGE'] : undefined;
 const icon = join(root, 'ui/out/icon.png');
 const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
 const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
@@ -148,7 +149,7 @@ const updater = createUpdater({
 
 const setAgentTracking = (enabled: boolean) => settings.set({ agentTracking: enabled });
 
-installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench: workbench.getWorkbench });
+installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench });
 if (appImage) void integrateAppImage({ appImage, icon, dataHome });
 else void system.registerScheme(PROTOCOL, launcher.command, icon);
 
@@ -157,7 +158,7 @@ configureSession({
   version,
   serverOrigin,
   liveServer,
-  progressWindow: () => workbench.getWorkbench() ?? windows.getMainWindow(),
+  progressWindow: () => getWorkbench() ?? windows.getMainWindow(),
 });
 answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
 registerIpc({

@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { githubOf, repositoriesBelow, repository } from './repository.js';
 
-const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-git-')));
+const own = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-git-')));
+afterAll(() => rmSync(own, { recursive: true }));
+const newFolder = () => mkdtempSync(join(own, 'test-'));
 
 function git(folder: string, ...args: string[]): void {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@quorvel.test', '-c', 'protocol.file.allow=always'];
@@ -28,10 +30,10 @@ test('a checkout, its worktree, a submodule and a folder outside know where they
   git(main, 'worktree', 'add', '-q', '../shop-task', '-b', 'task');
   git(main, 'submodule', 'add', '-q', library, 'parts');
 
-  const own = { defaultBranch: 'main', github: null, remoteUrl: null };
-  expect(await repository(join(main, 'src'))).toEqual({ ...own, root: main, mainRoot: main });
+  const plain = { defaultBranch: 'main', github: null, remoteUrl: null };
+  expect(await repository(join(main, 'src'))).toEqual({ ...plain, root: main, mainRoot: main });
   const worktree = join(folder, 'shop-task');
-  expect(await repository(worktree)).toEqual({ ...own, root: worktree, mainRoot: main });
+  expect(await repository(worktree)).toEqual({ ...plain, root: worktree, mainRoot: main });
   const parts = join(main, 'parts');
   expect(await repository(parts)).toMatchObject({ root: parts, mainRoot: parts, remoteUrl: library });
   for (const none of [folder, join(folder, 'gone'), '', null]) expect(await repository(none)).toBeNull();
@@ -71,7 +73,7 @@ test('repositories right below a folder count once each, among the first forty f
   expect(await repositoriesBelow(folder)).toEqual([{ root: main, remoteUrl: null }]);
 
   const many = newFolder();
-  for (let i = 0; i < 45; i++) newRepository(join(many, `r${i}`));
+  for (let i = 0; i < 45; i++) git(many, 'init', '-q', `r${i}`);
   expect(await repositoriesBelow(many)).toHaveLength(40);
   expect(await repositoriesBelow(join(many, 'gone'))).toEqual([]);
 });

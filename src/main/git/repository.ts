@@ -44,13 +44,17 @@ export async function repository(folder: string | null): Promise<RepositoryFacts
   const top = await run('git', folder, ['rev-parse', '--show-toplevel']);
   if (!top.ok) return null;
   const root = resolve(top.stdout); // git writes "/" on Windows too
-  const common = resolve(root, (await run('git', root, ['rev-parse', '--git-common-dir'])).stdout || '.git');
-  const origin = await run('git', root, ['remote', 'get-url', 'origin']);
+  const [shared, origin, defaultBranch] = await Promise.all([
+    run('git', root, ['rev-parse', '--git-common-dir']),
+    run('git', root, ['remote', 'get-url', 'origin']),
+    defaultBranchOf(root),
+  ]);
+  const common = resolve(root, shared.stdout || '.git');
   return {
     root,
     // A submodule keeps its files in the repository around it, which is not its main checkout.
     mainRoot: basename(common) === '.git' ? dirname(common) : root,
-    defaultBranch: await defaultBranchOf(root),
+    defaultBranch,
     github: origin.ok ? githubOf(origin.stdout) : null,
     remoteUrl: origin.ok ? origin.stdout : null,
   };

@@ -2,10 +2,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdir, readlink, rm, symlink } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { WM_CLASS } from './desktop-linux.js';
+import { dataHome, WM_CLASS } from './desktop-linux.js';
 import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
 import { run } from '../../system/run.js';
@@ -57,9 +56,8 @@ async function endLeftover(profile: string): Promise<void> {
 /** The browser adds each app that it installs to the desktop's menu, by files in this folder. Fonts are found there too. */
 async function privateDataHome(dataDir: string): Promise<string> {
   const folder = join(dataDir, 'browser-data');
-  const users = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
   await mkdir(folder, { recursive: true });
-  await symlink(join(users, 'fonts'), join(folder, 'fonts')).catch(() => {}); // there already
+  await symlink(join(dataHome(), 'fonts'), join(folder, 'fonts')).catch(() => {}); // there already
   return folder;
 }
 

@@ -1,7 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { launch, run } from '../../system/run.js';
+import { writeWhole } from '../../system/write-file.js';
 import { notify, showProgress, watchSleep } from './bus-linux.js';
 import type { Desktop, Launcher } from './desktop.js';
 
@@ -31,12 +32,15 @@ function desktopArgument(arg: string): string {
 /** By it the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
 export const WM_CLASS = 'quorvel';
 
+/** Where the user's programs keep what belongs to them. */
+export const dataHome = () => process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
+
 async function writeEntry(name: string, { command, icon }: Launcher, argument: string, more: string[]): Promise<void> {
-  const folder = join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), 'applications');
+  const folder = join(dataHome(), 'applications');
   await mkdir(folder, { recursive: true });
   const exec = `Exec=${command.map(desktopArgument).join(' ')}${argument}`;
   const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Quorvel', exec, `Icon=${icon}`, ...more, ''];
-  await writeFile(join(folder, `${name}.desktop`), lines.join('\n'));
+  writeWhole(join(folder, `${name}.desktop`), lines.join('\n'), 0o644);
 }
 
 export const linux: Desktop = {
