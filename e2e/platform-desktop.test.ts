@@ -41,6 +41,9 @@ test('a link of our scheme starts the registered program, also where nothing but
   await register([plain, '--user-data-dir=/data']);
   expect(await opened('gio', 'open', link)).toBe(`--user-data-dir=/data|${link}|`);
   expect(await opened('xdg-open', link)).toBe(`--user-data-dir=/data|${link}|`);
+  // The desktop portal, which browsers ask too, offers only what is recommended.
+  const { out } = await run('gio', ['mime', 'x-scheme-handler/quorvel'], { env: app.env });
+  expect(out).toMatch(/^Recommended applications:\s+quorvel\.desktop$/m);
   await register([odd, '100% `x` \\ "y"']);
   expect(await opened('gio', 'open', link)).toBe(`100% \`x\` \\ "y"|${link}|`);
 });

@@ -1,7 +1,7 @@
 // An AppImage is one file that nobody installs. So that quorvel:// links reach it, each start makes sure that the desktop knows it.
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { run } from '../system/run.js';
+import { openLinksWith } from '../system/link-handler.js';
 import { writeWhole } from '../system/write-file.js';
 import { PROTOCOL } from './constants.js';
 
@@ -41,7 +41,7 @@ export async function integrateAppImage(o: { appImage: string; icon: string; dat
     const icon = join(o.dataHome, 'icons', ICON_FILE);
     writeIfChanged(icon, readFileSync(o.icon));
     writeIfChanged(join(o.dataHome, 'applications', DESKTOP_FILE), Buffer.from(desktopEntry(o.appImage, icon)));
-    await run('xdg-mime', ['default', DESKTOP_FILE, `x-scheme-handler/${PROTOCOL}`], { timeLimit: 10_000 });
+    await openLinksWith(DESKTOP_FILE, PROTOCOL);
   } catch (e) {
     console.warn('[linux] could not register the AppImage desktop entry', e);
   }

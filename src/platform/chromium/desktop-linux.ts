@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { openLinksWith } from '../../system/link-handler.js';
 import { launch, run } from '../../system/run.js';
 import { writeWhole } from '../../system/write-file.js';
 import { notify, showProgress, watchSleep } from './bus-linux.js';
@@ -49,7 +50,9 @@ export const linux: Desktop = {
   async message({ title, kind, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 }, overActiveWindow) {
     const ok = defaultId === cancelId ? buttons.findIndex((_, i) => i !== cancelId) : defaultId;
     const text = plain(detail ? `${message}\n\n${detail}` : message);
-    const args = [`--title=${title}`, '--width=420', `--text=${text}`];
+    // A width of its own breaks long lines well, but leaves short ones alone in the middle of an empty window.
+    const width = text.split('\n').some(line => line.length > 50) ? '--width=420' : '--no-wrap';
+    const args = [`--title=${title}`, width, `--text=${text}`];
     const answer = await zenity(
       buttons.length === 1
         ? [`--${kind === 'error' ? 'error' : 'info'}`, ...args, `--ok-label=${buttons[0]}`]
@@ -80,7 +83,7 @@ export const linux: Desktop = {
 
   async registerScheme(scheme, command, icon) {
     await writeEntry('quorvel', { command, icon }, ' %u', [`StartupWMClass=${WM_CLASS}`, `MimeType=x-scheme-handler/${scheme};`]);
-    await run('xdg-mime', ['default', 'quorvel.desktop', `x-scheme-handler/${scheme}`], { timeLimit: 10_000 });
+    await openLinksWith('quorvel.desktop', scheme);
   },
 
   /** Wayland knows no such class, only the entry that the browser writes for an app which it installs. Ours takes its place. */

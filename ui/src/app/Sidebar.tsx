@@ -40,7 +40,7 @@ function UnreadCount() {
 function Views({ activeKind }: { activeKind: TabKind | undefined }) {
   const openTab = useWorkbench(state => state.openTab);
   return (
-    <nav aria-label="Views" className="flex flex-none flex-col px-2">
+    <nav aria-label="Views" className="flex min-h-0 flex-initial flex-col overflow-y-auto px-2">
       {[...SIDEBAR_VIEWS, { kind: 'wiki', label: 'Wiki' } as const].map(({ kind, label }) => (
         <SidebarEntry
           key={kind}
@@ -63,7 +63,7 @@ function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: st
   return (
     <>
       <h2 className="flex h-7 flex-none items-end px-4 pb-1 text-xs font-medium text-muted-foreground">Open tabs</h2>
-      <ScrollArea className="flex-1" viewportClassName="px-2">
+      <ScrollArea className="min-h-14 flex-1" viewportClassName="px-2">
         {others.map(({ id, kind, title }) => (
           <SidebarEntry
             key={id}

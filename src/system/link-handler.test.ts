@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { withAssociation } from './link-handler.js';
+
+test.each([
+  ['an empty file', '', '[Added Associations]\nx/q=q.desktop;\n'],
+  [
+    'a file without associations',
+    '[Default Applications]\nx/q=q.desktop\n\n',
+    '[Default Applications]\nx/q=q.desktop\n\n[Added Associations]\nx/q=q.desktop;\n',
+  ],
+  [
+    'associations of other types',
+    '[Added Associations]\ntext/html=b.desktop;\n',
+    '[Added Associations]\nx/q=q.desktop;\ntext/html=b.desktop;\n',
+  ],
+  ['another program', '[Added Associations]\nx/q=b.desktop;\n', '[Added Associations]\nx/q=q.desktop;b.desktop;\n'],
+  [
+    'a default in a later group',
+    '[Added Associations]\n[Default Applications]\nx/q=b.desktop\n',
+    '[Added Associations]\nx/q=q.desktop;\n[Default Applications]\nx/q=b.desktop\n',
+  ],
+])('an association is added to %s, once', (_, before, after) => {
+  expect(withAssociation(before, 'x/q', 'q.desktop')).toBe(after);
+  expect(withAssociation(after, 'x/q', 'q.desktop')).toBe(after);
+});
