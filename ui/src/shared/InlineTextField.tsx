@@ -2,6 +2,7 @@ import { useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cx } from '../kit/cx.js';
 import { Popover, PopoverAnchor, PopoverContent } from '../kit/popover.js';
 import { Spinner } from '../kit/spinner.js';
+import { focusIfLost } from './focus-if-lost.js';
 import { saveWithToast } from './save-with-toast.js';
 
 export interface InlineTextFieldProps {
@@ -56,7 +57,7 @@ export function InlineTextField({
         aria-label={`Edit ${ariaLabel}`}
         aria-description={saved || undefined}
         title={title}
-        autoFocus={hadFocus}
+        ref={hadFocus ? focusIfLost : undefined}
         onClick={() => {
           setText(saved);
           setBefore(saved);

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { Pencil } from 'lucide-react';
 import { Button } from '../kit/button.js';
 import { CleanHtml } from './CleanHtml.js';
+import { focusIfLost } from './focus-if-lost.js';
 import { RichTextEditor } from './RichTextEditor.js';
 import { sanitizeHtml } from './sanitize-html.js';
 
@@ -28,7 +29,7 @@ export function RichTextField({ html, onSave }: RichTextFieldProps) {
         <Button
           size="sm"
           icon={<Pencil />}
-          autoFocus={wasEdited} // the focus comes back from the editor
+          ref={wasEdited ? focusIfLost : undefined} // the focus comes back from the editor
           onClick={() => {
             setEditing(true);
             setWasEdited(true);

@@ -72,6 +72,45 @@ test('a field that was only looked at does not undo what somebody else has saved
   expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
 });
 
+test('whoever has moved on while a text was saved keeps the keyboard', async () => {
+  document.execCommand = () => true;
+  document.queryCommandState = () => false;
+  const all = (
+    <>
+      <InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />
+      <RichTextField html="<p>Old</p>" onSave={onSave} />
+      <input aria-label="Elsewhere" />
+    </>
+  );
+  render(all, { wrapper: KitProvider });
+  const title = () => screen.getByRole('textbox', { name: 'Title' });
+  const editTitle = async (save: () => Promise<void>) => {
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+    fireEvent.change(title(), { target: { value: 'New' } });
+    fireEvent.keyDown(title(), { key: 'Enter' });
+    await save();
+  };
+  const elsewhere = screen.getByLabelText('Elsewhere');
+  await editTitle(() => saves[0]!.accept());
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Edit Title' }));
+  // The answer is there, and the page is not drawn anew yet.
+  await editTitle(() =>
+    act(async () => {
+      await saves[1]!.accept();
+      elsewhere.focus();
+    }),
+  );
+  expect([screen.queryByRole('textbox', { name: 'Title' }), document.activeElement]).toEqual([null, elsewhere]);
+
+  fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
+  const area = screen.getByRole('textbox', { name: 'Task description' });
+  area.innerHTML = '<p>New</p>';
+  fireEvent.keyDown(area, { key: 'Enter', ctrlKey: true });
+  elsewhere.focus();
+  await saves[2]!.accept();
+  expect([screen.queryByRole('textbox', { name: 'Task description' }), document.activeElement]).toEqual([null, elsewhere]);
+});
+
 test('a choice shows at once, and goes back when it is refused', async () => {
   let field!: ReturnType<typeof useSavedValue<string | null>>;
   const Field = ({ value }: { value: string }) => {
