@@ -1,8 +1,7 @@
 // The sprint board in the running app: what it shows, how cards are moved, and a server in trouble.
 import { beforeEach, describe, expect, test } from 'vitest';
-import { app, desktop, page, v4 } from './signed-in.js';
+import { button, desktop, goTo, hasFocus, page, press, startAnew, tabTo, v4 } from './signed-in.js';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const column = (name: string) => page.getByRole('region', { name, exact: true });
 /** The cards by their numbers, column by column. */
 const cards = async () => {
@@ -14,18 +13,10 @@ const choose = async (name: string, option: string) => {
   await page.getByRole('combobox', { name }).click();
   await page.getByRole('option', { name: option, exact: true }).click();
 };
-const goTo = async (project: string) => {
-  await button(/^(Alpha|Beta|Vega)/).click();
-  await page.getByRole('menuitemradio', { name: project }).click();
-};
 const START = '5 7 | 3 4 | 8';
 
 beforeEach(async () => {
-  desktop.reset();
-  v4.reset();
-  await page.evaluate(() => localStorage.clear());
-  await page.reload();
-  await button(/^Alpha/).waitFor();
+  await startAnew();
   await button('Board').click();
   await expect.poll(cards).toBe(START);
 });
@@ -59,9 +50,7 @@ describe.each([
 });
 
 test('by keyboard alone: a card is picked up, carried to another column and opened', async () => {
-  const press = (...keys: string[]) => app.xdotool('key', ...keys);
-  const focused = () => page.evaluate(() => document.activeElement?.textContent);
-  for (let i = 0; i < 60 && (await focused()) !== 'Fix login'; i++) await press('Tab');
+  await tabTo(button('Fix login'));
   const over = (name: string) => page.getByText(`#4 is over ${name}.`).waitFor({ state: 'attached' });
   await press('space');
   await over('Doing');
@@ -75,7 +64,7 @@ test('by keyboard alone: a card is picked up, carried to another column and open
   await press('space');
   await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(1);
   await expect.poll(cards).toBe('4 5 7 | 3 | 8');
-  expect(await focused()).toBe('Fix login');
+  expect(await hasFocus(button('Fix login'))).toBe(true);
 
   await press('space');
   await over('New');

@@ -1,29 +1,14 @@
 // An agent on this machine works through the running app, and the page sees it.
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
 import type { ActivityEntry } from '../src/contract/bridge.js';
 import type { Qv } from '../src/contract/channels.js';
-import { TestApp, until } from './app.js';
+import { until } from './app.js';
+import { app, page } from './signed-in.js';
 
 declare const qv: Qv;
 
-let server: StandIn;
-let app: TestApp;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  app = await TestApp.prepare();
-  await prepareSignedIn(app.dataDir, server.url);
-  await app.restart();
-});
-afterAll(async () => {
-  await app?.stop();
-  await server?.close();
-});
-
 test('an agent finds the app by its configuration file, and the page learns what it changes', async () => {
-  const page = await app.page('/index.html');
   const addresses = await until('the bridge', () => page.evaluate(() => qv.bridgeInfo()));
   expect(Object.keys(addresses)).toEqual(['mcpUrl', 'apiUrl']);
   await page.evaluate(() => {
@@ -37,7 +22,7 @@ test('an agent finds the app by its configuration file, and the page learns what
   expect(app.output).toContain(`[bridge] listening on ${url}`);
   expect(app.output).not.toContain(headers['Authorization']!.slice('Bearer '.length));
   const agent = await connectAgent(url, headers);
-  await agent.call('update_task', { task_id: '4', title: 'Found by an agent' });
+  await agent.call('update_task', { task_id: '4', source: 'qd', title: 'Found by an agent' });
 
   const entry = await until('the entry', () => page.evaluate(() => (window as unknown as { seen: ActivityEntry[] }).seen[0]));
   expect(entry).toMatchObject({ tool: 'update_task', source: 'qd', taskId: 4, ok: true });
@@ -46,9 +31,8 @@ test('an agent finds the app by its configuration file, and the page learns what
 });
 
 test('a handoff written in the window goes the same way', async () => {
-  const page = await app.page('/index.html');
   const handOn = (state: string) =>
-    page.evaluate(state => qv.handoff.create({ task_id: '4', state, summary: 'All done.' }).catch(String), state);
+    page.evaluate(state => qv.handoff.create({ task_id: '4', source: 'qd', state, summary: 'All done.' }).catch(String), state);
   expect(await handOn('needs_review')).toContain(
     'Give to_user and next_step, or use state done when nothing is left to hand on.',
   );

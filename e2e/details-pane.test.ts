@@ -1,14 +1,9 @@
 // The pane beside the tabs, in the running app: it follows what is picked and open.
 import { beforeEach, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { app, desktop, page } from './signed-in.js';
+import { app, desktop, page, startAnew } from './signed-in.js';
 
-beforeEach(async () => {
-  desktop.reset();
-  await page.evaluate(() => localStorage.removeItem('qv.workbench'));
-  await page.reload();
-  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
-});
+beforeEach(() => startAnew());
 
 const pane = () => page.getByRole('complementary', { name: 'Details' });
 const inPane = (name: string) => pane().getByRole('button', { name, exact: true });

@@ -4,42 +4,29 @@ import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
 import type { Qv } from '../src/contract/channels.js';
-import { TestApp, until } from './app.js';
+import { until } from './app.js';
+import { app, desktop, page } from './signed-in.js';
 
 const FILE = '/scrum/api/tasks/4/files/1/download';
-let server: StandIn;
 let storage: Server;
 let answering: ServerResponse | undefined;
-let app: TestApp;
 
 beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
   storage = createServer((_, response) => {
     response.writeHead(200, { 'content-length': 8, 'content-disposition': 'attachment; filename="plan.txt"' }).write('half');
     answering = response;
   });
   await new Promise<void>(done => storage.listen(0, '127.0.0.1', done));
-  app = await TestApp.prepare();
-  await prepareSignedIn(app.dataDir, server.url);
-  await app.restart();
 });
-afterAll(async () => {
-  await app?.stop();
-  await server?.close();
-  storage?.close();
-});
+afterAll(() => void storage?.close());
 
 /** In the workbench page, which has no other road to the server. */
 async function ask<A extends unknown[], T>(f: (qv: Qv, ...args: A) => T, ...args: A): Promise<Awaited<T>> {
-  const page = await app.page('/index.html');
   return (await page.evaluate(`(${f.toString()})(qv, ...${JSON.stringify(args)})`)) as Awaited<T>;
 }
 
 test('a photo shows in the page', async () => {
-  const page = await app.page('/index.html');
   const width = await page.evaluate(async () => {
     const image = new Image();
     image.src = '/photo?file=ann-lee.png';
@@ -51,8 +38,8 @@ test('a photo shows in the page', async () => {
 
 test('the largest file that can be previewed reaches the page whole', async () => {
   const size = 20 * 1024 * 1024;
-  server.grow('file', size);
-  const { id } = server.world.files.where(file => file.bytes.length === size)[0]!;
+  desktop.grow('file', size);
+  const { id } = desktop.world.files.where(file => file.bytes.length === size)[0]!;
   const seen = await ask(async (qv, path) => {
     const preview = await qv.previewTaskFile(path);
     return [preview.size, atob(preview.base64).length];
@@ -61,23 +48,23 @@ test('the largest file that can be previewed reaches the page whole', async () =
 });
 
 test('a download asks where to save, shows how far it is and leaves the whole file', async () => {
-  server.fail({ path: FILE }, { redirect: `http://127.0.0.1:${(storage.address() as AddressInfo).port}/` });
+  desktop.fail({ path: FILE }, { redirect: `http://127.0.0.1:${(storage.address() as AddressInfo).port}/` });
   const target = join(app.folder, 'saved.txt');
   await app.answer('zenity', target);
   const saved = ask((qv, path) => qv.downloadTaskFile(path), FILE);
-  await until('the progress', async () => (await (await app.page('/index.html')).title()).includes('50'));
+  await until('the progress', async () => (await page.title()).includes('50'));
   answering!.end('more');
   await saved;
   expect(await readFile(target, 'utf8')).toBe('halfmore');
   expect(await app.asked('zenity')).toContain('plan.txt');
-  expect(await (await app.page('/index.html')).title()).not.toContain('50');
+  expect(await page.title()).not.toContain('50');
 });
 
 test('with the session gone nothing is saved over a file, and the app asks to sign in', async () => {
   const target = join(app.folder, 'kept.txt');
   await writeFile(target, 'mine');
   await app.answer('zenity', target);
-  server.fail({ path: FILE }, 'login');
+  desktop.fail({ path: FILE }, 'login');
   void ask((qv, path) => qv.downloadTaskFile(path), FILE).catch(() => {}); // the page goes away
   await app.page('/signin.html');
   expect(await readFile(target, 'utf8')).toBe('mine');

@@ -1,9 +1,7 @@
 // My Work in the running app: the user's tasks of both servers in one list.
 import { beforeEach, expect, test } from 'vitest';
-import { app, desktop, page, v4 } from './signed-in.js';
+import { button, desktop, openTabs, page, press, startAnew, v4 } from './signed-in.js';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
 /** "Group: keys with their projects" */
 const listed = () =>
   page.locator('section:has(button[aria-expanded])').evaluateAll(groups =>
@@ -13,11 +11,7 @@ const listed = () =>
     }),
   );
 beforeEach(async () => {
-  desktop.reset();
-  v4.reset();
-  await page.evaluate(() => localStorage.clear());
-  await page.reload();
-  await button(/^Alpha/).waitFor();
+  await startAnew();
   await button('My Work').click();
   await page.getByText('6 open tasks assigned to you').waitFor();
 });
@@ -55,7 +49,7 @@ test('a click shows a task beside the list; a double click or Enter opens it; wh
   await expect.poll(async () => (await listed())[1]).toBe('Today: Alpha#7');
 
   await button('Check the totals on April invoices').focus();
-  await app.xdotool('key', 'Return');
+  await press('Return');
   await expect.poll(async () => (await openTabs())[3]).toBe('Check the totals on April invoices');
 });
 

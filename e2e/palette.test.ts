@@ -1,8 +1,7 @@
 // The command palette in the running app, with real key presses: the browser has plans of its own for most of them.
 import { beforeEach, expect, test } from 'vitest';
-import { app, page } from './signed-in.js';
+import { app, page, press, startAnew } from './signed-in.js';
 
-const press = (...keys: string[]) => app.xdotool('key', ...keys);
 const type = (text: string) => app.xdotool('type', text);
 const palette = () => page.getByRole('dialog', { name: 'Command palette' });
 const selected = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { selected: true }).allInnerTexts();
@@ -17,11 +16,7 @@ async function choose(text: string, entry: string) {
   await palette().waitFor({ state: 'detached' });
 }
 
-beforeEach(async () => {
-  await page.evaluate(() => localStorage.clear());
-  await page.reload();
-  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
-});
+beforeEach(() => startAnew());
 
 test('a task is found on the server and opens in a tab', async () => {
   await choose('login', 'ALP-4 Fix login');

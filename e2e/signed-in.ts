@@ -1,6 +1,6 @@
 // The app, signed in to a stand-in of each project server, for all tests of the file that imports it.
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll } from 'vitest';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { TestApp } from './app.js';
@@ -17,8 +17,52 @@ beforeAll(async () => {
   await prepareSignedIn(app.dataDir, desktop.url, v4.url);
   await app.restart();
   page = await app.page('/index.html');
+  await isReady();
 });
 afterAll(async () => {
   await app.stop();
   await Promise.all([desktop.close(), v4.close()]);
 });
+beforeEach(() => {
+  desktop.reset();
+  v4.reset();
+});
+
+export const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+export const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
+
+/** The page knows its projects. Until then it may still write to its storage. */
+const isReady = () => button(/^Alpha/).waitFor();
+
+/** The workbench as it starts with this in its storage and nothing else. */
+export async function startAnew(stored: Record<string, string> = {}): Promise<void> {
+  await page.evaluate(entries => {
+    localStorage.clear();
+    for (const [key, value] of entries) localStorage.setItem(key, value);
+  }, Object.entries(stored));
+  await page.reload();
+  await isReady();
+}
+
+/** Task 4 in these tabs, the first of them in front and the second, if there is one, beside it. */
+export function openTask(source: 'qd' | 'v4' = 'qd', ids: [string, string?] = ['task']): Promise<void> {
+  const tabs = ids.map(id => ({ id, kind: 'task', title: 'Task', params: { taskId: 4, source } }));
+  const state = { tabs, activeTabId: ids[0], splitTabId: ids[1] ?? null, rightCollapsed: true };
+  return startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
+}
+
+export async function goTo(project: 'Alpha' | 'Beta' | 'Vega'): Promise<void> {
+  await button(/^(Alpha|Beta|Vega)/).click();
+  await page.getByRole('menuitemradio', { name: project }).click();
+}
+
+/** Real key presses, in xdotool's names: the browser has plans of its own for some of them. */
+export const press = (...keys: string[]) => app.xdotool('key', ...keys);
+
+export const hasFocus = (at: Locator) => at.evaluate(element => element === document.activeElement);
+
+/** From control to control until the keyboard is there. */
+export async function tabTo(at: Locator, key: 'Tab' | 'shift+Tab' = 'Tab'): Promise<void> {
+  for (let i = 0; i < 60 && !(await hasFocus(at)); i++) await press(key);
+  expect(await hasFocus(at)).toBe(true);
+}

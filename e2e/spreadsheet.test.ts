@@ -1,40 +1,13 @@
 // The spreadsheet and the New task dialog in the running app: what is typed there is what the servers hold.
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { app, button, desktop, goTo, hasFocus, page, press, startAnew, tabTo, v4 } from './signed-in.js';
 
-let desktop: StandIn;
-let v4: StandIn;
-let app: TestApp;
-let page: Page;
-
-beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
-  await prepareSignedIn(app.dataDir, desktop.url, v4.url);
-  await app.restart();
-  page = await app.page('/index.html');
-});
-afterAll(async () => {
-  await app.stop();
-  await Promise.all([desktop.close(), v4.close()]);
-});
 beforeEach(async () => {
-  desktop.reset();
-  v4.reset();
-  await page.evaluate(() => {
-    localStorage.clear();
-    localStorage.setItem('qv.taskList.view', 'spreadsheet');
-  });
-  await page.reload();
-  await button(/^Alpha/).waitFor();
+  await startAnew({ 'qv.taskList.view': 'spreadsheet' });
   await button('Tasks').click();
   await row(4).waitFor();
 });
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const row = (key: number) => page.getByRole('row').filter({ has: page.getByRole('button', { name: `#${key}`, exact: true }) });
 const field = (name: string, key = 4) => row(key).getByRole('combobox', { name, exact: true });
 const pick = (name: string) => page.getByRole('option', { name, exact: true }).click();
@@ -49,11 +22,6 @@ const type = async (name: string, text: string, key = 4) => {
   await page.getByRole('textbox', { name, exact: true }).fill(text);
   await page.keyboard.press('Enter');
 };
-const goTo = async (project: string) => {
-  await button(/^(Alpha|Beta|Vega)/).click();
-  await page.getByRole('menuitemradio', { name: project }).click();
-};
-const press = (...keys: string[]) => app.xdotool('key', ...keys);
 
 describe.each(['qd', 'v4'] as const)('on %s', source => {
   const server = () => (source === 'v4' ? v4 : desktop);
@@ -159,13 +127,9 @@ test('agents are assigned where the user may, and are no matter of v4', async ()
 });
 
 test('by keyboard alone: a cell keeps the focus when it was saved, and what was typed when it was refused', async () => {
-  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
-  const tabTo = async (name: string) => {
-    for (let i = 0; i < 60 && (await focused()) !== name; i++) await press('Tab');
-    expect(await focused()).toBe(name);
-  };
+  const title = row(4).getByRole('button', { name: 'Edit Title' });
   await row(4).getByRole('button', { name: '#4' }).focus();
-  await tabTo('Edit Title');
+  await tabTo(title);
   desktop.refuse([4], 'You may only read this task.');
   await press('Return');
   await page.getByRole('textbox', { name: 'Title' }).waitFor();
@@ -176,9 +140,9 @@ test('by keyboard alone: a cell keeps the focus when it was saved, and what was 
   desktop.world.refusals.clear();
   await press('Return');
   await expect.poll(() => desktop.world.tasks.need(4).title).toBe('Typed');
-  await expect.poll(focused).toBe('Edit Title');
+  await expect.poll(() => hasFocus(title)).toBe(true);
 
-  await tabTo('Due date');
+  await tabTo(row(4).getByLabel('Due date', { exact: true }));
   await app.xdotool('type', '05102031');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
   const sent = desktop

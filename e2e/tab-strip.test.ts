@@ -1,24 +1,18 @@
 // Tabs, the menu that opens them and the sidebar, as a user works them in the running app.
 import { beforeEach, expect, test } from 'vitest';
 import type { StandIn } from '../dev/server/stand-in.js';
-import { app, desktop, page, v4 } from './signed-in.js';
+import { app, button, desktop, openTabs, page, startAnew, v4 } from './signed-in.js';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const item = (name: string) => page.getByRole('menuitem', { name });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const selected = () => page.getByRole('tab', { selected: true }).allInnerTexts();
-const opened = () => page.getByRole('tab').allInnerTexts();
 const focused = () => page.evaluate(() => document.activeElement?.textContent);
 
-beforeEach(async () => {
-  await page.evaluate(() => localStorage.removeItem('qv.workbench'));
-  await page.reload();
-  await button(/^Alpha/).waitFor();
-});
+beforeEach(() => startAnew());
 
 test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home stays', async () => {
   for (const key of ['t', 'b', 'm']) await page.keyboard.press(key);
-  expect(await opened()).toEqual(['Home', 'Tasks', 'Board', 'My Work']);
+  expect(await openTabs()).toEqual(['Home', 'Tasks', 'Board', 'My Work']);
   await tab('My Work').focus();
   await app.xdotool('key', 'shift+F10');
   await item('Open in split view').waitFor();
@@ -32,11 +26,11 @@ test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home
   await page.keyboard.press('Delete');
   await page.keyboard.press('Control+w');
   await tab('Home').click({ button: 'middle' });
-  expect(await opened()).toEqual(['Home', 'Board', 'My Work']);
+  expect(await openTabs()).toEqual(['Home', 'Board', 'My Work']);
   await tab('Board').click({ button: 'middle' });
   await tab('My Work').click();
   await page.keyboard.press('Control+w');
-  expect(await opened()).toEqual(['Home']);
+  expect(await openTabs()).toEqual(['Home']);
 });
 
 test('the keyboard goes along with the tab in sight, and comes back to where it was in it', async () => {
@@ -115,7 +109,7 @@ test('the New tab menu opens by key, finds by typing and closes with its choice'
   await item('Keyboard shortcuts').click();
   const settings = await page.evaluate(() => localStorage.getItem('qv.workbench'));
   expect(settings).toContain('"section":"shortcuts"');
-  expect(await opened()).toEqual(['Home', 'Quorvel', 'Settings']);
+  expect(await openTabs()).toEqual(['Home', 'Quorvel', 'Settings']);
 });
 
 test('a row of tabs that is too long scrolls with the wheel and to the active tab', async () => {

@@ -1,33 +1,13 @@
 // Defects and wiki pages of a task in the running app.
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { app, desktop, page, v4 } from './signed-in.js';
-
-beforeEach(() => {
-  desktop.reset();
-  v4.reset();
-});
-
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
-
-async function openTask(source: 'qd' | 'v4') {
-  const tabs = [{ id: 'task', kind: 'task', title: 'Task', params: { taskId: 4, source } }];
-  await page.getByRole('button', { name: /^Alpha/, includeHidden: true }).waitFor(); // the page stores its state until then
-  const state = { tabs, activeTabId: 'task', rightCollapsed: true };
-  await page.evaluate(text => localStorage.setItem('qv.workbench', text), JSON.stringify({ state, version: 0 }));
-  await page.reload();
-  await button('Open defect').waitFor();
-}
+import { app, button, desktop, openTabs, openTask, page, v4 } from './signed-in.js';
 
 test('a defect opens on the server that has it', async () => {
   await openTask('qd');
   await page.getByText('1 open / 1').waitFor();
   await button('Open defect').click();
   await expect.poll(openTabs).toEqual(['Task', 'BUG-1']);
-  await page.evaluate(() => localStorage.clear());
   await openTask('v4');
   await page.getByText('QA and fix agents for v4 tasks arrive with the Agent Board link to v4.').waitFor();
   await app.answer('xdg-open', '');
@@ -38,10 +18,7 @@ test('a defect opens on the server that has it', async () => {
 
 test('what an agent files shows at once, and stays when the server is in trouble', async () => {
   await openTask('qd');
-  const config = JSON.parse(readFileSync(join(app.dataDir, 'mcp/quorvel-claude.json'), 'utf8')) as {
-    mcpServers: { quorvel: { url: string; headers: Record<string, string> } };
-  };
-  const { url, headers } = config.mcpServers.quorvel;
+  const { url, headers } = await app.bridgeAddress();
   const agent = await connectAgent(url, headers);
   await agent.call('create_defect', {
     project_id: '11',

@@ -2,23 +2,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { app, desktop, page, v4 } from './signed-in.js';
-
-beforeEach(() => {
-  desktop.reset();
-  v4.reset();
-});
-
-/** Task 4 in these tabs, the first of them in front and the second, if there is one, beside it. */
-async function openTask(source: 'qd' | 'v4' = 'qd', ids: [string, string?] = ['task']) {
-  const tabs = ids.map(id => ({ id, kind: 'task', title: 'Task', params: { taskId: 4, source } }));
-  await page.getByRole('button', { name: /^Alpha/, includeHidden: true }).waitFor(); // the page stores its state until then
-  const state = { tabs, activeTabId: ids[0], splitTabId: ids[1] ?? null, rightCollapsed: true };
-  await page.evaluate(text => localStorage.setItem('qv.workbench', text), JSON.stringify({ state, version: 0 }));
-  await page.reload();
-}
+import { app, desktop, hasFocus, openTask, page, press, startAnew, tabTo, v4 } from './signed-in.js';
 
 const field = (name: string, where: Page | Locator = page) => where.getByRole('combobox', { name, exact: true });
 async function choose(name: string, option: string) {
@@ -127,16 +113,7 @@ test('two panes show the same task after a change in one of them, and after that
 });
 
 test('from the palette to a changed status and a written comment by keyboard alone', async () => {
-  const press = (...keys: string[]) => app.xdotool('key', ...keys);
-  const hasFocus = (at: Locator) =>
-    expect.poll(() => at.evaluate(element => element === document.activeElement || element.contains(document.activeElement)));
-  const tabTo = async (at: Locator) => {
-    for (let i = 0; i < 60 && !(await at.evaluate(element => element === document.activeElement)); i++) await press('Tab');
-    await hasFocus(at).toBe(true);
-  };
-  await page.evaluate(() => localStorage.clear());
-  await page.reload();
-  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+  await startAnew();
   await press('ctrl+k');
   await page.getByRole('dialog', { name: 'Command palette' }).waitFor();
   await app.xdotool('type', 'login');
@@ -150,11 +127,9 @@ test('from the palette to a changed status and a written comment by keyboard alo
   await app.xdotool('type', 'don');
   await press('Return');
   await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(3);
-  await hasFocus(field('Status')).toBe(true);
+  await expect.poll(() => hasFocus(field('Status'))).toBe(true);
 
-  const overview = page.getByRole('tab', { name: 'Overview' });
-  for (let i = 0; i < 60 && !(await overview.evaluate(element => element === document.activeElement)); i++)
-    await press('shift+Tab');
+  await tabTo(page.getByRole('tab', { name: 'Overview' }), 'shift+Tab');
   await press('Right');
   await tabTo(page.getByRole('textbox', { name: 'Comment' }));
   await app.xdotool('type', 'No mouse needed');

@@ -1,31 +1,21 @@
 // The tasks tab in the running app: finding tasks, changing many at once, and a server in trouble.
 import { beforeEach, describe, expect, test } from 'vitest';
-import { app, desktop, page, v4 } from './signed-in.js';
+import { button, desktop, goTo, hasFocus, openTabs, page, press, startAnew, tabTo, v4 } from './signed-in.js';
 
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const filter = (name: string) => page.getByRole('toolbar', { name: 'Tasks' }).getByRole('button', { name, exact: true });
 const tick = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true }).click();
 const row = (title: string) => page.getByRole('row').filter({ hasText: title });
 const header = (name: string) => page.getByRole('columnheader', { name, exact: true });
 const firstHeaders = async () => (await page.getByRole('columnheader').allInnerTexts()).slice(1, 5).join(' ');
-const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
 /** By their keys, from top to bottom. */
 const listed = async () => (await page.locator('tbody tr').allInnerTexts()).map(text => /#(\d+)/.exec(text)![1]).join(' ');
 const choose = async (name: string, option: string) => {
   await page.getByRole('combobox', { name }).click();
   await page.getByRole('option', { name: option }).click();
 };
-const goTo = async (project: string) => {
-  await button(/^(Alpha|Beta|Vega)/).click();
-  await page.getByRole('menuitemradio', { name: project }).click();
-};
 
 beforeEach(async () => {
-  desktop.reset();
-  v4.reset();
-  await page.evaluate(() => localStorage.clear());
-  await page.reload();
-  await button(/^Alpha/).waitFor();
+  await startAnew();
   await button('Tasks').click();
   await expect.poll(listed).toBe('1 6 8 3 4 5 7');
 });
@@ -122,6 +112,8 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
     await page.mouse.move(toX, toY + below, { steps: 4 });
     await page.evaluate(() => new Promise(r => requestAnimationFrame(() => requestAnimationFrame(r)))); // no hand is faster
     await page.mouse.up();
+    // For 50 ms a drag keeps the click at its end from the header, and would take this guard from the next one.
+    await page.evaluate(() => new Promise(r => setTimeout(r, 50)));
   };
   await button('Hide details pane').click();
   await drag('Status', 'Key', 100); // let go outside the header
@@ -140,27 +132,22 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
 });
 
 test('by keyboard alone: through the rows into a task, and back to change it', async () => {
-  const press = (...keys: string[]) => app.xdotool('key', ...keys);
-  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
-  const tabTo = async (name: string, key = 'Tab') => {
-    for (let i = 0; i < 60 && (await focused()) !== name; i++) await press(key);
-    expect(await focused()).toBe(name);
-  };
-  await tabTo('Task list');
+  const list = page.getByRole('group', { name: 'Task list' });
+  await tabTo(list);
   await press('Down', 'Down', 'Down', 'Up', 'Return');
   await expect.poll(openTabs).toContain('Renew the certificate of the mail server');
   await press('ctrl+w');
-  await tabTo('Select Renew the certificate of the mail server');
+  await tabTo(page.getByRole('checkbox', { name: 'Select Renew the certificate of the mail server' }));
   await press('space');
   await page.getByText('1 selected').waitFor();
-  await tabTo('Set status for selected tasks', 'shift+Tab');
+  await tabTo(page.getByRole('combobox', { name: 'Set status for selected tasks' }), 'shift+Tab');
   await press('Return');
   await page.getByRole('option', { name: 'New' }).waitFor();
   await press('d', 'o', 'n');
   await page.locator('[role=option][data-highlighted]', { hasText: 'Done' }).waitFor();
   await press('Return');
   await expect.poll(() => desktop.world.tasks.need(6).custom_status_id).toBe(3);
-  await expect.poll(focused).toBe('Task list');
+  await expect.poll(() => hasFocus(list)).toBe(true);
 });
 
 test('a server in trouble: the tab says so, keeps what was chosen and works again', async () => {

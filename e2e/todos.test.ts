@@ -1,6 +1,6 @@
 // The user's to-dos in the running app.
 import { beforeEach, expect, test } from 'vitest';
-import { app, desktop, page } from './signed-in.js';
+import { app, button, desktop, page, press, startAnew } from './signed-in.js';
 
 const ITEMS = { path: '/scrum/api/todos/*' };
 const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (is_completed ? `${label} ✓` : label)).join(', ');
@@ -8,19 +8,15 @@ const box = () => page.getByRole('textbox', { name: 'New to-do' });
 const tick = (label: string) => page.getByRole('checkbox', { name: `Mark ${label} as` });
 const rows = (section: string) =>
   page.getByRole('region', { name: section }).getByRole('checkbox').evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel!.split(' ')[1]).join(' ')); // prettier-ignore
-const press = (...keys: string[]) => app.xdotool('key', ...keys);
 
 beforeEach(async () => {
-  desktop.reset();
   for (const [at, label] of ['Ask', 'Buy', 'Call'].entries())
     desktop.world.todos.add({
       ...{ user_id: 7, label, position: at + 1, created: '2026-05-10T12:00:00Z' },
       ...{ is_completed: label === 'Call', completed_at: label === 'Call' ? '2026-05-11T12:00:00Z' : null },
     });
-  await page.evaluate(() => localStorage.clear());
-  await page.reload();
-  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
-  await page.getByRole('button', { name: 'To-dos' }).click();
+  await startAnew();
+  await button('To-dos').click();
   await page.getByText('1 of 3 done').waitFor();
 });
 

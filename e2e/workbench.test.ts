@@ -1,23 +1,6 @@
 // The frame of the workbench in the running app.
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
-import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
-
-let servers: StandIn[];
-let app: TestApp;
-
-beforeAll(async () => {
-  servers = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-  const [desktop, v4] = servers.map(server => server.url) as [string, string];
-  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4 } });
-  await prepareSignedIn(app.dataDir, desktop, v4);
-  await app.restart();
-});
-afterAll(async () => {
-  await app.stop();
-  await Promise.all(servers.map(server => server.close()));
-});
+import { expect, test } from 'vitest';
+import { app, desktop } from './signed-in.js';
 
 /** Ends the app as a user does; storage is written on the way out. */
 async function restart() {
@@ -55,7 +38,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
 });
 
 test('projects that could not be read at the start come when the list is opened', async () => {
-  servers[0]!.fail({ path: '/projects/api/projects/switcher', times: 1 }, { status: 500 });
+  desktop.fail({ path: '/projects/api/projects/switcher', times: 1 }, { status: 500 });
   const page = await app.page('/index.html');
   await page.evaluate(() => localStorage.removeItem('qv.workbench'));
   await page.reload();
