@@ -14,7 +14,7 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   const [query, setQuery] = useState('');
   const { tabs, activeTabId, project } = useWorkbench();
   const bindings = useBindings();
-  const { hits, searching } = useTaskSearch(project?.uniqId, query);
+  const { hits, error, searching } = useTaskSearch(project?.uniqId, query);
   // Hits come in above the highlighted entry, which Enter would choose: it has to stay in sight.
   useEffect(() => {
     document.querySelector('[role="dialog"] [role="option"][aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
@@ -40,7 +40,7 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
       query={query}
       onQueryChange={setQuery}
       shouldFilter={false}
-      emptyText={searching ? 'Searching tasks...' : 'Nothing found.'}
+      emptyText={searching ? 'Searching tasks...' : (error ?? 'Nothing found.')}
       className="w-full"
     />
   );

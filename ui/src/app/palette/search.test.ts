@@ -54,5 +54,5 @@ test('tasks are searched in a pause of the typing, and only the last answer coun
   await pass(250);
   expect([result.current.hits.length, result.current.searching]).toEqual([8, true]);
   await searches[2]!.answer(null);
-  expect(result.current).toEqual({ hits: [], searching: false });
+  expect(result.current).toEqual({ hits: [], error: 'Gone.', searching: false });
 });

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react';
 import { resolveProject } from '../../api/projects.js';
 import { apiGet } from '../../api/request.js';
+import { sentenceOf } from '../../api/sentence.js';
 import type { CommandEntry } from '../../shared/CommandSections.js';
 
 const SEARCH_DELAY_MS = 250;
@@ -32,19 +33,30 @@ export async function searchPaletteTasks(projectUniqId: string, search: string):
   return Object.values(tasksByGroup).flat().slice(0, TASK_LIMIT);
 }
 
+export interface TaskSearch {
+  hits: TaskHit[];
+  /** Why there are none: one sentence. */
+  error?: string;
+  searching: boolean;
+}
+
 const NOTHING = { search: '', hits: [] as TaskHit[] };
 
 /** Asks in a pause of the typing. Earlier hits stay until there are new ones; a failed search has none. */
-export function useTaskSearch(projectUniqId: string | undefined, query: string): { hits: TaskHit[]; searching: boolean } {
+export function useTaskSearch(projectUniqId: string | undefined, query: string): TaskSearch {
   const text = query.trim();
   const search = projectUniqId && text.length >= MIN_QUERY_CHARS ? `${projectUniqId} ${text}` : '';
-  const [found, setFound] = useState(NOTHING);
+  const [found, setFound] = useState<typeof NOTHING & { error?: string }>(NOTHING);
   if (!search && found !== NOTHING) setFound(NOTHING);
   useEffect(() => {
     if (!search) return;
     let late = false;
-    const show = (hits: TaskHit[]) => late || setFound({ search, hits });
-    const timer = setTimeout(() => searchPaletteTasks(projectUniqId!, text).then(show, () => show([])), SEARCH_DELAY_MS);
+    const timer = setTimeout(() => {
+      searchPaletteTasks(projectUniqId!, text).then(
+        hits => late || setFound({ search, hits }),
+        (e: unknown) => late || setFound({ search, hits: [], error: sentenceOf(e) }),
+      );
+    }, SEARCH_DELAY_MS);
     return () => {
       late = true;
       clearTimeout(timer);
@@ -52,5 +64,6 @@ export function useTaskSearch(projectUniqId: string | undefined, query: string):
     // `search` says both.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [search]);
-  return { hits: found.hits, searching: found.search !== search };
+  const { search: answered, ...rest } = found;
+  return { ...rest, searching: answered !== search };
 }
