@@ -23,9 +23,8 @@ export function RichTextField({ html, onSave }: RichTextFieldProps) {
   const blank = useMemo(() => isBlank(stored), [stored]);
   if (editing) return <RichTextEditor html={stored} onSave={onSave} onClose={() => setEditing(false)} />;
   return (
-    <div className="group relative min-h-6">
-      {blank ? <p className="text-muted-foreground">No description.</p> : <CleanHtml html={stored} />}
-      <span className="absolute top-0 right-0 rounded-md bg-card opacity-0 group-hover:opacity-100 focus-within:opacity-100">
+    <div className="group flow-root">
+      <span className="float-right ml-2 flex h-5 items-center opacity-0 group-hover:opacity-100 focus-within:opacity-100">
         <Button
           size="sm"
           icon={<Pencil />}
@@ -38,6 +37,7 @@ export function RichTextField({ html, onSave }: RichTextFieldProps) {
           Edit
         </Button>
       </span>
+      {blank ? <p className="text-muted-foreground">No description.</p> : <CleanHtml html={stored} />}
     </div>
   );
 }
