@@ -167,7 +167,7 @@ function Tabs() {
       role="tablist"
       aria-label="Open tabs"
       onWheel={scrollSideways}
-      className="fade-end -mb-px flex h-10 min-w-0 overflow-x-auto overflow-y-hidden pb-px [--under:var(--frame)] [scrollbar-width:none]"
+      className="fade-ends -mb-px flex h-10 min-w-0 overflow-x-auto overflow-y-hidden pb-px [--under:var(--frame)] [scrollbar-width:none]"
     >
       {tabs.map(tab => (
         <StripTab key={tab.id} tab={tab} state={stateOf(tab)} alone={tabs.length < 2} />
