@@ -133,7 +133,6 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
 
 test('by keyboard alone: through the rows into a task, and back to change it', async () => {
   const list = page.getByRole('group', { name: 'Task list' });
-  await tabTo(list);
   await press('Down', 'Down', 'Down', 'Up', 'Return');
   await expect.poll(openTabs).toContain('Renew the certificate of the mail server');
   await press('ctrl+w');

@@ -96,6 +96,7 @@ export function Sidebar(account: SidebarProps) {
   return (
     <aside
       aria-label="Sidebar"
+      data-opens-tabs
       className="flex w-55 flex-none flex-col border-r border-frame-border bg-frame text-frame-foreground"
     >
       <header className="window-drag flex h-10 flex-none items-center px-2">

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useRef, type ComponentProps } from 'react';
+import { Suspense, useEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react';
 import { cx } from '../kit/cx.js';
 import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/ViewSkeleton.js';
@@ -17,13 +17,27 @@ const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
 /** The cheap way to hide leaves all elements as they were: `visibility` is worked out anew for each of them. */
 const hidden = ({ kind }: Tab) => (GO_ON_UNSEEN.includes(kind) ? 'invisible' : '-z-1 [content-visibility:hidden]');
 
-/** A tab that comes in sight takes a lost keyboard back to where it was in this tab, or to its beginning. */
+const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'PageDown', 'PageUp', 'Home', 'End'];
+
+/** Before anything in a tab was chosen, these keys go to its list, or scroll it. */
+function giveToList(event: KeyboardEvent<HTMLElement>) {
+  const { key, target, currentTarget, nativeEvent } = event;
+  if (target !== currentTarget || !SCROLL_KEYS.includes(key)) return;
+  const list = currentTarget.querySelector<HTMLElement>('[data-radix-scroll-area-viewport]');
+  list?.focus({ preventScroll: true });
+  if (list?.dispatchEvent(new KeyboardEvent(nativeEvent.type, nativeEvent)) === false) event.preventDefault();
+}
+
+/**
+ * A tab that comes in sight takes the keyboard to where it was in this tab, or to its beginning: from the sidebar, where the
+ * tab was chosen, and from what is out of sight now.
+ */
 function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: boolean }) {
   const layer = useRef<HTMLDivElement>(null);
   const last = useRef<HTMLElement>(null);
   useEffect(() => {
     const { activeElement: at, body } = document;
-    if (!shown || (at && at !== body && !at.closest('[data-unseen]'))) return;
+    if (!shown || (at && at !== body && !at.closest('[data-unseen], [data-opens-tabs]'))) return;
     const back = last.current;
     layer.current!.focus({ preventScroll: true });
     if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
@@ -34,6 +48,7 @@ function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: 
       role="tabpanel"
       tabIndex={-1}
       data-unseen={shown ? undefined : ''}
+      onKeyDown={giveToList}
       onFocus={event => {
         last.current = event.target;
       }}

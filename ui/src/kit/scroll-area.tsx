@@ -45,11 +45,16 @@ export function ScrollArea({
     >
       <Radix.Viewport
         ref={viewport}
+        tabIndex={-1} // a click into it lets the keys scroll it
         {...(viewportProps as object)}
-        className={cx('size-full focus-inset [&>div]:block!', ruler && 'pr-[11px]', viewportClassName)}
+        className={cx('peer size-full outline-none [&>div]:block!', ruler && 'pr-[11px]', viewportClassName)}
       >
         {children}
       </Radix.Viewport>
+      {/* The ring of the viewport itself would lie under the headings that stick to its top. */}
+      {viewportProps?.tabIndex === 0 && (
+        <span className="pointer-events-none absolute inset-0 z-30 hidden outline-2 -outline-offset-2 outline-ring peer-focus-visible:block" />
+      )}
       <Radix.Scrollbar
         orientation="vertical"
         className={cx('z-20 flex w-[11px] transition-colors', ruler ? 'border-l' : 'p-0.5 hover:bg-hover')}

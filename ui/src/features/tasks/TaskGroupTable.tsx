@@ -51,7 +51,10 @@ const TaskRow = memo(({ task, columns, selected, selecting, active, previewed, a
     data-active={active || undefined}
     onClick={() => actions.onPreview(task)}
     onPointerMove={() => active || actions.onActive(task.id)} // rows that scroll past a resting pointer stay as they are
-    className={cx('scroll-mt-15 [&>td]:border-b!', previewed && '[&>td:first-child]:shadow-[inset_2px_0_0_var(--color-primary)]')}
+    className={cx(
+      'scroll-mt-15 -outline-offset-1 outline-ring in-focus-visible:data-active:outline-1 [&>td]:border-b!',
+      previewed && '[&>td:first-child]:shadow-[inset_2px_0_0_var(--color-primary)]',
+    )}
   >
     {columns.map(({ id, cell, tooltip, tight }) =>
       id === SELECT_COLUMN ? (
