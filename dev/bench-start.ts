@@ -12,11 +12,11 @@ import { quantile, type BenchRow } from './bench-row.js';
 import { AppPages, OPEN_TO_PAGES, portFile } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
+import { hasDisplay, startApp } from './start-app.js';
 
 const TIMES = 5;
 const MB = 1e6;
 const root = fileURLToPath(new URL('../..', import.meta.url));
-const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
 
 /** All of a program and its children, each shared piece counted once; 0 where the system doesn't tell. */
 export async function memoryOf(root: number): Promise<number> {
@@ -48,9 +48,7 @@ async function measure({ dataDir, launch, address }: Candidate, usable?: (page: 
   const from = Date.now();
   const child = launch();
   const ended = new Promise(r => child.once('exit', r));
-  const pages = await AppPages.connect(dataDir, () => {
-    if (child.exitCode !== null) throw new Error(`It ended with ${child.exitCode}.`);
-  });
+  const pages = await AppPages.connect(dataDir, child);
   const page = await pages.page(address);
   const firstPaint = () =>
     page.waitForFunction(() => {
@@ -96,15 +94,7 @@ export async function benchStart(): Promise<BenchRow[]> {
     const candidate = (name: string, address: string): Candidate => ({
       dataDir: join(folder, name),
       address,
-      launch: () =>
-        spawn(
-          process.execPath,
-          [join(root, 'build/src/main/index.js'), `--user-data-dir=${join(folder, name)}`, ...(display ? [] : ['--headless'])],
-          {
-            stdio: ['ignore', 'ignore', 'inherit'],
-            env: { ...process.env, DEFAULT_SERVER_URL: server.url, QV_BROWSER_ARGS: OPEN_TO_PAGES },
-          },
-        ),
+      launch: () => startApp(join(folder, name), { DEFAULT_SERVER_URL: server.url }),
     });
     const port = await serveUi(join(folder, 'ui'), async () => {});
     const bare = (path: string): Candidate => ({
@@ -121,7 +111,7 @@ export async function benchStart(): Promise<BenchRow[]> {
             '--password-store=basic',
             OPEN_TO_PAGES,
             ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-            ...(display ? [] : ['--headless=new']),
+            ...(hasDisplay ? [] : ['--headless=new']),
           ],
           { stdio: 'ignore' },
         ),

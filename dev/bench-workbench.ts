@@ -1,17 +1,16 @@
 // How soon the workbench answers a key, in the running app and with a project of 2,000 tasks.
-import { spawn } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { quantile, type BenchRow } from './bench-row.js';
 import { timeOfKey } from './bench-keys.js';
 import { benchSheet } from './bench-sheet.js';
 import { memoryOf } from './bench-start.js';
-import { AppPages, OPEN_TO_PAGES } from './pages.js';
+import { AppPages } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
+import { startApp } from './start-app.js';
 
 const TASKS = 2000;
 const TIMES = 20;
@@ -50,17 +49,10 @@ export async function benchWorkbench(): Promise<BenchRow[]> {
   const server = await startStandIn({ kind: 'desktop', sample: true });
   server.grow('tasks', TASKS);
   await prepareSignedIn(dataDir, server.url);
-  const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
-  const program = fileURLToPath(new URL('../src/main/index.js', import.meta.url));
-  const app = spawn(process.execPath, [program, `--user-data-dir=${dataDir}`, ...(display ? [] : ['--headless'])], {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` },
-  });
+  const app = startApp(dataDir);
   const ended = new Promise(r => app.once('exit', r));
   try {
-    const pages = await AppPages.connect(dataDir, () => {
-      if (app.exitCode !== null) throw new Error('The app has ended.');
-    });
+    const pages = await AppPages.connect(dataDir, app);
     const page = await pages.page('/index.html');
     await page.getByRole('button', { name: /^Alpha/ }).waitFor();
     await page.keyboard.press('t');

@@ -1,20 +1,19 @@
 // npm run demo: the app on two stand-in servers with sample data, signed in to both.
 // npm run dev: the same, with its pages from their sources, so that changes show at once.
-import { spawn } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { AppPages, OPEN_TO_PAGES, portFile } from './pages.js';
+import { AppPages, portFile } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
+import { hasDisplay, startApp } from './start-app.js';
 
 const { values: asked } = parseArgs({
   options: { shot: { type: 'string' }, 'user-data-dir': { type: 'string' }, sources: { type: 'boolean' } },
 });
-const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
-if (!display && !asked.shot) {
+if (!hasDisplay && !asked.shot) {
   console.error('There is no display to show the app on. For a picture of it: npm run demo -- --shot quorvel.png');
   process.exit(1);
 }
@@ -35,28 +34,18 @@ async function serveSources(): Promise<string> {
 }
 await rm(portFile(dataDir), { force: true });
 
-const app = spawn(
-  process.execPath,
-  [join(root, 'build/src/main/index.js'), `--user-data-dir=${dataDir}`, ...(display ? [] : ['--headless'])],
-  {
-    stdio: 'inherit',
-    env: {
-      ...process.env,
-      DEFAULT_SERVER_URL: desktop.url,
-      LIVE_SERVER_URL: v4.url,
-      ...(asked.sources && { QV_DESKTOP_UI_DEV_URL: await serveSources() }),
-      QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}`,
-    },
-  },
-);
+const env = {
+  DEFAULT_SERVER_URL: desktop.url,
+  LIVE_SERVER_URL: v4.url,
+  ...(asked.sources && { QV_DESKTOP_UI_DEV_URL: await serveSources() }),
+};
+const app = startApp(dataDir, env, 'inherit');
 const ended = new Promise<number>(r => app.once('exit', code => r(code ?? 1)));
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.kill(signal)); // the app decides when it ends
 
 /** A first start has no tab open but Home, which says little about a project. */
 async function showTasks(picture: string | undefined): Promise<void> {
-  const pages = await AppPages.connect(dataDir, () => {
-    if (app.exitCode !== null) throw new Error('The app has ended.');
-  });
+  const pages = await AppPages.connect(dataDir, app);
   const page = await pages.page('/index.html');
   await page.getByRole('tab').first().waitFor();
   await page.waitForFunction('qv.info().then(() => true, () => false)'); // the window has its size before it is answered

@@ -1,4 +1,5 @@
 // Gives playwright the pages of a running app: those of its windows and those shown inside them.
+import type { ChildProcess } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -66,10 +67,11 @@ export class AppPages {
     private readonly relay: WebSocketServer,
   ) {}
 
-  /** `alive` throws when the app has ended, so that nobody waits for it. */
-  static async connect(dataDir: string, alive: () => void): Promise<AppPages> {
+  /** Fails at once when the app ends before its browser has started. */
+  static async connect(dataDir: string, app: ChildProcess): Promise<AppPages> {
     const found = await until('the browser', async () => {
-      alive();
+      const end = app.exitCode ?? app.signalCode;
+      if (end !== null) throw new Error(`The app has ended with ${end}.`);
       return /^\d+\n.+/.exec(await readFile(portFile(dataDir), 'utf8').catch(() => ''))?.[0];
     });
     const [port = '', path = ''] = found.split('\n');

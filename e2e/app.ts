@@ -27,6 +27,8 @@ export interface TestOptions {
   program?: string;
   args?: string[];
   env?: Record<string, string | undefined>;
+  /** What is in the app's settings at its first start. */
+  settings?: Record<string, unknown>;
   /** Programs of the desktop that are replaced: each writes down its arguments and prints what `answer` has set. */
   fakes?: string[];
 }
@@ -62,7 +64,12 @@ export class TestApp {
       );
       await chmod(path, 0o755);
     }
-    return new this(folder, o, await startDisplay());
+    const app = new this(folder, o, await startDisplay());
+    if (o.settings) {
+      await mkdir(app.dataDir);
+      await writeFile(join(app.dataDir, 'settings.json'), JSON.stringify(o.settings));
+    }
+    return app;
   }
 
   get dataDir(): string {
@@ -100,8 +107,8 @@ export class TestApp {
     await this.#pages?.close();
     await rm(portFile(this.dataDir), { force: true });
     this.process = this.launch(...args);
-    this.#pages = await AppPages.connect(this.dataDir, () => {
-      if (this.process.exitCode !== null) throw new Error(`The app ended with ${this.process.exitCode}:\n${this.output}`);
+    this.#pages = await AppPages.connect(this.dataDir, this.process).catch((e: Error) => {
+      throw new Error(`${e.message}\n${this.output}`, { cause: e });
     });
   }
 

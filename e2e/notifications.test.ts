@@ -1,6 +1,6 @@
 // A notification on its whole way: the desktop's own service shows it, a real click answers it.
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
@@ -20,7 +20,7 @@ const env: Record<string, string> = {};
 const services: ChildProcess[] = [];
 let app: TestApp;
 beforeAll(async () => {
-  app = await TestApp.prepare({ env, fakes: ['zenity', 'xdg-open', 'xdg-mime'] });
+  app = await TestApp.prepare({ env, settings: { signedIn: true, serverUrl: 'http://127.0.0.1:9' } });
   const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address', `--address=unix:dir=${app.folder}`]);
   services.push(bus);
   env['DBUS_SESSION_BUS_ADDRESS'] = await new Promise<string>(r => bus.stdout.once('data', line => r(String(line).trim())));
@@ -29,8 +29,6 @@ beforeAll(async () => {
   services.push(spawn('openbox', [], { env: app.env, stdio: 'ignore' }));
   services.push(spawn('dunst', ['-conf', config], { env: app.env, stdio: 'inherit' }));
   await until('the notification service', async () => (await run('dunstctl', ['count'], { env: app.env })).ok);
-  mkdirSync(app.dataDir);
-  writeFileSync(join(app.dataDir, 'settings.json'), JSON.stringify({ signedIn: true, serverUrl: 'http://127.0.0.1:9' }));
   await app.restart();
 });
 afterAll(async () => {

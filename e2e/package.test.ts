@@ -1,16 +1,6 @@
 // Takes a packaged build from one version to the next, over a feed of this machine.
 import { createHash, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -68,9 +58,11 @@ beforeEach(async () => {
   copyFileSync(old, program);
   installed = program;
   asked.length = 0;
-  app = await TestApp.prepare({ program, env: { XDG_CACHE_HOME: undefined } });
-  mkdirSync(app.dataDir);
-  writeFileSync(join(app.dataDir, 'settings.json'), JSON.stringify({ signedIn: true, serverUrl: 'http://127.0.0.1:9' }));
+  app = await TestApp.prepare({
+    program,
+    env: { XDG_CACHE_HOME: undefined },
+    settings: { signedIn: true, serverUrl: 'http://127.0.0.1:9' },
+  });
 });
 afterEach(() => app.stop());
 

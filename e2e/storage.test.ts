@@ -19,9 +19,7 @@ function addFiles(folder: string, groups: number): void {
 
 let app: TestApp;
 beforeAll(async () => {
-  app = await TestApp.prepare();
-  mkdirSync(app.dataDir);
-  writeFileSync(join(app.dataDir, 'settings.json'), JSON.stringify({ signedIn: true, serverUrl: 'http://127.0.0.1:9' }));
+  app = await TestApp.prepare({ settings: { signedIn: true, serverUrl: 'http://127.0.0.1:9' } });
   addFiles(join(app.dataDir, 'agent-tasks'), 300);
   await app.restart();
 });
