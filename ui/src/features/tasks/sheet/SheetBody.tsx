@@ -1,5 +1,6 @@
 import { useCallback, useState, type FocusEvent, type ReactNode, type RefObject } from 'react';
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
+import { cx } from '../../../kit/cx.js';
 import type { TaskAgentMap } from '../../../shared/task-agents.js';
 import { GroupToggle } from '../GroupToggle.js';
 import { LoadMoreButton } from '../LoadMoreButton.js';
@@ -23,7 +24,7 @@ export interface SheetBodyProps {
   loadMore: (group: string) => void;
 }
 
-export const HEADER_HEIGHT = 28;
+const HEADER_HEIGHT = 28;
 const LINE_HEIGHT = 32;
 /** Drawn beyond each edge, so that neither the wheel nor the Tab key meets the end. */
 const SPARE_LINES = 4;
@@ -92,12 +93,8 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
     const { group, key } = line;
     const isHeading = line.kind === 'group';
     return (
-      <tr
-        key={key}
-        aria-rowindex={index}
-        className={isHeading ? 'sticky top-7 z-10 flex h-8 border-b bg-well' : 'flex h-8 border-b'}
-      >
-        <td colSpan={shown.length + 1} className="sticky left-0 flex items-center">
+      <tr key={key} aria-rowindex={index} className={cx('flex h-8 border-b', isHeading && 'sticky top-7 z-10 bg-well')}>
+        <td colSpan={shown.length + 1} className={cx('sticky left-0 flex items-center', !isHeading && 'px-1')}>
           {isHeading ? (
             <GroupToggle
               group={group}

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, type CSSProperties } from 'react';
+import { useMemo, useRef, type CSSProperties } from 'react';
 import { SOURCE_V4 } from '../../../../../src/contract/data.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import { currentSource } from '../../../api/source.js';
@@ -24,6 +24,7 @@ export interface TaskSpreadsheetProps extends Pick<BacklogPage, 'members' | 'typ
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
   loadMore: (group: string) => void;
+  // These two stay the same, or every row would be drawn again.
   /** A field was saved: the loaded row takes it over. */
   onPatched: (taskId: number, fields: Partial<BacklogTask>) => void;
   onOpenTask: (task: BacklogTask) => void;
@@ -36,7 +37,7 @@ const COLUMN_IDS = SHEET_COLUMNS.map(column => column.id);
 
 /** The tasks as one wide table in which every field can be edited in place. */
 export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
-  const { groups, grouped, collapsed, members, types, statuses, sprints, columns, sort } = props;
+  const { groups, grouped, collapsed, members, types, statuses, sprints, columns, sort, onPatched, onOpenTask } = props;
   const viewport = useRef<HTMLDivElement>(null);
 
   const order = mergeColumnOrder(COLUMN_IDS, columns.prefs.order);
@@ -56,10 +57,6 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
   const rights = useTaskAgentRights(taskIds);
   const profiles = useAgentProfiles();
 
-  const latest = useRef(props);
-  useEffect(() => {
-    latest.current = props;
-  });
   const hasAgents = currentSource() !== SOURCE_V4;
   const sheet = useMemo((): Sheet => {
     const lists = { members, types, statuses, sprints };
@@ -67,10 +64,10 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
       ...lists,
       options: sheetOptions(lists, profiles.map(agentOption)),
       hasAgents,
-      onPatched: (taskId, fields) => latest.current.onPatched(taskId, fields),
-      onOpenTask: task => latest.current.onOpenTask(task),
+      onPatched,
+      onOpenTask,
     };
-  }, [members, types, statuses, sprints, profiles, hasAgents]);
+  }, [members, types, statuses, sprints, profiles, hasAgents, onPatched, onOpenTask]);
 
   return (
     <ScrollArea viewportRef={viewport} className="flex-1" viewportClassName="scroll-pt-15">
