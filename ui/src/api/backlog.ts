@@ -15,7 +15,7 @@ export interface BacklogTask {
   custom_status_id: number;
   status_name: string;
   status_master_id: number;
-  /** 3 when the task is closed. */
+  /** `CLOSED_LEGEND` when the task is closed. */
   legend: number;
   /** 0 High, 1 Medium, 2 Low; some servers send the digit as text. */
   priority: number | string;

@@ -3,9 +3,11 @@ import { tellPage } from './page-events.js';
 import { apiGet, requestApi } from './request.js';
 import { currentSource, type Source } from './source.js';
 
-/** 3 is done. */
 export const STATUS_MASTER_TO_DO = 1;
 export const STATUS_MASTER_IN_PROGRESS = 2;
+export const STATUS_MASTER_DONE = 3;
+/** The `legend` of a closed task. */
+export const CLOSED_LEGEND = 3;
 
 export interface TaskStatus {
   id: number;
@@ -15,6 +17,13 @@ export interface TaskStatus {
   status_master_id: number;
   seq?: number;
 }
+/** The one that a task is in: by its id, or by its name when the list does not know the id. */
+export const currentStatus = (
+  task: { custom_status_id: number; status_name: string },
+  statuses: readonly TaskStatus[],
+): TaskStatus | undefined =>
+  statuses.find(({ id }) => id === task.custom_status_id) ?? statuses.find(({ name }) => name === task.status_name);
+
 export interface TaskType {
   id: number;
   name: string;

@@ -1,4 +1,5 @@
 import { RefreshCw } from 'lucide-react';
+import type { AgentAccount } from '../../../src/contract/accounts.js';
 import type { AgentTool, WorkspaceTool } from '../../../src/contract/tools.js';
 import { sentenceOf } from '../api/sentence.js';
 import { loadTools, useTools } from '../api/tools.js';
@@ -10,21 +11,21 @@ import { openSettings } from '../shared/open-settings.js';
 import { openWebPreview } from '../shared/open-preview.js';
 import { bindingText } from '../shared/shortcuts/binding.js';
 import { useBindings } from '../shared/shortcuts/user-bindings.js';
+import { TabIcon } from '../shared/TabIcon.js';
+import { agentEntry, missingAgents, workspaceEntry } from '../shared/tool-entries.js';
 import { useAccountsOf } from '../stores/agent-accounts.js';
 import { useWorkbench } from '../stores/workbench.js';
-import { TabIcon } from '../shared/TabIcon.js';
+import { activeTerminalFolder } from './open-shell.js';
 
 const { openTab } = useWorkbench.getState();
 const tellFailure = (error: unknown) => void toast.error(sentenceOf(error));
 
 /** Where the user works now: beside the active terminal, else in the code of the project. */
 async function currentFolder(): Promise<string | undefined> {
-  const { tabs, activeTabId, project } = useWorkbench.getState();
-  const active = tabs.find(tab => tab.id === activeTabId);
-  const cwd = active?.kind === 'terminal' && active.params?.['cwd'];
-  if (cwd) return String(cwd);
-  const linked = project && (await window.qv.projectFolder(project.uniqId).catch(() => null));
-  return linked || undefined;
+  const folder = activeTerminalFolder();
+  const { project } = useWorkbench.getState();
+  if (folder || !project) return folder;
+  return (await window.qv.projectFolder(project.uniqId).catch(() => null)) || undefined;
 }
 
 async function openTerminal(title: string, toolId: string, account?: string): Promise<void> {
@@ -35,40 +36,29 @@ async function openTerminal(title: string, toolId: string, account?: string): Pr
 const startApp = async (toolId: string) => void (await window.qv.launchExternal(toolId, await currentFolder()));
 
 /** The agent with its own login, then with each that is saved beside it. */
-function agentEntries({ id, name, vendor, bin }: AgentTool, accounts: ReturnType<typeof useAccountsOf>): CommandEntry[] {
-  const icon = <AgentIcon id={id} />;
-  const own = accounts.filter(({ kind }) => kind === id);
+function agentEntries(agent: AgentTool, accounts: readonly AgentAccount[]): CommandEntry[] {
+  const { id, name, bin } = agent;
+  const own = agentEntry(agent, () => void openTerminal(name, id).catch(tellFailure));
   return [
-    {
-      id: `agent-${id}`,
-      label: name,
-      keywords: [bin, 'agent'],
-      icon,
-      hint: vendor,
-      onSelect: () => void openTerminal(name, id).catch(tellFailure),
-    },
-    ...own.map(account => {
-      const label = `${name} (${account.label})`;
-      return {
-        id: `agent-${id}-${account.id}`,
-        label,
-        keywords: [bin, 'agent', 'account', account.label],
-        icon,
-        hint: 'Account',
-        onSelect: () => void openTerminal(label, id, account.id).catch(tellFailure),
-      };
-    }),
+    own,
+    ...accounts
+      .filter(({ kind }) => kind === id)
+      .map(account => {
+        const label = `${name} (${account.label})`;
+        return {
+          ...own,
+          id: `agent-${id}-${account.id}`,
+          label,
+          keywords: [bin, 'agent', 'account', account.label],
+          hint: 'Account',
+          onSelect: () => void openTerminal(label, id, account.id).catch(tellFailure),
+        };
+      }),
   ];
 }
 
-const workspaceEntry = ({ id, name, mode }: WorkspaceTool): CommandEntry => ({
-  id: `workspace-${id}`,
-  label: name,
-  keywords: ['workspace'],
-  icon: <AgentIcon id={id} />,
-  hint: mode === 'terminal' ? 'In a tab' : 'Own window',
-  onSelect: () => void (mode === 'terminal' ? openTerminal(name, id) : startApp(id)).catch(tellFailure),
-});
+const openWorkspace = ({ id, name, mode }: WorkspaceTool) =>
+  void (mode === 'terminal' ? openTerminal(name, id) : startApp(id)).catch(tellFailure);
 
 const fixedEntries: CommandEntry[] = [
   {
@@ -121,7 +111,6 @@ export function NewTabMenu({ onDone }: { onDone: () => void }) {
   const { shells = [], agents = [], workspaces = [] } = useTools() ?? {};
   const accounts = useAccountsOf();
   const keys = bindingText(useBindings()['tabs.newMenu']);
-  const missing = agents.filter(({ installed }) => !installed).length;
   const sections: CommandEntry[][] = [
     [
       ...shells
@@ -136,32 +125,9 @@ export function NewTabMenu({ onDone }: { onDone: () => void }) {
       ...fixedEntries,
     ],
     viewEntries,
-    [
-      ...agents.filter(({ installed }) => installed).flatMap(agent => agentEntries(agent, accounts)),
-      ...(missing > 0
-        ? [
-            {
-              id: 'more-agents',
-              label: `${missing} more agents supported`,
-              icon: <span className="size-4" />,
-              disabled: true,
-              muted: true,
-              onSelect: () => {},
-            },
-          ]
-        : []),
-    ],
-    workspaces.filter(({ installed }) => installed).map(workspaceEntry),
+    [...agents.filter(({ installed }) => installed).flatMap(agent => agentEntries(agent, accounts)), ...missingAgents(agents)],
+    workspaces.filter(({ installed }) => installed).map(tool => workspaceEntry(tool, () => openWorkspace(tool))),
     toolEntries,
   ];
-  const closing = sections.map(entries =>
-    entries.map(entry => ({
-      ...entry,
-      onSelect() {
-        onDone();
-        entry.onSelect();
-      },
-    })),
-  );
-  return <CommandSections sections={closing} />;
+  return <CommandSections sections={sections} onChosen={onDone} />;
 }

@@ -1,6 +1,14 @@
 import { loadTools } from '../api/tools.js';
 import { useWorkbench } from '../stores/workbench.js';
 
+/** Where the terminal of the active tab was opened. */
+export function activeTerminalFolder(): string | undefined {
+  const { tabs, activeTabId } = useWorkbench.getState();
+  const active = tabs.find(tab => tab.id === activeTabId);
+  const cwd = active?.kind === 'terminal' && active.params?.['cwd'];
+  return cwd ? String(cwd) : undefined;
+}
+
 /** A terminal with the first shell of this machine; without a folder it starts in the user's own. Nothing without a shell. */
 export async function openShell(cwd?: string): Promise<void> {
   const tools = await loadTools().catch(() => null);

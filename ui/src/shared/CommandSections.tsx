@@ -28,6 +28,8 @@ export interface CommandSectionsProps {
   /** False when the caller has left out already what does not match. */
   shouldFilter?: boolean;
   emptyText?: string;
+  /** Before the chosen entry does its work: closes what the list stands in. */
+  onChosen?: () => void;
   className?: string;
 }
 
@@ -59,6 +61,7 @@ export const CommandSections = ({
   onQueryChange,
   shouldFilter = true,
   emptyText = 'Nothing found.',
+  onChosen,
   className = 'w-[380px]',
 }: CommandSectionsProps) => (
   <Command shouldFilter={shouldFilter} filter={rank} label={placeholder} className={className}>
@@ -76,7 +79,14 @@ export const CommandSections = ({
               {sections.slice(0, i).some(before => before.length > 0) && <CommandSeparator alwaysRender={!shouldFilter} />}
               <CommandGroup>
                 {entries.map(entry => (
-                  <Entry key={entry.id} {...entry} />
+                  <Entry
+                    key={entry.id}
+                    {...entry}
+                    onSelect={() => {
+                      onChosen?.();
+                      entry.onSelect();
+                    }}
+                  />
                 ))}
               </CommandGroup>
             </Fragment>

@@ -1,6 +1,6 @@
 import { CalendarDays, ExternalLink, Paperclip, X } from 'lucide-react';
 import { isV4, type Source } from '../../api/source.js';
-import { taskKeyOf, type TaskStatus } from '../../api/tasks.js';
+import { currentStatus, taskKeyOf, type TaskStatus } from '../../api/tasks.js';
 import { TaskChecklist } from '../../features/task/TaskChecklist.js';
 import { TaskDescription } from '../../features/task/TaskDescription.js';
 import { TaskDiscussionTabs } from '../../features/task/TaskDiscussionTabs.js';
@@ -12,7 +12,7 @@ import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSect
 import { TaskGitSection } from '../../features/task/sections/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
 import { dueSummary } from '../../features/task/task-dates.js';
-import { currentStatus, type TaskRecord } from '../../features/task/task-record.js';
+import type { TaskRecord } from '../../features/task/task-record.js';
 import { useTask } from '../../features/task/use-task.js';
 import { Badge } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';

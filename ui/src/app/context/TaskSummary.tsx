@@ -2,6 +2,7 @@ import { Bot } from 'lucide-react';
 import { fetchBoard } from '../../api/agent-board.js';
 import { useAnswer } from '../../api/answer.js';
 import { isV4, type Source } from '../../api/source.js';
+import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
 import { TaskGitSection } from '../../features/task/sections/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
@@ -15,12 +16,10 @@ import { useTaskUpdated } from '../../shared/use-task-updated.js';
 import { AgentActions } from './AgentActions.js';
 import { AgentSessionList } from './AgentSessionList.js';
 
-const DONE_LEGEND = 3;
-
 /** Of the checklist; without one, of the subtasks. */
 export function taskProgress({ checklist, subtasks }: Pick<TaskRecord, 'checklist' | 'subtasks'>) {
   if (checklist?.enabled && checklist.total > 0) return { label: 'Checklist', done: checklist.done, total: checklist.total };
-  return { label: 'Subtasks', done: subtasks.filter(({ legend }) => legend === DONE_LEGEND).length, total: subtasks.length };
+  return { label: 'Subtasks', done: subtasks.filter(({ legend }) => legend === CLOSED_LEGEND).length, total: subtasks.length };
 }
 
 /** Those that the Agent Board has on the task. After a failed look the last ones stay. */

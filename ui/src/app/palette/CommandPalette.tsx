@@ -24,15 +24,7 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
     ...[viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>
       entries.filter(entry => matchesQuery(entry, query)),
     ),
-  ].map(entries =>
-    entries.map(({ onSelect, ...entry }) => ({
-      ...entry,
-      onSelect() {
-        close();
-        onSelect();
-      },
-    })),
-  );
+  ];
   return (
     <CommandSections
       sections={sections}
@@ -40,6 +32,7 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
       query={query}
       onQueryChange={setQuery}
       shouldFilter={false}
+      onChosen={close}
       emptyText={searching ? 'Searching tasks...' : (error ?? 'Nothing found.')}
       className="w-full"
     />

@@ -10,10 +10,10 @@ import { bindingText } from '../../shared/shortcuts/binding.js';
 import { GO_TO_VIEWS, type ShortcutId } from '../../shared/shortcuts/commands.js';
 import { runShortcut } from '../../shared/shortcuts/dispatch.js';
 import type { Bindings } from '../../shared/shortcuts/user-bindings.js';
+import { TabIcon } from '../../shared/TabIcon.js';
 import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { openShell } from '../open-shell.js';
-import { TabIcon } from '../../shared/TabIcon.js';
+import { activeTerminalFolder, openShell } from '../open-shell.js';
 import type { TaskHit } from './search.js';
 
 const { openTab, activateTab } = useWorkbench.getState();
@@ -44,20 +44,13 @@ export const viewEntries = (bindings: Bindings): CommandEntry[] =>
     onSelect: () => openTab({ kind, title }),
   }));
 
-function openShellBesideActive(): void {
-  const { tabs, activeTabId } = useWorkbench.getState();
-  const active = tabs.find(tab => tab.id === activeTabId);
-  const cwd = active?.kind === 'terminal' && active.params?.['cwd'];
-  void openShell(cwd ? String(cwd) : undefined);
-}
-
 export const actionEntries = (bindings: Bindings, toggleTheme: () => void): CommandEntry[] => [
   {
     id: 'new-terminal',
     label: 'New terminal',
     keywords: ['shell', 'console'],
     icon: <TabIcon kind="terminal" />,
-    onSelect: openShellBesideActive,
+    onSelect: () => void openShell(activeTerminalFolder()),
   },
   {
     id: 'open-preview',

@@ -1,9 +1,7 @@
 // The board as the server sends it, and what the columns make of it.
 import type { BacklogTask, FilterOption, Member } from '../../api/backlog.js';
 import { apiGet } from '../../api/request.js';
-import { STATUS_MASTER_IN_PROGRESS, type Sprint, type TaskStatus } from '../../api/tasks.js';
-
-const STATUS_MASTER_DONE = 3;
+import { STATUS_MASTER_DONE, STATUS_MASTER_IN_PROGRESS, currentStatus, type Sprint, type TaskStatus } from '../../api/tasks.js';
 
 /** Further tasks come for a group of statuses, not for a column. */
 export type StatusGroup = 'todo' | 'inProgress' | 'done';
@@ -110,8 +108,7 @@ export const inStatus = (task: BacklogTask, { id, name, status_master_id }: Task
 
 /** At the top of the column that its status names, and in no other. A task that is not on the board stays away. */
 export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
-  const status =
-    page.statuses.find(({ id }) => id === task.custom_status_id) ?? page.statuses.find(({ name }) => name === task.status_name);
+  const status = currentStatus(task, page.statuses);
   if (!status || !hasTask(page, task.id)) return page;
   const others = Object.entries(page.tasksByStatus).map(([name, tasks]) => [name, tasks.filter(({ id }) => id !== task.id)]);
   const tasksByStatus = Object.fromEntries(others) as BoardPage['tasksByStatus'];

@@ -11,15 +11,6 @@ import { useAgentStarts } from './use-agent-starts.js';
 export function StartAgent({ task }: { task: TaskRecord }) {
   const [open, setOpen] = useState(false);
   const { own, sections } = useAgentStarts(task);
-  const closing = sections.map(entries =>
-    entries.map(entry => ({
-      ...entry,
-      onSelect() {
-        setOpen(false);
-        entry.onSelect();
-      },
-    })),
-  );
   return (
     <Popover open={open} onOpenChange={setOpen}>
       {own ? (
@@ -42,7 +33,8 @@ export function StartAgent({ task }: { task: TaskRecord }) {
       )}
       <PopoverContent align="end" aria-label="Start an agent">
         <CommandSections
-          sections={closing}
+          sections={sections}
+          onChosen={() => setOpen(false)}
           placeholder="Start an agent on this task..."
           emptyText="No agents found on this computer."
         />

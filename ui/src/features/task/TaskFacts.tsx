@@ -2,7 +2,7 @@
 import { CalendarDays, Clock, ListChecks, MonitorPlay, Target } from 'lucide-react';
 import { sourceOf } from '../../api/source.js';
 import { formatDuration } from '../../api/task-fields.js';
-import { taskKeyOf, type TaskStatus } from '../../api/tasks.js';
+import { currentStatus, taskKeyOf, type TaskStatus } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { Button } from '../../kit/button.js';
 import { Tooltip } from '../../kit/tooltip.js';
@@ -11,7 +11,7 @@ import { PriorityBadge, StatusBadge, TaskTypeBadge, taskTypeStyle } from '../../
 import { StatCard } from './StatCard.js';
 import { checklistProgress } from './TaskChecklist.js';
 import { dueSummary, formatShortDate } from './task-dates.js';
-import { currentStatus, type TaskRecord } from './task-record.js';
+import type { TaskRecord } from './task-record.js';
 
 const openPreview = (task: TaskRecord) =>
   openWebPreview({

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { isV4, sourceOf, type Source } from '../../api/source.js';
-import { checkDuration, checkStoryPoints, formatDuration, parseDuration, PRIORITY_OPTIONS } from '../../api/task-fields.js';
+import { checkDuration, checkStoryPoints, formatDuration, parseDuration } from '../../api/task-fields.js';
 import {
+  currentStatus,
   fetchSprints,
   fetchTaskTypes,
   notifyTaskUpdated,
@@ -17,10 +18,11 @@ import { InlineDateField } from '../../shared/InlineDateField.js';
 import { InlineSelectField } from '../../shared/InlineSelectField.js';
 import { InlineTextField } from '../../shared/InlineTextField.js';
 import { MemberAvatar } from '../../shared/MemberAvatar.js';
-import { PriorityBadge, StatusBadge, TaskTypeBadge } from '../../shared/task-badges.js';
+import { TaskTypeBadge } from '../../shared/task-badges.js';
+import { priorityOptions, statusOptions, typeOptions } from '../../shared/task-options.js';
 import { projectMembers } from './project-members.js';
 import { formatShortDate } from './task-dates.js';
-import { currentStatus, type PatchTask, type TaskRecord } from './task-record.js';
+import type { PatchTask, TaskRecord } from './task-record.js';
 
 /** What the fields offer. A list that fails leaves its field without choices, and the others work. */
 function useProjectLists(projectId: number, source: Source) {
@@ -108,10 +110,7 @@ export function TaskProperties({ task, statuses, onStatusChanged, onTaskPatched,
           <InlineSelectField
             ariaLabel="Status"
             value={textOf(status?.id)}
-            options={statuses.map(({ id, name, color }) => ({
-              value: String(id),
-              label: <StatusBadge name={name} color={color} />,
-            }))}
+            options={statusOptions(statuses)}
             placeholder={task.status_name || 'Status'}
             disabled={statuses.length === 0}
             onSave={saveStatus}
@@ -121,7 +120,7 @@ export function TaskProperties({ task, statuses, onStatusChanged, onTaskPatched,
           <InlineSelectField
             ariaLabel="Priority"
             value={textOf(task.priority)}
-            options={PRIORITY_OPTIONS.map(({ value }) => ({ value: String(value), label: <PriorityBadge priority={value} /> }))}
+            options={priorityOptions}
             onSave={value => save('priority', { priority: Number(value) }, { priority: value })}
           />
         </PropertyRow>
@@ -161,10 +160,7 @@ export function TaskProperties({ task, statuses, onStatusChanged, onTaskPatched,
           <InlineSelectField
             ariaLabel="Type"
             value={idOrNull(task.type_id)}
-            options={(types ?? []).map(({ id, short_name, name }) => ({
-              value: String(id),
-              label: <TaskTypeBadge shortName={short_name} name={name} />,
-            }))}
+            options={typeOptions(types ?? [])}
             placeholder={<TaskTypeBadge shortName={task.type_short_name} />}
             onSave={value => {
               const type_id = Number(value);

@@ -1,3 +1,4 @@
+import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { daysBetween, localDay, parseServerTime, today } from '../../shared/dates.js';
 import type { TaskRecord } from './task-record.js';
 
@@ -18,7 +19,6 @@ export function formatCommentTime(value: string | null | undefined): string {
   return new Date(time).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 }
 
-const CLOSED_LEGEND = 3;
 const days = (count: number) => `${count} ${count === 1 ? 'day' : 'days'}`;
 
 export interface DueSummary {

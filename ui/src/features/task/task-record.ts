@@ -1,5 +1,5 @@
 // A task as its own screen and the details pane show it.
-import type { TaskDetail, TaskStatus } from '../../api/tasks.js';
+import type { TaskDetail } from '../../api/tasks.js';
 import type { TaskChecklistData } from './TaskChecklist.js';
 import type { TaskActivity, TaskComment } from './TaskDiscussionTabs.js';
 import type { TaskFile } from './TaskFileRow.js';
@@ -8,7 +8,7 @@ export interface TaskRecord extends TaskDetail {
   /** The description, as HTML. */
   message?: string | null;
   status_name: string;
-  /** 3 when the task is closed. */
+  /** `CLOSED_LEGEND` when the task is closed. */
   legend: number;
   /** 0 High, 1 Medium, 2 Low; some servers send the digit as text, or nothing. */
   priority?: number | string | null;
@@ -38,10 +38,3 @@ export interface TaskRecord extends TaskDetail {
 
 /** Lays what was saved over the task that is shown. */
 export type PatchTask = (change: Partial<TaskRecord>) => void;
-
-/** By its id; by its name when the list does not know the id. */
-export const currentStatus = (
-  task: Pick<TaskRecord, 'custom_status_id' | 'status_name'>,
-  statuses: readonly TaskStatus[],
-): TaskStatus | undefined =>
-  statuses.find(({ id }) => id === task.custom_status_id) ?? statuses.find(({ name }) => name === task.status_name);

@@ -1,4 +1,4 @@
-import type { AgentTool, WorkspaceTool } from '../../../../src/contract/tools.js';
+import type { AgentTool } from '../../../../src/contract/tools.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
@@ -23,6 +23,7 @@ import {
   useCanEditTaskAgent,
   useTaskAgents,
 } from '../../shared/task-agents.js';
+import { agentEntry, missingAgents, workspaceEntry } from '../../shared/tool-entries.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { TaskRecord } from './task-record.js';
 
@@ -86,24 +87,6 @@ async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskRecord)
   await moveToInProgress(task);
 }
 
-const workspaceEntry = (tool: WorkspaceTool, task: TaskRecord): CommandEntry => ({
-  id: `workspace-${tool.id}`,
-  label: tool.name,
-  hint: tool.mode === 'terminal' ? 'In a tab' : 'Own window',
-  keywords: ['workspace'],
-  icon: <AgentIcon id={tool.id} />,
-  onSelect: () => void startTool(openToolForTask, tool, task),
-});
-
-const missingEntry = (count: number): CommandEntry => ({
-  id: 'agents-missing',
-  label: `${count} more agents supported`,
-  icon: <span className="size-4" />,
-  disabled: true,
-  muted: true,
-  onSelect: () => {},
-});
-
 /** Everything that can be started on a task, and the task's own agent when it is ready to go. */
 export function useAgentStarts(task: TaskRecord) {
   const { agents = [], workspaces = [] } = useTools() ?? {};
@@ -126,24 +109,20 @@ export function useAgentStarts(task: TaskRecord) {
     disabled: !mayStart || !ready,
     onSelect: () => void startProfile(task, profile),
   });
-  const agentEntry = (tool: AgentTool): CommandEntry => ({
-    id: `agent-${tool.id}`,
-    label: tool.name,
-    hint: refusal ?? tool.vendor,
-    keywords: [tool.bin, 'agent'],
-    icon: <AgentIcon id={tool.id} />,
-    disabled: !mayStart,
-    onSelect() {
-      const profile = isV4(task) ? undefined : profileFor(tool.id, profiles);
-      void (profile ? startProfile(task, profile) : startTool(startAgentOnTask, tool, task));
-    },
-  });
-  const missing = agents.length - installed.length;
+  const startAgent = (tool: AgentTool) => {
+    const profile = isV4(task) ? undefined : profileFor(tool.id, profiles);
+    void (profile ? startProfile(task, profile) : startTool(startAgentOnTask, tool, task));
+  };
   const sections: CommandEntry[][] = [
     own ? [ownEntry(own)] : [],
-    installed.map(agentEntry),
-    workspaces.filter(tool => tool.installed).map(tool => workspaceEntry(tool, task)),
-    missing > 0 ? [missingEntry(missing)] : [],
+    installed.map(tool => ({
+      ...agentEntry(tool, () => startAgent(tool)),
+      ...(refusal && { hint: refusal, disabled: true }),
+    })),
+    workspaces
+      .filter(tool => tool.installed)
+      .map(tool => workspaceEntry(tool, () => void startTool(openToolForTask, tool, task))),
+    missingAgents(agents),
   ];
   return {
     own: own && mayStart && ready ? { profile: own, start: () => void startProfile(task, own) } : null,

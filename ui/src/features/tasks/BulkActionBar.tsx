@@ -12,7 +12,7 @@ import { Select } from '../../kit/select.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
 import { memberName } from '../../shared/MemberAvatar.js';
-import { StatusBadge } from '../../shared/task-badges.js';
+import { statusOptions } from '../../shared/task-options.js';
 import { bulkAssign, bulkDelete, bulkMoveToSprint, bulkSetStatus, type BulkResult } from './bulk-actions.js';
 
 export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'members' | 'sprints'> {
@@ -92,10 +92,7 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
         disabled={running || statuses.length === 0}
         value={undefined}
         onChange={setStatus}
-        options={statuses.map(({ id, name, color }) => ({
-          value: String(id),
-          label: <StatusBadge name={name} color={color} />,
-        }))}
+        options={statusOptions(statuses)}
       />
       <Combobox
         aria-label="Assign selected tasks"

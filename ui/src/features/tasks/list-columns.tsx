@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import type { BacklogTask, Member } from '../../api/backlog.js';
-import type { TaskType } from '../../api/tasks.js';
+import { CLOSED_LEGEND, type TaskType } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { formatDueDate, isPast, parseServerTime } from '../../shared/dates.js';
 import { formatUpdatedAgo } from '../../shared/format-time.js';
@@ -39,7 +39,6 @@ const TITLE_MIN_WIDTH = 240;
 /** Holds the columns menu in the header, and nothing in the rows. */
 export const TRAILING_WIDTH = 32;
 
-const CLOSED = 3;
 const dash = <span className="text-muted-foreground">-</span>;
 
 const Assignee = ({ member }: { member: Member | undefined }) =>
@@ -54,7 +53,7 @@ const Assignee = ({ member }: { member: Member | undefined }) =>
 
 function DueDate({ due_date, legend, now }: BacklogTask & { now: number }) {
   if (!due_date) return dash;
-  const overdue = legend !== CLOSED && isPast(due_date, now);
+  const overdue = legend !== CLOSED_LEGEND && isPast(due_date, now);
   return (
     <span className={cx('text-sm tracking-tight tabular-nums', overdue && 'text-destructive')}>{formatDueDate(due_date)}</span>
   );

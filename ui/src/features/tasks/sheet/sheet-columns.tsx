@@ -3,21 +3,15 @@ import type { ReactNode } from 'react';
 import type { TaskAgent } from '../../../api/agent-board-records.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import { currentSource, type Source } from '../../../api/source.js';
-import {
-  PRIORITY_OPTIONS,
-  checkDuration,
-  checkStoryPoints,
-  checkTaskTitle,
-  formatDuration,
-  parseDuration,
-} from '../../../api/task-fields.js';
-import { notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
+import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration, parseDuration } from '../../../api/task-fields.js';
+import { currentStatus, notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
 import { cx } from '../../../kit/cx.js';
 import { InlineSelectField, type SelectOption } from '../../../shared/InlineSelectField.js';
 import { InlineTextField } from '../../../shared/InlineTextField.js';
 import { memberName } from '../../../shared/MemberAvatar.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent } from '../../../shared/task-agents.js';
-import { PriorityBadge, StatusBadge, TaskTypeBadge } from '../../../shared/task-badges.js';
+import { StatusBadge } from '../../../shared/task-badges.js';
+import { priorityOptions, statusOptions, typeOptions } from '../../../shared/task-options.js';
 import { AgentCell } from '../AgentCell.js';
 import { SheetDate } from './SheetDate.js';
 
@@ -34,13 +28,10 @@ export interface Sheet extends Lists {
 }
 
 export const sheetOptions = ({ members, types, statuses, sprints }: Lists, agent: readonly SelectOption[]): Sheet['options'] => ({
-  status: statuses.map(({ id, name, color }) => ({ value: String(id), label: <StatusBadge name={name} color={color} /> })),
-  priority: PRIORITY_OPTIONS.map(({ value }) => ({ value: String(value), label: <PriorityBadge priority={value} /> })),
+  status: statusOptions(statuses),
+  priority: priorityOptions,
   assignee: members.map(member => ({ value: String(member.user_id), label: memberName(member) })),
-  type: types.map(({ id, name, short_name }) => ({
-    value: String(id),
-    label: <TaskTypeBadge shortName={short_name} name={name} />,
-  })),
+  type: typeOptions(types),
   sprint: sprints.map(({ id, title }) => ({ value: String(id), label: title })),
   agent,
 });
@@ -126,13 +117,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
             <StatusBadge name={task.status_name} />
           </span>
         );
-      const status =
-        sheet.statuses.find(({ id }) => id === task.custom_status_id) ??
-        sheet.statuses.find(({ name }) => name === task.status_name);
       return (
         <InlineSelectField
           ariaLabel="Status"
-          value={textOf(status?.id)}
+          value={textOf(currentStatus(task, sheet.statuses)?.id)}
           options={sheet.options.status}
           placeholder={task.status_name || 'Status'}
           onSave={value => {
