@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
-import type { AgentBoardSnapshot, BoardScope } from '../../api/agent-board-records.js';
+import { useEffect } from 'react';
+import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import { useAnswer } from '../../api/answer.js';
 import type { ProjectSummary } from '../../api/projects.js';
@@ -10,9 +10,8 @@ import { Skeleton } from '../../kit/skeleton.js';
 import { Tick } from '../../kit/tick.js';
 import { sessionStatusLabels } from '../../shared/labels.js';
 import { tickOf } from '../../shared/session-ticks.js';
-import { readStored, writeStored } from '../../stores/local-storage.js';
+import { useStoredChoice } from '../../stores/use-stored-choice.js';
 
-const SCOPE_KEY = 'qv.agentActivity.scope';
 const SCOPES = [
   { value: 'mine', label: 'Me' },
   { value: 'all', label: 'Team' },
@@ -30,7 +29,7 @@ const labelOf = (lane: string) =>
 
 /** How many tasks of the project agents are at, and how they fare. */
 export function ProjectAgentActivity({ project, tabId }: { project: ProjectSummary; tabId: string }) {
-  const [scope, setScope] = useState<BoardScope>(() => (readStored(SCOPE_KEY) === 'mine' ? 'mine' : 'all'));
+  const [scope, setScope] = useStoredChoice('qv.agentActivity.scope', SCOPES, 'all');
   const v4 = isV4(project);
   const { uniqId } = project;
   const { value, error, loading, reload } = useAnswer(!v4 && (() => fetchBoard(uniqId, 14, scope)), [uniqId, scope]);
@@ -41,15 +40,7 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
     <section aria-label="Agent activity" aria-busy={loading} className="p-3 pt-1.5">
       <header className="mb-2 flex flex-wrap items-center gap-x-2 gap-y-1">
         <h2 className="flex-1 font-medium whitespace-nowrap">Agent activity</h2>
-        <Segmented
-          aria-label="Whose agents"
-          options={SCOPES}
-          value={scope}
-          onChange={next => {
-            setScope(next);
-            writeStored(SCOPE_KEY, next);
-          }}
-        />
+        <Segmented aria-label="Whose agents" options={SCOPES} value={scope} onChange={setScope} />
       </header>
       {error && <InlineError message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} />}
       {!value && !error && <Skeleton className="h-40" />}

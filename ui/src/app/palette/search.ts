@@ -1,9 +1,8 @@
 // What the palette finds: tasks on the server, everything else by the words of its entry.
-import { useEffect, useState } from 'react';
 import { resolveProject } from '../../api/projects.js';
 import { apiGet } from '../../api/request.js';
-import { sentenceOf } from '../../api/sentence.js';
 import type { CommandEntry } from '../../shared/CommandSections.js';
+import { useSearch } from '../../shared/use-search.js';
 
 const SEARCH_DELAY_MS = 250;
 const MIN_QUERY_CHARS = 2;
@@ -33,37 +32,11 @@ export async function searchPaletteTasks(projectUniqId: string, search: string):
   return Object.values(tasksByGroup).flat().slice(0, TASK_LIMIT);
 }
 
-export interface TaskSearch {
-  hits: TaskHit[];
-  /** Why there are none: one sentence. */
-  error?: string;
-  searching: boolean;
-}
+const NO_HITS: readonly TaskHit[] = [];
 
-const NOTHING = { search: '', hits: [] as TaskHit[] };
-
-/** Asks in a pause of the typing. Earlier hits stay until there are new ones; a failed search has none. */
-export function useTaskSearch(projectUniqId: string | undefined, query: string): TaskSearch {
+export function useTaskSearch(projectUniqId: string | undefined, query: string) {
   const text = query.trim();
   const search = projectUniqId && text.length >= MIN_QUERY_CHARS ? `${projectUniqId} ${text}` : '';
-  const [found, setFound] = useState<typeof NOTHING & { error?: string }>(NOTHING);
-  if (!search && found !== NOTHING) setFound(NOTHING);
-  useEffect(() => {
-    if (!search) return;
-    let late = false;
-    const timer = setTimeout(() => {
-      searchPaletteTasks(projectUniqId!, text).then(
-        hits => late || setFound({ search, hits }),
-        (e: unknown) => late || setFound({ search, hits: [], error: sentenceOf(e) }),
-      );
-    }, SEARCH_DELAY_MS);
-    return () => {
-      late = true;
-      clearTimeout(timer);
-    };
-    // `search` says both.
-    // oxlint-disable-next-line react/exhaustive-deps
-  }, [search]);
-  const { search: answered, ...rest } = found;
-  return { ...rest, searching: answered !== search };
+  const { hits, ...rest } = useSearch(search, () => searchPaletteTasks(projectUniqId!, text), SEARCH_DELAY_MS);
+  return { hits: hits ?? NO_HITS, ...rest };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, type ReactNode } from 'react';
 import { ChevronRight, RotateCw } from 'lucide-react';
 import type { LoginUsage } from '../../../../src/contract/usage.js';
 import { useAnswer } from '../../api/answer.js';
@@ -8,7 +8,7 @@ import { InlineError } from '../../kit/inline-error.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { AgentIcon } from '../../shared/AgentIcon.js';
-import { readStored, writeStored } from '../../stores/local-storage.js';
+import { useStoredChoice } from '../../stores/use-stored-choice.js';
 import { UsageBar } from './UsageBar.js';
 import { formatRecordedAgo, usageAccountLine, usageSummary } from './usage-text.js';
 
@@ -16,7 +16,6 @@ const USAGE_REFRESH_MS = 60_000;
 /** All other installed agents are listed without figures. */
 const USAGE_READER_AGENTS: readonly string[] = ['claude', 'codex'];
 
-const DENSITY_KEY = 'qv.usage.density';
 const DENSITIES = [
   { value: 'detailed', label: 'Detailed' },
   { value: 'compact', label: 'Compact' },
@@ -80,7 +79,7 @@ function Login({ login, withHome, density, onOpen }: LoginProps) {
 export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
   const { value, error, loading, reload } = useAnswer(() => window.qv.providerUsage(), []);
   const tools = useTools();
-  const [density, setDensity] = useState<Density>(() => (readStored(DENSITY_KEY) === 'compact' ? 'compact' : 'detailed'));
+  const [density, setDensity] = useStoredChoice('qv.usage.density', DENSITIES, 'detailed');
   useEffect(() => {
     const timer = setInterval(reload, USAGE_REFRESH_MS);
     return () => clearInterval(timer);
@@ -93,15 +92,7 @@ export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
       <header className="flex flex-none items-center gap-2 border-b py-1.5 pr-1.5 pl-3">
         <h2 className="font-medium">Usage</h2>
         <span className="flex-1 text-sm text-muted-foreground">all agents</span>
-        <Segmented
-          aria-label="Density"
-          options={DENSITIES}
-          value={density}
-          onChange={next => {
-            setDensity(next);
-            writeStored(DENSITY_KEY, next);
-          }}
-        />
+        <Segmented aria-label="Density" options={DENSITIES} value={density} onChange={setDensity} />
         <IconButton label="Refresh usage" icon={<RotateCw />} busy={loading} onClick={reload} />
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto p-1" aria-busy={loading}>

@@ -7,18 +7,11 @@ import { ScrollArea } from '../../kit/scroll-area.js';
 import { Select } from '../../kit/select.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { TextField } from '../../kit/text-field.js';
-import { readStored, writeStored } from '../../stores/local-storage.js';
+import { useStoredChoice } from '../../stores/use-stored-choice.js';
 import { MY_WORK_GROUP_BY_OPTIONS, groupMyTasks, type MyWorkGroupBy } from './groups.js';
 import { LoadReport } from './LoadReport.js';
 import { MyWorkColumns, MyWorkGroupTable, onListClickCapture } from './MyWorkGroupTable.js';
 import { useMyTasks } from './my-tasks.js';
-
-const GROUP_BY_KEY = 'qv.mywork.groupBy';
-
-function storedGroupBy(): MyWorkGroupBy {
-  const stored = readStored(GROUP_BY_KEY);
-  return MY_WORK_GROUP_BY_OPTIONS.find(({ value }) => value === stored)?.value ?? 'due';
-}
 
 const fits = ({ task, projectName, sprint }: MyTaskItem, search: string) =>
   `${task.title} ${projectName} ${sprint?.title ?? ''} #${task.case_no}`.toLowerCase().includes(search);
@@ -36,7 +29,7 @@ export function MyWorkView() {
   const { state, refresh, loadMore } = useMyTasks();
   const { items, loading, loadedProjects, totalProjects, failedProjects, complete } = state;
   const nothingLoaded = items.length === 0 && (!complete || failedProjects.length > 0);
-  const [groupBy, setGroupBy] = useState(storedGroupBy);
+  const [groupBy, setGroupBy] = useStoredChoice('qv.mywork.groupBy', MY_WORK_GROUP_BY_OPTIONS, 'due');
   const [typed, setTyped] = useState('');
   const search = typed.trim().toLowerCase();
   const groups = useMemo(
@@ -47,10 +40,6 @@ export function MyWorkView() {
       ),
     [items, search, groupBy],
   );
-  const group = (value: string) => {
-    setGroupBy(value as MyWorkGroupBy);
-    writeStored(GROUP_BY_KEY, value);
-  };
   return (
     <div className="@container flex h-full flex-col">
       <header className="flex flex-none flex-wrap items-center gap-x-2 gap-y-1.5 border-b px-3 py-2">
@@ -72,7 +61,7 @@ export function MyWorkView() {
             prefix="Group by"
             className="w-40"
             value={groupBy}
-            onChange={group}
+            onChange={value => setGroupBy(value as MyWorkGroupBy)}
             options={MY_WORK_GROUP_BY_OPTIONS}
           />
           <TextField

@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { BookOpen } from 'lucide-react';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { Source } from '../../../api/source.js';
 import { Command, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { toast } from '../../../kit/toaster.js';
+import { useSearch } from '../../../shared/use-search.js';
 import { WIKI_SEARCH_DELAY_MS, WIKI_SEARCH_MIN_CHARS, linkWikiPage, searchWikiPages, type PageHit } from './task-wiki.js';
 
 export interface WikiLinkDialogProps {
@@ -15,32 +16,12 @@ export interface WikiLinkDialogProps {
   onLinked: () => void;
 }
 
-/** What the latest text has found; nothing for a text that is too short, and while the first answer is awaited. */
-function useHits(text: string, source: Source): readonly PageHit[] | null {
-  const [hits, setHits] = useState<readonly PageHit[] | null>(null);
-  const searched = text.length >= WIKI_SEARCH_MIN_CHARS;
-  if (!searched && hits) setHits(null);
-  useEffect(() => {
-    if (!searched) return;
-    let late = false;
-    const timer = setTimeout(() => {
-      searchWikiPages(text, source).then(
-        found => late || setHits(found),
-        () => late || setHits([]),
-      );
-    }, WIKI_SEARCH_DELAY_MS);
-    return () => {
-      late = true;
-      clearTimeout(timer);
-    };
-  }, [text, searched, source]);
-  return hits;
-}
-
 function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDialogProps, 'open'>) {
   const [query, setQuery] = useState('');
   const [linking, setLinking] = useState(false);
-  const hits = useHits(query.trim(), source);
+  const text = query.trim();
+  const search = text.length >= WIKI_SEARCH_MIN_CHARS ? text : '';
+  const { hits, error } = useSearch(search, () => searchWikiPages(text, source), WIKI_SEARCH_DELAY_MS);
   async function link({ id, title }: PageHit) {
     if (linking) return;
     setLinking(true);
@@ -64,7 +45,7 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
             <span className="truncate">{hit.title}</span>
           </CommandItem>
         ))}
-        {hits?.length === 0 && <p className="px-2 py-6 text-center text-muted-foreground">No pages match.</p>}
+        {hits?.length === 0 && <p className="px-2 py-6 text-center text-muted-foreground">{error ?? 'No pages match.'}</p>}
       </CommandList>
     </Command>
   );
