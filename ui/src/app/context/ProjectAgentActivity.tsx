@@ -42,12 +42,14 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
         <h2 className="flex-1 font-medium whitespace-nowrap">Agent activity</h2>
         <Segmented aria-label="Whose agents" options={SCOPES} value={scope} onChange={setScope} />
       </header>
-      {error && <InlineError message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} />}
+      {error && (
+        <InlineError className="mb-2" message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} />
+      )}
       {!value && !error && <Skeleton className="h-40" />}
       {value && (
         <dl className="grid grid-cols-[repeat(auto-fill,minmax(7rem,1fr))] gap-2">
           {countLanes(value).map(([lane, count]) => (
-            <div key={lane} className="flex flex-col-reverse rounded-lg border px-3 py-2">
+            <div key={lane} className="flex flex-col-reverse rounded-lg border px-2.5 py-2">
               <dt className="flex items-center gap-1.5 text-sm text-muted-foreground">
                 <Tick kind={tickOf(lane)} />
                 <span className="min-w-0 truncate">{labelOf(lane)}</span>
