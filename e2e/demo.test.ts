@@ -1,15 +1,11 @@
 // npm run demo on a machine without a display.
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { newFolder } from '../dev/test-folder.js';
 import { run } from '../src/system/run.js';
 
-let folder: string;
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'quorvel-demo-test-'));
-  return () => rm(folder, { recursive: true, force: true });
-});
+const folder = newFolder();
 const demo = (...args: string[]) =>
   run(process.execPath, ['build/dev/demo.js', ...args], {
     env: { DISPLAY: undefined, WAYLAND_DISPLAY: undefined, HOME: folder, XDG_CONFIG_HOME: undefined, XDG_DATA_HOME: undefined },

@@ -1,15 +1,15 @@
 // Takes a packaged build from one version to the next, over a feed of this machine.
 import { createHash, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
-import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, afterEach, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
 import { buildPackage } from '../dev/package-build.js';
 import { writeFeed } from '../dev/package-sign.js';
+import { newFolder } from '../dev/test-folder.js';
 import { feedText } from '../src/main/updater-feed.js';
 import { TestApp, until } from './app.js';
 
@@ -17,7 +17,7 @@ declare const qv: Qv;
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const ours = generateKeyPairSync('ed25519').privateKey;
-const folder = mkdtempSync(join(tmpdir(), 'quorvel-feed-'));
+const folder = newFolder();
 let server: Server;
 let old: string;
 let next: string;
@@ -46,10 +46,7 @@ beforeAll(async () => {
     ['1.0.0', '1.1.0'].map(version => buildPackage({ root, folder, version, updates })) as [Promise<string>, Promise<string>],
   );
 });
-afterAll(() => {
-  server?.close();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => void server?.close());
 
 let app: TestApp;
 let installed: string;

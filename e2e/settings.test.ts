@@ -1,10 +1,10 @@
 // What is left of the settings when something goes wrong while they are written. Uses the built module in plain Node.
 import { spawn } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test } from 'vitest';
+import { newFolder } from '../dev/test-folder.js';
 import { sleep } from '../src/system/signal.js';
 import { run } from '../src/system/run.js';
 import { TestApp } from './app.js';
@@ -17,9 +17,8 @@ const PREPARE = `
 const node = (script: string) => ['--input-type=module', '--eval', PREPARE + script];
 
 let folder: string;
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'quorvel-settings-'));
-  return () => rm(folder, { recursive: true, force: true });
+beforeEach(() => {
+  folder = newFolder();
 });
 
 test('100 kills while they are written leave the last value or the one before it', async () => {

@@ -1,14 +1,11 @@
 // The app with its pages from a development server.
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createServer } from 'vite';
+import { newFolder } from '../dev/test-folder.js';
 import { TestApp, until } from './app.js';
 
 test('pages come from their sources and hear of changes', async () => {
-  const cacheDir = await mkdtemp(join(tmpdir(), 'quorvel-vite-'));
-  const server = await (await createServer({ cacheDir, logLevel: 'silent' })).listen();
+  const server = await (await createServer({ cacheDir: newFolder(), logLevel: 'silent' })).listen();
   const app = await TestApp.start({ env: { QV_DESKTOP_UI_DEV_URL: server.resolvedUrls!.local[0] } });
   try {
     const page = await app.page('/signin.html');
@@ -18,7 +15,6 @@ test('pages come from their sources and hear of changes', async () => {
   } finally {
     await app.stop();
     await server.close();
-    await rm(cacheDir, { recursive: true, force: true });
   }
 });
 

@@ -1,10 +1,8 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openSessions } from '../../dev/sessions.js';
+import { newFolder } from '../../dev/test-folder.js';
 import { createApiBridge } from './api-bridge.js';
 import { SESSION_PARTITION } from './constants.js';
 
@@ -43,7 +41,7 @@ beforeEach(async () => {
   seen = [];
   signedOut = 0;
   answer = (_, response) => response.end('{"success":true}');
-  sessions = await openSessions(await mkdtemp(join(tmpdir(), 'quorvel-api-')));
+  sessions = await openSessions(newFolder());
   bridge = createApiBridge(sessions, 300);
 });
 const call = (request: Parameters<typeof bridge.apiRequest>[1]) => bridge.apiRequest(origin, request, () => signedOut++);

@@ -1,18 +1,15 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
 import { integrateAppImage, quoteExecArg } from './appimage.js';
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'quorvel-appimage-'));
+  folder = newFolder();
   vi.stubEnv('PATH', folder); // without xdg-mime: this user's own links stay as they are
 });
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
-});
+afterEach(() => vi.unstubAllEnvs());
 
 test.each([
   ['/opt/Quorvel-1.0_é.run', '/opt/Quorvel-1.0_é.run'],

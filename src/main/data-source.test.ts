@@ -1,9 +1,8 @@
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openSessions, signIn } from '../../dev/sessions.js';
 import { startStandIn, type StandIn } from '../../dev/server/stand-in.js';
+import { newFolder } from '../../dev/test-folder.js';
 import { createApiBridge } from './api-bridge.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './constants.js';
 import { createDataSource, type DataSource } from './data-source.js';
@@ -26,7 +25,7 @@ beforeEach(async () => {
   desktop.reset();
   v4.reset();
   ended.length = 0;
-  const folder = await mkdtemp(join(tmpdir(), 'quorvel-data-'));
+  const folder = newFolder();
   sessions = await openSessions(folder);
   settings = openSettings(join(folder, 'settings.json'));
   const { apiRequest } = createApiBridge(sessions);

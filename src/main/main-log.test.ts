@@ -1,11 +1,11 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
 import { openMainLog } from './main-log.js';
 
 test('a log of more than 1 MiB makes room for a new one, and a failure is only told', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'quorvel-log-'));
+  const folder = newFolder();
   const write = openMainLog(join(folder, 'logs'));
   const read = (name: string) => readFileSync(join(folder, 'logs', name), 'utf8');
   write('unresponsive', 'https://a.example/');

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
 import type { Dialogs } from '../platform/platform.js';
 import { createProjectFolders, type ProjectFolders } from './project-folders.js';
 import { openSettings } from './settings.js';
@@ -13,7 +14,7 @@ let shown: Parameters<Dialogs['openFolder']>[0][];
 let picked: string | null;
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-folders-')));
+  folder = newFolder();
   shown = [];
   folders = createProjectFolders({
     settings: openSettings(join(folder, 'settings.json')),

@@ -1,8 +1,6 @@
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openSessions } from '../../dev/sessions.js';
+import { newFolder } from '../../dev/test-folder.js';
 import type { Cookie } from '../platform/platform.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './constants.js';
 import { configureSession } from './server-sessions.js';
@@ -11,7 +9,7 @@ const DAYS_30 = 30 * 24 * 3600;
 const inAnHour = Math.floor(Date.now() / 1000) + 3600;
 
 test('session cookies of each server are kept for 30 days, in their own store; others are left alone', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'quorvel-cookies-'));
+  const folder = newFolder();
   const sessions = await openSessions(folder);
   configureSession({
     sessions,

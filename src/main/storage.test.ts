@@ -1,7 +1,7 @@
-import { chmodSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
 import { openSettings } from './settings.js';
 import { parseDockerSize } from './storage-docker.js';
 import { folderUsage } from './storage-folders.js';
@@ -23,7 +23,7 @@ const open = (logDir = join(folder, 'data/logs')) =>
   });
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'quorvel-$&-'));
+  folder = join(newFolder(), '$&');
   for (const name of ['data/logs', 'app', 'bin', 'logs']) mkdirSync(join(folder, name), { recursive: true });
   vi.stubEnv('PATH', join(folder, 'bin'));
   storage = open();

@@ -1,11 +1,10 @@
-import { mkdtemp } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../../dev/server/stand-in.js';
 import { openSessions, signIn } from '../../dev/sessions.js';
+import { newFolder } from '../../dev/test-folder.js';
 import { attachmentProblem, type TaskFileUpload } from '../contract/data.js';
 import { createApiBridge } from './api-bridge.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './constants.js';
@@ -39,7 +38,7 @@ afterAll(() => Promise.all([desktop.close(), v4.close(), storage.close()]));
 beforeEach(async () => {
   for (const server of [desktop, v4]) server.reset();
   [ended, downloaded, serverOrigin] = [[], [], desktop.url];
-  const folder = await mkdtemp(join(tmpdir(), 'quorvel-files-'));
+  const folder = newFolder();
   sessions = await openSessions(folder);
   for (const [partition, server] of [
     [SESSION_PARTITION, desktop],

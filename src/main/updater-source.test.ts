@@ -1,10 +1,11 @@
 import { createHash, createPublicKey, generateKeyPairSync } from 'node:crypto';
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
 import { FEED_CONFIG_FILE, feedConfigText, feedText } from './updater-feed.js';
 import { findUpdateSource, type UpdateSource } from './updater-source.js';
 
@@ -29,7 +30,7 @@ beforeEach(async () => {
     else response.writeHead(404).end();
   });
   await new Promise<void>(r => server.listen(0, '127.0.0.1', r));
-  folder = mkdtempSync(join(tmpdir(), 'quorvel-updates-'));
+  folder = newFolder();
   appImage = join(folder, 'quorvel.run');
   writeFileSync(appImage, 'the old build');
   chmodSync(appImage, 0o750);
@@ -37,10 +38,7 @@ beforeEach(async () => {
   writeFileSync(join(folder, FEED_CONFIG_FILE), feedConfigText({ feed, key: createPublicKey(privateKey) }));
   source = findUpdateSource({ resources: folder, appImage, folder: join(folder, 'update'), version: '1.0.0' })!;
 });
-afterEach(() => {
-  server.close();
-  rmSync(folder, { recursive: true });
-});
+afterEach(() => void server.close());
 
 const installed = () => readFileSync(appImage, 'utf8');
 

@@ -1,7 +1,6 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
 import type { Windows } from '../platform/platform.js';
 import { openSettings } from './settings.js';
 import { restoredWindowState } from './window-state.js';
@@ -23,7 +22,7 @@ test.each([
   ['edited badly', { bounds: { x: '1', y: 2 }, maximized: true }, { maximized: false }],
   ['never stored', undefined, { maximized: false }],
 ])('a window that was %s', async (_, windowState, restored) => {
-  const settings = openSettings(join(mkdtempSync(join(tmpdir(), 'quorvel-window-')), 'settings.json'));
+  const settings = openSettings(join(newFolder(), 'settings.json'));
   settings.set({ windowState });
   expect(await restoredWindowState(settings, windows)).toEqual(restored);
 });

@@ -1,13 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { newFolder } from '../../../dev/test-folder.js';
 import { githubOf, repositoriesBelow, repository } from './repository.js';
-
-const own = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-git-')));
-afterAll(() => rmSync(own, { recursive: true }));
-const newFolder = () => mkdtempSync(join(own, 'test-'));
 
 function git(folder: string, ...args: string[]): void {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@quorvel.test', '-c', 'protocol.file.allow=always'];
