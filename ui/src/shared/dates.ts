@@ -17,7 +17,7 @@ export function today(now = Date.now()): Date {
 export const daysBetween = (from: Date, to: Date): number => Math.round((to.getTime() - from.getTime()) / 86_400_000);
 
 /** "May 10", and "May 10, 2025" in another year. */
-export const formatDay = (date: Date, now = Date.now()): string =>
+const formatDay = (date: Date, now = Date.now()): string =>
   date.toLocaleDateString(undefined, {
     month: 'short',
     day: 'numeric',

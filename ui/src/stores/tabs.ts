@@ -1,4 +1,4 @@
-export const SINGLETON_KINDS = [
+const SINGLETON_KINDS = [
   'home',
   'inbox',
   'automations',

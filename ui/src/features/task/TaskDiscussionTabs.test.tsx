@@ -17,15 +17,15 @@ test('a comment is shown as what it was written in, and nothing in it can run', 
       ]}
     />,
   );
-  // Markdown is loaded when it is first needed, and initials wait until it is clear that there is no photo.
+  // Initials wait until it is clear that there is no photo.
   const patient = { timeout: 4000 };
-  await screen.findByText('line', { selector: 'strong' }, patient);
   await screen.findAllByText('AL', {}, patient);
   await screen.findByText('?', {}, patient);
   const [html, markdown, odd] = screen.getAllByRole('listitem') as [HTMLElement, HTMLElement, HTMLElement];
   expect(html.querySelector('b')?.textContent).toBe('bold');
   expect(html.outerHTML).not.toMatch(/onerror|<img src="x/);
   expect(html.textContent).toMatch(/^ALann Lee Mar 1, /);
+  expect(markdown.querySelector('strong')?.textContent).toBe('line');
   expect(markdown.querySelector('br')).not.toBeNull();
   expect(odd.textContent).toMatch(/^\?/);
   expect(odd.querySelector('input')).toBeNull();

@@ -36,7 +36,7 @@ export interface TaskActivity {
 }
 
 const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
-export const isHtml = (body: string): boolean => HTML_TAG.test(body);
+const isHtml = (body: string): boolean => HTML_TAG.test(body);
 
 export const nameInitials = (first: string | null | undefined, last: string | null | undefined): string =>
   [first, last]

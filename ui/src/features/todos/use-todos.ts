@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
+import { saveWithToast } from '../../shared/save-with-toast.js';
 import { addTodo, deleteTodo, listTodos, sortedTodos, updateTodo, validateTodo, type TodoItem } from './todos.js';
 
 const TODO_LINGER_MS = 700;
@@ -65,12 +66,8 @@ export function useTodos() {
     setSending(ids => withId(ids, id));
     if (is_completed) linger(id);
     replace({ ...item, is_completed, completed_at: is_completed ? new Date().toISOString() : null });
-    try {
-      replace(await updateTodo(id, { is_completed }));
-    } catch (e) {
-      replace(item);
-      toast.error(sentenceOf(e));
-    }
+    const saved = await saveWithToast(async () => replace(await updateTodo(id, { is_completed })));
+    if (!saved) replace(item);
     setSending(ids => withoutId(ids, id));
   }
 
@@ -79,19 +76,12 @@ export function useTodos() {
 
   async function remove({ id }: TodoItem) {
     setItems(all => all && all.filter(other => other.id !== id));
-    try {
-      await deleteTodo(id);
-    } catch (e) {
-      toast.error(sentenceOf(e));
-      reload();
-    }
+    if (!(await saveWithToast(() => deleteTodo(id)))) reload();
   }
 
   async function clearCompleted() {
     setClearing(true);
-    for (const { id } of items?.filter(item => item.is_completed) ?? []) {
-      await deleteTodo(id).catch((e: unknown) => toast.error(sentenceOf(e)));
-    }
+    for (const { id } of items?.filter(item => item.is_completed) ?? []) await saveWithToast(() => deleteTodo(id));
     setClearing(false);
     reload();
   }

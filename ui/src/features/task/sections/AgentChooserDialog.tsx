@@ -1,12 +1,11 @@
 import { useState } from 'react';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
-import { sentenceOf } from '../../../api/sentence.js';
 import { Button } from '../../../kit/button.js';
 import { Dialog, DialogClose, DialogContent } from '../../../kit/dialog.js';
 import { Select } from '../../../kit/select.js';
-import { toast } from '../../../kit/toaster.js';
 import { agentOption } from '../../../shared/agent-profiles.js';
 import { modelLabel } from '../../../shared/models.js';
+import { saveWithToast } from '../../../shared/save-with-toast.js';
 
 export interface AgentChooserDialogProps {
   open: boolean;
@@ -32,13 +31,8 @@ function Chooser({ onOpenChange, title, description, profiles, defaultId, onStar
   async function start() {
     if (!chosen) return;
     setStarting(true);
-    try {
-      await onStart(chosen);
-      onOpenChange(false);
-    } catch (e) {
-      toast.error(sentenceOf(e));
-      setStarting(false);
-    }
+    if (await saveWithToast(() => onStart(chosen))) onOpenChange(false);
+    else setStarting(false);
   }
   return (
     <DialogContent

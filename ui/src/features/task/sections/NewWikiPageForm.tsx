@@ -6,6 +6,7 @@ import { Select } from '../../../kit/select.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { TextField } from '../../../kit/text-field.js';
 import { toast } from '../../../kit/toaster.js';
+import { saveWithToast } from '../../../shared/save-with-toast.js';
 import { createProjectSpace, createWikiPage, fetchSpaceChoices, linkWikiPage, type SpaceChoices } from './task-wiki.js';
 
 /** The value of the choice that makes a space for the project. */
@@ -67,14 +68,12 @@ export function NewWikiPageForm({ task, title, onTitle, onClose, onCreated }: Ne
     const name = title.trim();
     if (creating || !name || !choice) return;
     setCreating(true);
-    try {
+    await saveWithToast(async () => {
       const id = await pageOf(name);
       await linkWikiPage(id, task.id, source);
       onCreated({ id, title: name });
-    } catch (e) {
-      toast.error(sentenceOf(e));
-      setCreating(false);
-    }
+    });
+    setCreating(false);
   }
 
   const cancel = <Button onClick={onClose}>Cancel</Button>;

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { BookOpen, FilePlus, Forward, Link, SquareArrowOutUpRight, Unlink } from 'lucide-react';
 import { useAnswer } from '../../../api/answer.js';
-import { sentenceOf } from '../../../api/sentence.js';
 import { sourceOf } from '../../../api/source.js';
 import { taskKeyOf, type TaskDetail } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
@@ -9,11 +8,11 @@ import { IconButton } from '../../../kit/icon-button.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
-import { toast } from '../../../kit/toaster.js';
 import { Tooltip } from '../../../kit/tooltip.js';
 import { HandoffDialog } from '../../../shared/HandoffDialog.js';
 import { openWikiPreview } from '../../../shared/open-preview.js';
 import { openWikiInWeb, openWikiPageTab } from '../../../shared/open-wiki-page.js';
+import { saveWithToast } from '../../../shared/save-with-toast.js';
 import { NewWikiPageForm } from './NewWikiPageForm.js';
 import { RefreshButton } from './RefreshButton.js';
 import { TASK_WIKI_POLL_MS, fetchTaskWikiPages, unlinkWikiPage, type LinkedPage } from './task-wiki.js';
@@ -31,14 +30,8 @@ function PageRow({ page, task, compact, onUnlinked }: TaskWikiSectionProps & { p
   const [unlinking, setUnlinking] = useState(false);
   async function unlink() {
     setUnlinking(true);
-    try {
-      await unlinkWikiPage(id, task.id, source);
-      onUnlinked();
-    } catch (e) {
-      toast.error(sentenceOf(e));
-    } finally {
-      setUnlinking(false);
-    }
+    if (await saveWithToast(() => unlinkWikiPage(id, task.id, source))) onUnlinked();
+    setUnlinking(false);
   }
   return (
     <li className="flex h-8 items-center gap-1 rounded-md pr-0.5 pl-1 hover:bg-hover">

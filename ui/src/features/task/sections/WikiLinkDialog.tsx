@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { BookOpen } from 'lucide-react';
-import { sentenceOf } from '../../../api/sentence.js';
 import type { Source } from '../../../api/source.js';
 import { Command, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { toast } from '../../../kit/toaster.js';
+import { saveWithToast } from '../../../shared/save-with-toast.js';
 import { useSearch } from '../../../shared/use-search.js';
 import { WIKI_SEARCH_DELAY_MS, WIKI_SEARCH_MIN_CHARS, linkWikiPage, searchWikiPages, type PageHit } from './task-wiki.js';
 
@@ -25,15 +25,12 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
   async function link({ id, title }: PageHit) {
     if (linking) return;
     setLinking(true);
-    try {
-      await linkWikiPage(id, taskId, source);
-      toast.success(`Linked "${title}"`);
-      onLinked();
-      onOpenChange(false);
-    } catch (e) {
-      toast.error(sentenceOf(e));
-      setLinking(false);
-    }
+    const linked = await saveWithToast(() => linkWikiPage(id, taskId, source));
+    setLinking(false);
+    if (!linked) return;
+    toast.success(`Linked "${title}"`);
+    onLinked();
+    onOpenChange(false);
   }
   return (
     <Command shouldFilter={false} className="-mx-4 -mb-4">

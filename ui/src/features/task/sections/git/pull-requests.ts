@@ -30,7 +30,7 @@ export const pullRequestState = (state: string): { label: string; tone: Tone } =
 const TASK_TITLE_MAX_CHARS = 255;
 
 /** "CI / build", or the name alone when the workflow has the same. */
-export const checkName = ({ workflow, name }: Pick<PullRequestCheck, 'workflow' | 'name'>): string =>
+const checkName = ({ workflow, name }: Pick<PullRequestCheck, 'workflow' | 'name'>): string =>
   workflow && workflow !== name ? `${workflow} / ${name}` : name;
 
 export const followUpTaskTitle = (check: Pick<PullRequestCheck, 'workflow' | 'name'>): string =>
