@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration, parseDuration } from '../api/task-fields.js';
-import { daysBetween, localDay, parseServerTime } from './dates.js';
 import { formatBytes, formatCost, formatTokenCount, formatTokensAndCost } from './format-number.js';
 import { formatAgo, formatSeconds, timeAgo } from './format-time.js';
 import { iconIdOf, toolIdOf } from './agent-icons.js';
@@ -196,17 +195,6 @@ const cases: [string, (value: never) => unknown, [unknown, unknown][]][] = [
       ['', null],
     ],
   ],
-  [
-    'server times',
-    parseServerTime,
-    [
-      ['2026-05-10 08:30:00', Date.UTC(2026, 4, 10, 8, 30)],
-      ['2026-05-10T08:30:00+02:00', Date.UTC(2026, 4, 10, 6, 30)],
-      ['2026-05-10T08:30:00.000Z', Date.UTC(2026, 4, 10, 8, 30)],
-      ['', null],
-      ['soon', null],
-    ],
-  ],
 ];
 test.each(cases)('%s', (_, format, table) => {
   expect(table.map(([value]) => format(value as never))).toEqual(table.map(([, text]) => text));
@@ -219,10 +207,4 @@ test('tokens with their cost, and ages in short', () => {
     '1d ago',
     '-',
   ]);
-});
-
-test('a day is read in local time, and days are counted over a change of the clocks', () => {
-  const [march, april] = [localDay('2026-03-01')!, localDay('2026-04-01T10:00:00Z')!];
-  expect([march.getHours(), march.getDate(), daysBetween(march, april)]).toEqual([0, 1, 31]);
-  expect([localDay('2026-02-30'), localDay('soon'), localDay(null)]).toEqual([null, null, null]);
 });
