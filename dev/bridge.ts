@@ -1,14 +1,13 @@
 // The local bridge under plain Node, signed in at two project servers, and an agent that is connected to it.
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createApiBridge } from '../src/main/api-bridge.js';
 import { createBridge, type BridgeOptions } from '../src/main/bridge.js';
 import { createDataSource } from '../src/main/data-source.js';
 import { openSettings } from '../src/main/settings.js';
-import { startStandIn, type StandIn } from './server/stand-in.js';
 import { openSessions, prepareSignedIn } from './sessions.js';
 
 export interface LocalBridge {
@@ -62,46 +61,4 @@ export async function connectAgent(url: string, headers: Record<string, string>)
       return JSON.parse(text) as unknown;
     },
   };
-}
-
-/** What a tool call did: the requests that reached the desktop server, and its answer or the sentence of its failure. */
-export interface Outcome {
-  /** Such as 'PATCH /scrum/api/tasks/4/title {"title":"New"}'. */
-  sent: string[];
-  answer?: unknown;
-  error?: string;
-}
-
-/** An agent with one project server behind it, for tables of tool calls. Each call meets the server as it starts. */
-export async function startToolTable() {
-  const server = await startStandIn({ kind: 'desktop' });
-  const { bridge, settings, userData } = await openBridge(server.url);
-  await bridge.startBridge();
-  const { mcpUrl, token } = bridge.bridgeInfo()!;
-  const agent = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
-  return {
-    server,
-    bridge,
-    settings,
-    async run(tool: string, args: Record<string, unknown>, prepare?: (server: StandIn) => void): Promise<Outcome> {
-      server.reset();
-      prepare?.(server);
-      const outcome = await agent.call(tool, args).then(
-        answer => ({ answer }),
-        (e: Error) => ({ error: e.message }),
-      );
-      return { sent: server.log().map(lineOf), ...outcome };
-    },
-    async close() {
-      await agent.client.close();
-      await server.close();
-      await rm(userData, { recursive: true });
-    },
-  };
-}
-
-function lineOf({ method, path, query, body }: ReturnType<StandIn['log']>[number]): string {
-  const asked = query.map(([name, value]) => `${name}=${value}`).join('&');
-  const sent = method === 'GET' || Object.keys(body).length === 0 ? '' : ` ${JSON.stringify(body)}`;
-  return `${method} ${path}${asked && `?${asked}`}${sent}`;
 }

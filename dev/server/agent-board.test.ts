@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { signIn, type Client } from './client.js';
 import type {
   AgentBoard,
@@ -15,17 +15,8 @@ import type {
   ThreadSummary,
   WorkItem,
 } from './records.js';
-import { startStandIn, type StandIn } from './stand-in.js';
-
-let server: StandIn;
-let ann: Client;
-let bo: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  [ann, bo] = [await signIn(server), await signIn(server, 'bo.ray@quorvel.test')];
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
+import { startStandIn } from './stand-in.js';
+import { ann, bo, cy, server } from './test-server.js';
 
 const API = '/agent-board/api';
 
@@ -176,7 +167,7 @@ test('a machine looks up the tasks that its owner sees, by key or unique id', as
     priority: '1',
     type_id: 2,
   });
-  const [own, client] = [await machine(ann), await machine(await signIn(server, 'cy.orr@client.test'))];
+  const [own, client] = [await machine(ann), await machine(cy)];
   expect((await own.lookUp('alp-4')).body.data).toEqual({
     task: { key: 'ALP-4', title: 'Fix login', uniq_id: 'qd-task-4' },
     project: { uniq_id: 'p-alpha', name: 'Alpha' },

@@ -1,17 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { signIn, type Client } from './client.js';
+import { expect, test } from 'vitest';
 import type { ChecklistFramework, ChecklistState, ChecklistTemplate, ContextEntry, TaskDetail, TaskRow } from './records.js';
-import { startStandIn, type StandIn } from './stand-in.js';
-
-let server: StandIn;
-let ann: Client;
-let bo: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  [ann, bo] = [await signIn(server), await signIn(server, 'bo.ray@quorvel.test')];
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
+import { ann, bo, server } from './test-server.js';
 
 const act = (action: string, body: object) => ann.post<ChecklistState>(`/check-lists/ajax-${action}`, body);
 const task4 = { work_item_type: 'task', work_item_id: 4 };

@@ -1,16 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { signIn, type Client } from './client.js';
+import { expect, test } from 'vitest';
 import type { Failure } from './core/rules.js';
-import { startStandIn, type StandIn } from './stand-in.js';
-
-let server: StandIn;
-let ann: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  ann = await signIn(server);
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
+import { ann, server } from './test-server.js';
 
 const PROFILE = '/settings/api/my-profile';
 const raw = (path = PROFILE, init: RequestInit = {}) =>

@@ -1,16 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { signIn, type Client } from './client.js';
 import type { Sprint, TaskDetail, TaskType, Todo, User } from './records.js';
-import { startStandIn, type StandIn } from './stand-in.js';
-
-let server: StandIn;
-let ann: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  ann = await signIn(server);
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
+import { startStandIn } from './stand-in.js';
+import { ann, bo, server } from './test-server.js';
 
 const sprintOf = (id: number) => server.world.tasks.need(id).milestone_id;
 
@@ -56,7 +48,6 @@ test('everybody keeps a list of to-dos of their own', async () => {
   const path = `/scrum/api/todos/${first.data.id}`;
   expect((await ann.patch<Todo>(path, { is_completed: true })).data.completed_at).toMatch(/Z$/);
   expect((await ann.patch<Todo>(path, { is_completed: false })).data.completed_at).toBeNull();
-  const bo = await signIn(server, 'bo.ray@quorvel.test');
   expect([(await bo.get('/scrum/api/todos')).data, (await bo.del(path)).status]).toEqual([[], 404]);
   await ann.del(path);
   expect((await ann.get('/scrum/api/todos')).data).toEqual([second.data]);

@@ -1,16 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { signIn, type Client } from './client.js';
+import { expect, test } from 'vitest';
+import type { Client } from './client.js';
 import type { ProjectCharter, ProjectRow, ProjectSummary } from './records.js';
-import { startStandIn, type StandIn } from './stand-in.js';
-
-let server: StandIn;
-let ann: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  ann = await signIn(server);
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
+import { ann, cy, server } from './test-server.js';
 
 const list = async (tab = 'active', page = 1, client = ann) => {
   const path = `/projects/api/projects?tab=${tab}&page=${page}&pageLimit=500`;
@@ -28,7 +19,6 @@ test('the switcher opens with the first project, and people see only the project
     ],
     latest: { uniqId: 'p-alpha' },
   });
-  const cy = await signIn(server, 'cy.orr@client.test');
   expect((await switcher(cy)).all).toHaveLength(1);
   expect(await cy.get('/projects/api/project-charter?uniqId=p-beta')).toMatchObject({ status: 403 });
   expect((await cy.get('/projects/api/projects/options?for=createForm')).data).toEqual({ canCreate: false });

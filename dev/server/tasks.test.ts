@@ -1,16 +1,6 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { signIn, type Client } from './client.js';
+import { describe, expect, test } from 'vitest';
 import type { Backlog, Checklist, Comment, SprintBoard, TaskDetail, TaskFile, TaskRow } from './records.js';
-import { startStandIn, type StandIn } from './stand-in.js';
-
-let server: StandIn;
-let ann: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  ann = await signIn(server);
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
+import { ann, server } from './test-server.js';
 
 const detail = async (id: number) => (await ann.get<TaskDetail>(`/scrum/api/tasks/${id}/detail`)).data;
 const create = (fields: object) =>

@@ -1,16 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { signIn, type Client } from './client.js';
+import { expect, test } from 'vitest';
 import type { TimeLogRow } from './records.js';
-import { startStandIn, type StandIn } from './stand-in.js';
-
-let server: StandIn;
-let ann: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  ann = await signIn(server);
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
+import { ann, bo, server } from './test-server.js';
 
 const API = '/timelog/api/entries';
 const list = async (query = '', page = 'page=1&limit=20') =>
@@ -46,7 +36,6 @@ test('a log is changed as a whole, by its owner or an admin', async () => {
   await create([range]);
   const fields = { ...range, project_id: 11, task_id: 6, total_hours: 60 };
   const { description: _description, ...partial } = fields;
-  const bo = await signIn(server, 'bo.ray@quorvel.test');
   expect([(await ann.put(`${API}/1`, partial)).status, (await bo.put(`${API}/1`, fields)).status]).toEqual([400, 403]);
   expect((await ann.put(`${API}/1`, { ...fields, project_id: 12 })).status).toBe(400);
   expect((await ann.put(`${API}/1`, fields)).status).toBe(200);

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { signIn, type Client } from './client.js';
 import type {
   ActionItem,
@@ -13,20 +13,10 @@ import type {
   WikiLink,
   WikiNode,
 } from './records.js';
-import { startStandIn, type StandIn } from './stand-in.js';
+import { startStandIn } from './stand-in.js';
+import { ann, bo, cy, server } from './test-server.js';
 
 const API = '/wiki/docs/api';
-
-let server: StandIn;
-let ann: Client;
-let bo: Client;
-let cy: Client;
-beforeAll(async () => {
-  server = await startStandIn({ kind: 'desktop' });
-  [ann, bo, cy] = [await signIn(server), await signIn(server, 'bo.ray@quorvel.test'), await signIn(server, 'cy.orr@client.test')];
-});
-beforeEach(() => server.reset());
-afterAll(() => server.close());
 
 const doc = async (id: number, client = ann) => (await client.get<{ doc: WikiDoc; links: WikiLink[] }>(`${API}/doc/${id}`)).data;
 const create = async (fields: object = {}) =>

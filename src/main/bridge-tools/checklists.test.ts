@@ -1,10 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const FRAMEWORK = '/settings/api/checklist-framework';
 const RULES = `GET ${FRAMEWORK}`;
@@ -17,7 +13,7 @@ const bugFix = ['A test fails without the fix', 'Somebody else has tried it', 'T
 const withSecondGroup = ({ world }: StandIn) =>
   void world.checklistGroups.add({ ...task, checklist_group_id: 2, name: 'Release', required: true });
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   [
     'get_work_item_checklist',
     task,
@@ -216,9 +212,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test.each([
   [24, 1],

@@ -1,12 +1,9 @@
 import { rmSync } from 'node:fs';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { connectAgent, openBridge, startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
+import { connectAgent, openBridge } from '../../../dev/bridge.js';
 import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 import { handoffItemText, handoffSender, handoffTitle, readHandoffItem } from '../../contract/handoff-text.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
 
 const API = '/wiki/docs/api';
 const TASK = 'GET /scrum/api/tasks/4/detail';
@@ -23,7 +20,7 @@ const handedOver = ({ world }: StandIn) => {
     world.wiki.actions.add(row);
 };
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   [
     'create_handoff',
     { ...give, to_user: ' ' },
@@ -95,9 +92,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test('a first handoff makes the page, says what was done and tells the next person', async () => {
   const { sent, answer } = await table.run('create_handoff', {

@@ -1,10 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const ACTION = 'POST /projects/api/projects/action';
 const LIST = 'GET /projects/api/projects?tab=active&page=1&pageLimit=500';
@@ -23,7 +19,7 @@ const withEntries = (server: StandIn) =>
 const savedAs = (data: unknown) => (server: StandIn) =>
   server.reply({ method: 'POST', path: '/ai-chat/api/context-entries' }, 200, { success: true, data });
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   ['list_projects', { limit: 1 }, { sent: [LIST], answer: { items: [{ id: 11 }], total: 2, page: 1, limit: 1 } }],
   [
     'list_projects',
@@ -144,9 +140,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test('who cannot be found among the members still has a profile', async () => {
   const { answer } = await table.run('get_current_user', {}, s => s.fail({ path: '/users/api/members' }, { status: 500 }));

@@ -1,10 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const LAB = '/test-lab/api';
 const save = (what: string, body: object) => `POST ${LAB}/${what}/save ${JSON.stringify(body)}`;
@@ -27,7 +23,7 @@ function withCase({ world }: StandIn) {
 const READ_CASE = `GET ${LAB}/cases/detail/1`;
 const saveSteps = (...steps: object[]) => [READ_CASE, save('cases', { id: 1, steps })];
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   [
     'create_defect',
     { project_id: 'p-alpha', title: 'Blank', severity: ' Moderate', priority: 'Normal', task_id: '4', test_case_id: '1' },
@@ -192,9 +188,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test('a long title of a defect is cut', async () => {
   const { answer } = await table.run('update_defect', { defect_id: '31', title: 'x'.repeat(600) });

@@ -1,10 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const TASKS = '/scrum/api/tasks';
 const SPRINTS = '/scrum/api/sprints';
@@ -14,7 +10,7 @@ const detail = (id: number) => `GET ${TASKS}/${id}/detail`;
 const sprintsOf = (project: number) => `GET ${SPRINTS}?project_id=${project}`;
 const NO_NUMBER = "Pass the sprint's numeric id.";
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   [
     'create_epic',
     { project_id: '11', title: ' Billing ', priority: 'high', assigned_to: 8, story_point: 0 },
@@ -143,9 +139,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test.each(['0', '-1', '1.5', 'S1', ''])('"%s" is no sprint', async sprint_id => {
   expect(await table.run('get_sprint', { sprint_id })).toEqual({ sent: [], error: NO_NUMBER });

@@ -1,17 +1,13 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const TASK = '/scrum/api/tasks';
 const READ = `GET ${TASK}/4/detail`;
 const backlog = (rest: string) => `GET /scrum/api/backlog?group_by=none&page_size=100&${rest}`;
 const PROJECTS = ['active', 'completed'].map(tab => `GET /projects/api/projects?tab=${tab}&page=1&pageLimit=500`);
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   [
     'list_tasks',
     { status: 'closed', user_id: 8 },
@@ -249,9 +245,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ['list_task_links', { task_id: '4' }, { sent: [READ], answer: { links: [] } }],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test('a new start date keeps every other field, and comes before the status', async () => {
   const before = (await table.run('get_task', { task_id: '4' })).answer as Record<string, unknown>;

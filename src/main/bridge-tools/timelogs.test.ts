@@ -1,10 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const BASE = '/timelog/api/entries';
 const TASK = 'GET /scrum/api/tasks/4/detail';
@@ -27,7 +23,7 @@ const post = (skip_duration: boolean, item: object) =>
 const NO_DURATION = 'Give total_hours, or both start_time and end_time.';
 const rest = { break_time: 0, is_billable: 0, description: 'Tests' };
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   [
     'list_timelogs',
     { project_id: 11, from: '2026-05-10', to: '2026-05-10' },
@@ -128,9 +124,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ['update_timelog', { timelog_id: 'one' }, { sent: [], error: 'Time log one was not found among the logs you can see.' }],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test('an old log is found behind hundreds of newer ones', async () => {
   const { sent } = await table.run('update_timelog', { timelog_id: '1', total_hours: 1 }, server => {

@@ -1,10 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const API = '/wiki/docs/api';
 const person = (id: number) => `GET /users/api/member-detail?user_id=${id}`;
@@ -17,7 +13,7 @@ const withComment = (server: StandIn) => {
   server.world.wiki.comments.add({ ...comment, is_resolved: false, anchor_text: '', reactions: [] });
 };
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   ['find_wiki_people', { query: 'bo' }, { sent: [`GET ${API}/mention?q=bo`], answer: [{ id: 8, name: 'Bo Ray' }] }],
   ['find_wiki_people', { query: '' }, { sent: [`GET ${API}/mention`], answer: [{ id: 7 }, { id: 8 }, { id: 9 }] }],
   [
@@ -113,6 +109,4 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);

@@ -1,10 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startToolTable, type Outcome } from '../../../dev/bridge.js';
+import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
-
-let table: Awaited<ReturnType<typeof startToolTable>>;
-beforeAll(async () => void (table = await startToolTable()));
-afterAll(() => table.close());
+import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
 const API = '/wiki/docs/api';
 const READ = `GET ${API}/doc/1`;
@@ -18,7 +14,7 @@ const docIs = (doc?: object) => (server: StandIn) => {
 };
 const modified = 'an hour ago';
 
-const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void][] = [
+const cases: ToolCall[] = [
   ['list_wiki_spaces', {}, { sent: [SPACES], answer: [{ id: 1, name: 'Alpha', project_id: 11 }] }],
   [
     'list_wiki_spaces',
@@ -169,9 +165,7 @@ const cases: [tool: string, args: Record<string, unknown>, outcome: Outcome, pre
   ['link_wiki_page', { page_id: 1 }, { sent: [], error: 'Give task_id, project_id or both.' }],
 ];
 
-test.each(cases)('%s %j', async (tool, args, outcome, prepare) => {
-  expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
-});
+testCalls(cases);
 
 test('a project without a space gets one from who may make it', async () => {
   const { sent, answer } = await table.run('create_wiki_page', { title: 'T', content: 'a', project_id: '11' }, withoutSpace);

@@ -1,0 +1,58 @@
+// For tests of the bridge's tools: an agent with one project server behind it.
+import { rm } from 'node:fs/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { connectAgent, openBridge } from './bridge.js';
+import { startStandIn, type StandIn } from './server/stand-in.js';
+
+/** What a tool call did: the requests that reached the desktop server, and its answer or the sentence of its failure. */
+interface Outcome {
+  /** Such as 'PATCH /scrum/api/tasks/4/title {"title":"New"}'. */
+  sent: string[];
+  answer?: unknown;
+  error?: string;
+}
+export type ToolCall = [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void];
+
+async function start() {
+  const server = await startStandIn({ kind: 'desktop' });
+  const { bridge, settings, userData } = await openBridge(server.url);
+  await bridge.startBridge();
+  const { mcpUrl, token } = bridge.bridgeInfo()!;
+  const agent = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
+  return {
+    server,
+    bridge,
+    settings,
+    /** The call meets the server as it starts, but for what `prepare` does. */
+    async run(tool: string, args: Record<string, unknown>, prepare?: (server: StandIn) => void): Promise<Outcome> {
+      server.reset();
+      prepare?.(server);
+      const outcome = await agent.call(tool, args).then(
+        answer => ({ answer }),
+        (e: Error) => ({ error: e.message }),
+      );
+      return { sent: server.log().map(lineOf), ...outcome };
+    },
+    async close() {
+      await agent.client.close();
+      await server.close();
+      await rm(userData, { recursive: true });
+    },
+  };
+}
+
+function lineOf({ method, path, query, body }: ReturnType<StandIn['log']>[number]): string {
+  const asked = query.map(([name, value]) => `${name}=${value}`).join('&');
+  const sent = method === 'GET' || Object.keys(body).length === 0 ? '' : ` ${JSON.stringify(body)}`;
+  return `${method} ${path}${asked && `?${asked}`}${sent}`;
+}
+
+/** The same for all tests of a file. */
+export let table: Awaited<ReturnType<typeof start>>;
+beforeAll(async () => void (table = await start()));
+afterAll(() => table.close());
+
+export const testCalls = (calls: ToolCall[]) =>
+  test.each(calls)('%s %j', async (tool, args, outcome, prepare) => {
+    expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
+  });
