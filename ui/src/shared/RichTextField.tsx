@@ -23,8 +23,9 @@ export function RichTextField({ html, onSave }: RichTextFieldProps) {
   const blank = useMemo(() => isBlank(stored), [stored]);
   if (editing) return <RichTextEditor html={stored} onSave={onSave} onClose={() => setEditing(false)} />;
   return (
-    <div className="group flow-root">
-      <span className="float-right ml-2 flex h-5 items-center opacity-0 group-hover:opacity-100 focus-within:opacity-100">
+    <div className="group relative min-h-6">
+      {/* Beside the heading: the first line may be as long as the text is wide. */}
+      <span className="absolute right-0 bottom-full pb-1.5 opacity-0 group-hover:opacity-100 focus-within:opacity-100">
         <Button
           size="sm"
           icon={<Pencil />}

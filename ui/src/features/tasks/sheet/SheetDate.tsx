@@ -26,7 +26,10 @@ export function SheetDate(props: Omit<InlineDateFieldProps, 'autoFocus'>) {
       type="button"
       aria-label={props.ariaLabel}
       aria-description={day ? typed.format(day) : undefined}
-      onFocus={() => setReachedBy('focus')}
+      onFocus={event => {
+        event.currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // gone before the browser would do it
+        setReachedBy('focus');
+      }}
       onPointerMove={() => setReachedBy('pointer')} // which rows that scroll past a resting pointer don't notice
       className={day ? 'h-7 w-full px-[9px] text-left' : 'h-7 w-full px-[9px] text-left text-muted-foreground'}
     >
