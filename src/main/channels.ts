@@ -1,5 +1,5 @@
 // Puts handlers behind the lines of a channel table: the sender is checked and each argument converted, here and nowhere else.
-import { linesOf, type RequestsOf, type Table } from '../contract/channel.js';
+import { NOT_YET, linesOf, type RequestsOf, type Table } from '../contract/channel.js';
 import type { AppWindow, Channels } from '../platform/platform.js';
 
 /** A function for each channel. It finds the window of the page that asks as `this`, where it needs to know. */
@@ -20,7 +20,7 @@ export function answerRequests<T extends Table>(
     const handler = handlers[line.channel as keyof HandlersOf<T>] as ((...args: unknown[]) => unknown) | undefined;
     channels.handle(line.channel, (from, ...sent) => {
       if (!isSender(from)) throw new Error('Forbidden');
-      if (!handler) throw new Error('This version of Quorvel cannot do that yet.');
+      if (!handler) throw new Error(NOT_YET);
       return handler.apply(
         from,
         line.args.map((a, i) => a.main(sent[i])),

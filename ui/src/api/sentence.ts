@@ -1,1 +1,1 @@
-export { sentenceOf } from '../../../src/contract/channel.js';
+export { NOT_YET, sentenceOf } from '../../../src/contract/channel.js';

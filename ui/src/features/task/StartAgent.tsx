@@ -1,5 +1,7 @@
 import { useState } from 'react';
 import { ChevronDown, Play } from 'lucide-react';
+import { useAnswer } from '../../api/answer.js';
+import { loadTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tooltip } from '../../kit/tooltip.js';
@@ -11,6 +13,7 @@ import { useAgentStarts } from './use-agent-starts.js';
 export function StartAgent({ task }: { task: TaskRecord }) {
   const [open, setOpen] = useState(false);
   const { own, sections } = useAgentStarts(task);
+  const { error } = useAnswer(open && (() => loadTools()), [open]);
   return (
     <Popover open={open} onOpenChange={setOpen}>
       {own ? (
@@ -36,7 +39,7 @@ export function StartAgent({ task }: { task: TaskRecord }) {
           sections={sections}
           onChosen={() => setOpen(false)}
           placeholder="Start an agent on this task..."
-          emptyText="No agents found on this computer."
+          emptyText={error ?? 'No agents found on this computer.'}
         />
       </PopoverContent>
     </Popover>
