@@ -44,6 +44,15 @@ export async function receive(message: IncomingMessage): Promise<Received> {
   };
 }
 
+/** A part of a path or a cookie; as it is where it is no escaped text. */
+export function decoded(value: string): string {
+  try {
+    return decodeURIComponent(value);
+  } catch {
+    return value;
+  }
+}
+
 async function readBody(type: string, bytes: Buffer): Promise<Partial<Received>> {
   if (bytes.length === 0) return {};
   if (type.startsWith('application/json')) return readJson(bytes.toString());

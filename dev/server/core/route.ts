@@ -2,7 +2,7 @@ import type { Account } from '../data/people.js';
 import type { World } from '../world.js';
 import type { Clock } from './clock.js';
 import type { Input } from './input.js';
-import type { Received, Upload } from './request.js';
+import { decoded, type Received, type Upload } from './request.js';
 import type { Sessions } from './sessions.js';
 
 /** What a route knows about a call, whoever makes it. */
@@ -89,12 +89,4 @@ function compile(path: string) {
     return mark === '#' ? '(\\d{1,15})' : '([^/]+)';
   });
   return { pattern: new RegExp(`^${source}$`), names };
-}
-
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
 }

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { Id } from '../records.js';
 import type { Clock } from './clock.js';
+import { decoded } from './request.js';
 
 const SESSION_COOKIE = 'qvsession';
 const CSRF_COOKIE = 'csrfToken';
@@ -82,12 +83,4 @@ export class Sessions {
 function cookie(headers: IncomingHttpHeaders, name: string): string | null {
   const pair = (headers.cookie ?? '').split(/; */).find(item => item.startsWith(`${name}=`));
   return pair === undefined ? null : pair.slice(name.length + 1);
-}
-
-function decoded(value: string): string {
-  try {
-    return decodeURIComponent(value);
-  } catch {
-    return value;
-  }
 }

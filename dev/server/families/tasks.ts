@@ -3,6 +3,7 @@ import { attachTemplates } from '../checklist-changes.js';
 import type { Input } from '../core/input.js';
 import { Refusal } from '../core/refusal.js';
 import { del, get, patch, post, put, type Call, type Family } from '../core/route.js';
+import type { Project } from '../data/projects.js';
 import { LINK_TYPES, type Task } from '../data/tasks.js';
 import type { Id } from '../records.js';
 import { newTask, removeTask, touch } from '../task-changes.js';
@@ -166,14 +167,13 @@ const parents = (body: Input) => (['epic_id', 'feature_id'] as const).filter(nam
 function create(call: Call) {
   const { body, world, clock } = call;
   const project = projectFor(call, body.id('project_id'));
-  if (!body.has('type_id') && project.task_type === null) throw new Refusal(400, 'type_id is required');
   const milestone = body.optionalId('milestone_id');
   const parent = body.optionalId('parent_task_id');
   const fields = {
     project_id: project.id,
     title: body.line('title', 255),
     message: body.text('description'),
-    type_id: body.has('type_id') ? type(call) : (project.task_type ?? 0),
+    type_id: typeFor(call, project),
     priority: priority(body),
     assign_to: body.optionalId('assign_to'),
     milestone_id: milestone && world.sprints.need(milestone).id,
@@ -197,11 +197,10 @@ function createSubtask(call: TaskCall) {
   const { body, world, clock } = call;
   const parent = editableTask(call, call.ids.id);
   const project = projectFor(call, parent.project_id);
-  if (!body.has('type_id') && project.task_type === null) throw new Refusal(400, 'type_id is required');
   const task = newTask(world, clock.iso(), {
     project_id: project.id,
     title: body.line('title', 255),
-    type_id: body.has('type_id') ? type(call) : (project.task_type ?? 0),
+    type_id: typeFor(call, project),
     story_point: body.has('story_point') ? body.whole('story_point') : 0,
     estimated_hours: body.has('estimated_hours') ? body.whole('estimated_hours') : 0,
     parent_task_id: parent.id,
@@ -257,6 +256,13 @@ function removeLink(call: TaskCall & { ids: { link: Id } }) {
 
 function type({ body, world }: Call): Id {
   return world.types.need(body.id('type_id')).id;
+}
+
+/** Of a new task. Not every project has a default. */
+function typeFor(call: Call, { task_type }: Project): Id {
+  if (call.body.has('type_id')) return type(call);
+  if (task_type === null) throw new Refusal(400, 'type_id is required');
+  return task_type;
 }
 
 function description({ body }: Call): string {

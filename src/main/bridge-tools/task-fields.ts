@@ -85,10 +85,13 @@ async function setStartDate(client: ToolClient, id: number, date: string): Promi
   });
 }
 
+export const statusesOf = async (client: ToolClient, project_id: number | undefined) =>
+  (await client.api<Status[] | null>({ path: '/scrum/api/statuses', query: { project_id } })) ?? [];
+
 /** "in_progress" finds In Progress, too. */
 async function statusIdByName(client: ToolClient, id: number, name: string): Promise<number> {
   const { project } = await client.task(id);
-  const statuses = (await client.api<Status[] | null>({ path: '/scrum/api/statuses', query: { project_id: project?.id } })) ?? [];
+  const statuses = await statusesOf(client, project?.id);
   const wanted = name.trim().toLowerCase();
   const found =
     statuses.find(s => s.name.toLowerCase() === wanted) ??

@@ -2,8 +2,8 @@
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
-import type { Status, TaskRow, TaskType } from './records.js';
-import { patchTask } from './task-fields.js';
+import type { TaskRow, TaskType } from './records.js';
+import { patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
 import { tool } from './tool.js';
@@ -213,8 +213,7 @@ export const taskTools = [
     description: 'List the workflow statuses of a project, in order. update_task accepts these names.',
     input: { project_id: projectRef },
     async run({ project_id }, client) {
-      const query = { project_id: await client.projectId(project_id) };
-      const statuses = (await client.api<Status[] | null>({ path: '/scrum/api/statuses', query })) ?? [];
+      const statuses = await statusesOf(client, await client.projectId(project_id));
       return statuses.map(({ id, name, status_master_id }) => ({ id, name, status_master_id }));
     },
   }),

@@ -88,26 +88,27 @@ export interface PageListener {
   /** A key that the page has not used, such as "Ctrl+Shift+R"; "Alt" stands for that key alone. */
   press(key: string): void;
   focus(focused: boolean): void;
-  /** Where the page's corner lies on the screen. */
-  corner(at: Point): void;
   /** The browser lets every page do it. */
   fullscreen(): void;
-  /** The point is one of the screen. `replace` puts another word in the place of the one there. */
+  /** `replace` puts another word in the place of the one there. */
   menu(m: MenuContext, replace: (by: string) => Promise<void>): void;
 }
 
-/** `page` may also be a frame that the browser keeps in a process of its own. */
-export async function listenToPage(page: Session, on: PageListener): Promise<void> {
+/**
+ * `page` may also be a frame that the browser keeps in a process of its own. `corner` is where the outermost page lies on the
+ * screen: the same object for all its frames, since only that page can tell.
+ */
+export async function listenToPage(page: Session, corner: Point, on: PageListener): Promise<void> {
   page.on('Runtime.bindingCalled', p => {
     if (p.name !== 'qvTell') return;
     const heard = JSON.parse(p.payload) as Heard;
     if ('menu' in heard)
-      on.menu(heard.menu, async by => {
+      on.menu({ ...heard.menu, x: heard.menu.x - corner.x, y: heard.menu.y - corner.y }, async by => {
         await page.send('Runtime.evaluate', {
           ...{ expression: `qvReplace(${JSON.stringify(by)})`, contextId: p.executionContextId, userGesture: true },
         });
       });
-    else if ('corner' in heard) on.corner(heard.corner);
+    else if ('corner' in heard) Object.assign(corner, heard.corner);
     else if ('fullscreen' in heard) on.fullscreen();
     else on.focus(heard.focused);
   });

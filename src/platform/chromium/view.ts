@@ -40,7 +40,7 @@ export class ChromiumView implements View {
   /** The address that could not be loaded, while the browser shows its error page. */
   #broken: string | null = null;
   /** Of the page, on the screen. */
-  #corner = { x: 0, y: 0 };
+  readonly #corner = { x: 0, y: 0 };
   #judgedOrigins = new Set<string>();
   #navigated = new Signal<[string, boolean]>();
   #ready = new Signal();
@@ -189,15 +189,12 @@ export class ChromiumView implements View {
   async #listen(frame: Session): Promise<void> {
     await Promise.all([
       frame.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent }),
-      listenToPage(frame, {
+      listenToPage(frame, this.#corner, {
         press: key => void this.window.pressed.emit(key),
         focus: has => this.window.noteFocus(frame, has, this.page),
-        corner: at => {
-          this.#corner = at;
-        },
         menu: (m, replace) => {
           this.replaceWord = replace;
-          this.#menu.emit({ ...m, x: m.x - this.#corner.x, y: m.y - this.#corner.y });
+          this.#menu.emit(m);
         },
         fullscreen: () => {
           if (!this.allows('fullscreen', this.url)) void this.run('document.exitFullscreen()').catch(() => {});

@@ -139,19 +139,19 @@ export class ChromiumWindow implements AppWindow {
   }
 
   #listen(): void {
-    let corner = { x: 0, y: 0 };
-    listenToPage(this.page, {
-      press: key => void this.pressed.emit(key),
-      focus: has => this.noteFocus(this.page, has),
-      corner: at => {
-        corner = at;
+    listenToPage(
+      this.page,
+      { x: 0, y: 0 },
+      {
+        press: key => void this.pressed.emit(key),
+        focus: has => this.noteFocus(this.page, has),
+        menu: (m, replace) => {
+          this.replaceWord = replace;
+          this.#menu.emit({ ...m, image: '' });
+        },
+        fullscreen: () => {},
       },
-      menu: (m, replace) => {
-        this.replaceWord = replace;
-        this.#menu.emit({ ...m, x: m.x - corner.x, y: m.y - corner.y, image: '' });
-      },
-      fullscreen: () => {},
-    }).catch(() => {}); // closed at once
+    ).catch(() => {}); // closed at once
   }
 
   /** To whoever asked for it, who has taken it in when the next turn begins. */
