@@ -89,9 +89,13 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await button('Create task').click();
     await page.getByText('The disk is full.').waitFor();
     expect(made()).toEqual([]);
-    await button('Create task').click();
+    const title = dialog.getByRole('textbox', { name: 'Title' });
+    server().delay({ method: 'POST', path: '/scrum/api/tasks' }, 500);
+    await title.press('End');
+    await title.press('Enter');
+    await page.keyboard.type('Feed the cat'); // the next one already
     await page.getByText('Created #9 Water the plants').waitFor();
-    await expect.poll(() => dialog.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('');
+    await expect.poll(() => title.inputValue()).toBe('Feed the cat');
     await page.getByRole('button', { name: 'Open', includeHidden: true }).click();
     await page.getByRole('tab', { name: 'Water the plants', selected: true }).waitFor();
     expect(await dialog.count()).toBe(0);
@@ -99,8 +103,8 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await page.getByRole('tab', { name: 'Tasks' }).click();
     await button('New task').click();
     await dialog.getByRole('checkbox', { name: 'Create another' }).click();
-    await dialog.getByRole('textbox', { name: 'Title' }).fill('Feed the cat');
-    await page.keyboard.press('Enter');
+    expect(await title.inputValue()).toBe('Feed the cat');
+    await title.press('Enter');
     await dialog.waitFor({ state: 'detached' });
 
     const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: null };

@@ -12,6 +12,7 @@ import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/save-with-toast.js';
+import { typedSince } from '../../shared/typed-since.js';
 
 export interface ChecklistItem {
   id: number;
@@ -67,8 +68,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
       return;
     }
     field.current!.focus(); // the button goes out once the text has gone
-    // Whoever types the next item already keeps it.
-    if (await change('add', 'POST', { title })) setNewItem(now => (now.startsWith(newItem) ? now.slice(newItem.length) : now));
+    if (await change('add', 'POST', { title })) setNewItem(now => typedSince(newItem, now));
   };
 
   const { total, done, groups } = checklist;

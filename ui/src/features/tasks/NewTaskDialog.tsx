@@ -17,6 +17,7 @@ import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { memberName } from '../../shared/MemberAvatar.js';
 import { agentOption, useAgentProfiles } from '../../shared/agent-profiles.js';
+import { typedSince } from '../../shared/typed-since.js';
 import {
   DESCRIPTION_MAX,
   NEW_TASK_DEFAULTS,
@@ -223,7 +224,12 @@ export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpen
           },
         },
       });
-      if (another) setForm(now => ({ ...now, title: '', description: '' }));
+      if (another)
+        setForm(now => ({
+          ...now,
+          title: typedSince(form.title, now.title),
+          description: typedSince(form.description, now.description),
+        }));
       else {
         setForm(NEW_TASK_DEFAULTS);
         onOpenChange(false);

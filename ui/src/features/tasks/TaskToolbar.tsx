@@ -22,14 +22,18 @@ interface SearchBoxProps {
 /** Searches once the typing pauses. */
 function SearchBox({ search, onSearch, placeholder }: SearchBoxProps) {
   const [text, setText] = useState(search);
-  const [followed, setFollowed] = useState(search);
-  if (search !== followed) {
-    setFollowed(search);
+  /** What the box itself has searched for last. Anything else came from outside, and only that may replace what is typed. */
+  const [sent, setSent] = useState(search);
+  if (search !== sent) {
+    setSent(search);
     setText(search);
   }
   useEffect(() => {
     if (text === search) return;
-    const timer = setTimeout(() => onSearch(text), SEARCH_DELAY_MS);
+    const timer = setTimeout(() => {
+      setSent(text);
+      onSearch(text);
+    }, SEARCH_DELAY_MS);
     return () => clearTimeout(timer);
   }, [text, search, onSearch]);
   return (
