@@ -66,8 +66,15 @@ const table = {
     while (world.timeLogs.size < size) {
       const at = world.timeLogs.size;
       world.timeLogs.add({
-        ...{ user_id: 7, project_id: PROJECT, task_id: TASK, task_date: clock.day(-Math.floor(at / 4)) },
-        ...{ start_time: '00:00:00', end_time: '23:59:00', total_hours: 3600, break_time: 0, is_billable: 1 },
+        user_id: 7,
+        project_id: PROJECT,
+        task_id: TASK,
+        task_date: clock.day(-Math.floor(at / 4)),
+        start_time: '00:00:00',
+        end_time: '23:59:00',
+        total_hours: 3600,
+        break_time: 0,
+        is_billable: 1,
         description: `Log ${at + 1}`,
       });
     }

@@ -97,13 +97,19 @@ const { apiRequest, exchangeCode } = createApiBridge(sessions);
 const data = createDataSource({ apiRequest, sessions, settings, liveServer });
 const auth = createAuth(openExternalSafely);
 const workbench = createWorkbench({
-  ...{ platform, settings, bridge: workbenchBridge, webGlobals, openExternalSafely },
+  platform,
+  settings,
+  bridge: workbenchBridge,
+  webGlobals,
+  openExternalSafely,
   mayClose: window => quitGuard.mayClose(window),
   stopWork: () => quitGuard.stopWork(),
 });
 const { getWorkbench } = workbench;
 const quitGuard = installQuitGuard({
-  ...{ app, dialogs: platform.dialogs, getWindow: getWorkbench },
+  app,
+  dialogs: platform.dialogs,
+  getWindow: getWorkbench,
   runningChatCount: () => 0,
   busyTerminals: () => Promise.resolve([]),
   stopAllChats: () => {},
@@ -111,7 +117,16 @@ const quitGuard = installQuitGuard({
 });
 const windows = createWindows({ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely });
 const session = createSessionController({
-  ...{ settings, sessions, auth, exchangeCode, data, windows, workbench, defaultServer, serverOrigin, version },
+  settings,
+  sessions,
+  auth,
+  exchangeCode,
+  data,
+  windows,
+  workbench,
+  defaultServer,
+  serverOrigin,
+  version,
 });
 
 const taskFiles = createTaskFiles({ data, serverOrigin, onSignedOut: session.handleSessionExpired });
@@ -121,17 +136,26 @@ app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.
 
 const { createBridge } = await loadingBridge;
 const bridge = createBridge({
-  ...{ dataRequest: data.dataRequest, liveStatus: data.liveStatus, settings, userData: app.dataDir, version, serverOrigin },
+  dataRequest: data.dataRequest,
+  liveStatus: data.liveStatus,
+  settings,
+  userData: app.dataDir,
+  version,
+  serverOrigin,
   uploadTaskFile: taskFiles.uploadTaskFile,
   onSignedOut: session.handleSessionExpired,
 });
 
 const notifications = createNotifications({
-  ...{ settings, notify: system.notify, getWindow: getWorkbench },
+  settings,
+  notify: system.notify,
+  getWindow: getWorkbench,
   listSessions: () => ({ sessions: [] }),
 });
 const updater = createUpdater({
-  ...{ app, dialogs: platform.dialogs, version },
+  app,
+  dialogs: platform.dialogs,
+  version,
   source: findUpdateSource({ resources: root, appImage, folder: join(app.dataDir, 'update'), version }),
   present(state) {
     void getWorkbench()?.push('update:state', state);
@@ -162,14 +186,31 @@ configureSession({
 });
 answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
 registerIpc({
-  ...{ platform, settings, data, windows, workbench, bridge, liveServer, version, openExternalSafely, serverOrigin },
-  ...{ taskFiles, folders, storage, quitGuard, notifications, updater },
+  platform,
+  settings,
+  data,
+  windows,
+  workbench,
+  bridge,
+  liveServer,
+  version,
+  openExternalSafely,
+  serverOrigin,
+  taskFiles,
+  folders,
+  storage,
+  quitGuard,
+  notifications,
+  updater,
   onSignedOut: session.handleSessionExpired,
   signOut: () => session.signOut(),
   setAgentTracking,
 });
 installMenu({
-  ...{ platform, openExternalSafely, version, setAgentTracking },
+  platform,
+  openExternalSafely,
+  version,
+  setAgentTracking,
   signOut: () => session.signOut(),
   changeServer: () => session.signOut({ focusServer: true }),
   agentTracking: () => settings.get('agentTracking') === true,

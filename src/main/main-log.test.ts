@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
 import { openMainLog } from './main-log.js';
 
@@ -20,5 +20,7 @@ test('a log of more than 1 MiB makes room for a new one, and a failure is only t
   expect(read('main.log.old')).toMatch(/^x/);
 
   writeFileSync(join(folder, 'file'), '');
-  expect(() => openMainLog(join(folder, 'file'))('a', 'b')).not.toThrow();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  openMainLog(join(folder, 'file'))('a', 'b');
+  expect(warn.mock.calls[0]?.[0]).toBe('[log] could not write the main log');
 });

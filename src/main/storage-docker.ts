@@ -6,8 +6,16 @@ const DOCKER_TIMEOUT_MS = 8000;
 const DOCKER_MAX_BUFFER = 1024 * 1024;
 const DOCKER_ERROR_MAX = 200;
 const DOCKER_UNITS: Record<string, number> = {
-  ...{ B: 1, KB: 1e3, MB: 1e6, GB: 1e9, TB: 1e12, PB: 1e15 },
-  ...{ KIB: 1024, MIB: 1024 ** 2, GIB: 1024 ** 3, TIB: 1024 ** 4 },
+  B: 1,
+  KB: 1e3,
+  MB: 1e6,
+  GB: 1e9,
+  TB: 1e12,
+  PB: 1e15,
+  KIB: 1024,
+  MIB: 1024 ** 2,
+  GIB: 1024 ** 3,
+  TIB: 1024 ** 4,
 };
 
 /** Of "1.2GB" and "512MB (91%)"; null for what is no size. */

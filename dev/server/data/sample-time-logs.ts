@@ -26,7 +26,12 @@ export function addTimeLogs(world: World, clock: Clock): void {
         const task = tasks[at % tasks.length];
         if (!task) continue;
         world.timeLogs.add({
-          ...{ user_id, project_id: task.project_id, task_id: task.id, task_date, start_time, end_time },
+          user_id,
+          project_id: task.project_id,
+          task_id: task.id,
+          task_date,
+          start_time,
+          end_time,
           total_hours: hours * 3600,
           break_time: 0,
           is_billable: half ? 0 : 1,

@@ -142,7 +142,16 @@ function thread(call: TaskCall): TaskThread {
       const { id, uuid, cli, model, user_id, status, started_at, last_event_at, active_seconds, branch, spinoff_id, task_id } =
         run.session;
       return {
-        ...{ id, uuid, cli, model, status, started_at, last_event_at, active_seconds, branch, spinoff_id },
+        id,
+        uuid,
+        cli,
+        model,
+        status,
+        started_at,
+        last_event_at,
+        active_seconds,
+        branch,
+        spinoff_id,
         user_name: fullName(world.people.need(user_id)),
         tokens: tokensOf(run),
         subagent_count: run.subagents.length,

@@ -132,7 +132,9 @@ function store(call: Call, known: Map<string, AgentSession>, upload: Upload): bo
     old ??
     world.agentSessions.add({
       ...blankSession(clock.iso()),
-      ...{ uuid, cli, user_id: person.id },
+      uuid,
+      cli,
+      user_id: person.id,
       // Subagents of subagents too belong to the session at the top.
       parent_id: parent ? (parent.parent_id ?? parent.id) : null,
     });

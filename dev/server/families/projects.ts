@@ -60,7 +60,14 @@ function row({ person }: Call, project: Project, progress: ReturnType<typeof pro
   const { id, uniqId, name, shortName, description, status, isActive, userId, startDate, endDate, team } = project;
   const { total, closed } = progress.get(id) ?? { total: 0, closed: 0 };
   return {
-    ...{ id, uniqId, name, shortName, description, status, isActive, userId },
+    id,
+    uniqId,
+    name,
+    shortName,
+    description,
+    status,
+    isActive,
+    userId,
     startDateIso: startDate,
     endDateIso: endDate,
     progressPct: total ? Math.round((closed / total) * 100) : 0,

@@ -13,8 +13,16 @@ const RESOLUTIONS = ['fixed', 'wont_fix', 'duplicate', 'cannot_reproduce', 'work
 const PRIORITIES = ['critical', 'high', 'medium', 'low'];
 const STATES = ['draft', 'in_review', 'active', 'deprecated'];
 const TYPES = [
-  ...['functional', 'regression', 'smoke', 'security', 'performance'],
-  ...['usability', 'acceptance', 'exploratory', 'integration', 'api'],
+  'functional',
+  'regression',
+  'smoke',
+  'security',
+  'performance',
+  'usability',
+  'acceptance',
+  'exploratory',
+  'integration',
+  'api',
 ];
 
 /** Defects, test scenarios and test cases. */

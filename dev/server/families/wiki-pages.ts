@@ -83,7 +83,15 @@ function docRow(call: Call, page: WikiPage): WikiDoc {
   const { id, title, icon, space_id, content, content_mode, pub_state, modified, frontmatter } = page;
   const review = lastReview(world, page);
   return {
-    ...{ id, title, icon, space_id, content, content_mode, pub_state, modified, frontmatter },
+    id,
+    title,
+    icon,
+    space_id,
+    content,
+    content_mode,
+    pub_state,
+    modified,
+    frontmatter,
     content_text: plainText(content),
     review_state: review ? STATES[review.action] : '',
     review: {

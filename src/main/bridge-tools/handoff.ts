@@ -159,8 +159,15 @@ export const handoffTools = [
         await writeWiki(client, `/comments/${pageId}/add`, { body: comment });
       }
       return {
-        ...{ id: Number(task.id), key, title: task.title ?? '', page_id: pageId, from, state },
-        ...{ to: to?.name ?? null, action_item_id: itemId, closed_handoffs: open.length },
+        id: Number(task.id),
+        key,
+        title: task.title ?? '',
+        page_id: pageId,
+        from,
+        state,
+        to: to?.name ?? null,
+        action_item_id: itemId,
+        closed_handoffs: open.length,
       };
     },
   }),

@@ -182,8 +182,13 @@ export const projectTools = [
       const create = async (attempt = 0): Promise<{ uniqId: string; shortName: string }> => {
         const shortName = shortNameFor(name, attempt);
         const body = {
-          ...{ action: 'create', name, shortName, description: input.description ?? '' },
-          ...{ startDate: input.start_date, endDate: input.end_date, status: code },
+          action: 'create',
+          name,
+          shortName,
+          description: input.description ?? '',
+          startDate: input.start_date,
+          endDate: input.end_date,
+          status: code,
         };
         try {
           const { uniqId } = await client.api<{ uniqId: string }>({ method: 'POST', path: PROJECT_ACTION, body });

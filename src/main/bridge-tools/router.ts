@@ -86,7 +86,9 @@ export function createRouter(o: {
     if (kept && now() - kept.at >= PROJECTS_TTL_MS) taskOwners.delete(ref);
     else if (kept && (kept.sure || !isWrite)) return kept.owner;
     const looks = (await askBoth(client => client.task(ref))).map((look, i) => ({
-      ...{ source: SOURCES[i]!, has: look.status === 'fulfilled', open: isOpen(look) },
+      source: SOURCES[i]!,
+      has: look.status === 'fulfilled',
+      open: isOpen(look),
     }));
     const owner = onlyOwner('Task', ref, isWrite, looks);
     const sure = !NUMERIC_ID.test(ref) || !looks.some(look => look.open);

@@ -9,8 +9,16 @@ import { commentView, pageOf, relatedKey } from './views.js';
 const ATTACHMENT_PAGE_MAX = 50;
 const ATTACHMENT_NAME_CHARS = 200;
 const ATTACHMENT_FIELDS = [
-  ...['id', 'name', 'size_bytes', 'url', 'created'],
-  ...['modified', 'user_id', 'user_name', 'uploaded_by', 'comment_id'],
+  'id',
+  'name',
+  'size_bytes',
+  'url',
+  'created',
+  'modified',
+  'user_id',
+  'user_name',
+  'uploaded_by',
+  'comment_id',
 ];
 
 const DEPENDENCY_TYPES = new Map([
@@ -160,7 +168,11 @@ export const taskRelationTools = [
     async run({ task_id }, client) {
       const rows = (await client.task(task_id)).dependencies ?? [];
       const dependencies = rows.map(d => ({
-        ...{ type: d.type, task_id: d.task_id, uniq_id: d.uniq_id, key: relatedKey(d), title: d.title },
+        type: d.type,
+        task_id: d.task_id,
+        uniq_id: d.uniq_id,
+        key: relatedKey(d),
+        title: d.title,
       }));
       return { dependencies };
     },
@@ -204,7 +216,12 @@ export const taskRelationTools = [
     async run({ task_id }, client) {
       const rows = (await client.task(task_id)).taskLinks ?? [];
       const links = rows.map(l => ({
-        ...{ link_id: l.id, relation: l.type, task_id: l.task_id, uniq_id: l.uniq_id, key: relatedKey(l), title: l.title },
+        link_id: l.id,
+        relation: l.type,
+        task_id: l.task_id,
+        uniq_id: l.uniq_id,
+        key: relatedKey(l),
+        title: l.title,
       }));
       return { links };
     },

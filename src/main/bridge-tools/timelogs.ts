@@ -149,7 +149,11 @@ export const timelogTools = [
       const { status, reason, log_id } = results?.[0] ?? {};
       if (status !== 'ok') throw new Error(`The time log was not saved: ${reason || 'validation failed'}.`);
       return savedLog(client, {
-        ...{ ...HOURS_ONLY, ...item, log_id: Number(log_id), project_id, task_id },
+        ...HOURS_ONLY,
+        ...item,
+        log_id: Number(log_id),
+        project_id,
+        task_id,
         project_name: task.project?.name ?? null,
         task_name: [task.title, task.uniq_id, task.case_no].join('||'),
       });

@@ -52,7 +52,12 @@ export const wikiCollabTools = [
     async run({ page_id }, client) {
       const { comments = [] } = await readWiki<{ comments?: CommentRow[] }>(client, `/comments/${page_id}`);
       return comments.map(({ id, author, created, is_resolved, anchor_text, body }) => ({
-        ...{ id, author, created, resolved: Boolean(is_resolved), quote: anchor_text || undefined, text: pageText(body) },
+        id,
+        author,
+        created,
+        resolved: Boolean(is_resolved),
+        quote: anchor_text || undefined,
+        text: pageText(body),
       }));
     },
   }),
@@ -83,7 +88,12 @@ export const wikiCollabTools = [
     input: { page_id: id },
     run: async ({ page_id }, client) =>
       (await actionItems(client, page_id)).map(({ id, text, assignee, assignee_id, due_date, is_done }) => ({
-        ...{ id, text, assignee: assignee || null, assignee_id, due_date, done: Boolean(is_done) },
+        id,
+        text,
+        assignee: assignee || null,
+        assignee_id,
+        due_date,
+        done: Boolean(is_done),
       })),
   }),
   tool({

@@ -28,7 +28,11 @@ const markdown = text(1, WRITE_MAX);
 const pageId = whole();
 
 const pageView = ({ id, title, space_id, space, url }: LinkedDoc) => ({
-  ...{ id, title, space_id, space: space || undefined, url: url || undefined },
+  id,
+  title,
+  space_id,
+  space: space || undefined,
+  url: url || undefined,
 });
 
 const projectOf = async (client: ToolClient, ref: string | undefined) => (ref ? client.projectId(ref) : undefined);
@@ -69,7 +73,10 @@ export const wikiTools = (o: CatalogOptions): ToolDefinition[] => {
         return spaces
           .filter(space => !projectId || Number(space.project_id) === projectId)
           .map(({ id, name, title, description, project_id }) => ({
-            ...{ id, name: name || title, description: description || undefined, project_id: project_id || undefined },
+            id,
+            name: name || title,
+            description: description || undefined,
+            project_id: project_id || undefined,
           }));
       },
     }),
@@ -93,7 +100,11 @@ export const wikiTools = (o: CatalogOptions): ToolDefinition[] => {
         const all = textOfPage(doc);
         const limit = pageLimit();
         return {
-          ...{ id, title, space_id, modified, content: all.slice(0, limit) },
+          id,
+          title,
+          space_id,
+          modified,
+          content: all.slice(0, limit),
           ...(all.length > limit && { truncated: true, full_length: all.length, limit }),
         };
       },

@@ -105,7 +105,9 @@ export async function listenToPage(page: Session, corner: Point, on: PageListene
     if ('menu' in heard)
       on.menu({ ...heard.menu, x: heard.menu.x - corner.x, y: heard.menu.y - corner.y }, async by => {
         await page.send('Runtime.evaluate', {
-          ...{ expression: `qvReplace(${JSON.stringify(by)})`, contextId: p.executionContextId, userGesture: true },
+          expression: `qvReplace(${JSON.stringify(by)})`,
+          contextId: p.executionContextId,
+          userGesture: true,
         });
       });
     else if ('corner' in heard) Object.assign(corner, heard.corner);

@@ -43,7 +43,10 @@ export class ChromiumSystem implements System {
 
   async #run(expression: string): Promise<unknown> {
     const { result, exceptionDetails: x } = await this.#page.page.send('Runtime.evaluate', {
-      ...{ expression, awaitPromise: true, returnByValue: true, userGesture: true },
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
     });
     if (x) throw new Error(x.exception?.description ?? x.text);
     return result.value;
