@@ -78,10 +78,11 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await part('Comments');
     await page.getByRole('textbox', { name: 'Comment' }).press('End');
     await page.keyboard.type('ght');
+    server().delay({ method: 'POST', path: '/scrum/api/tasks/4/comments' }, 500);
     await page.getByRole('button', { name: 'Comment', exact: true }).click();
-    await page.getByRole('listitem').filter({ hasText: 'Half a thought' }).waitFor();
     await page.keyboard.type('Next');
-    expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('Next');
+    await page.getByRole('listitem').filter({ hasText: 'Half a thought' }).waitFor();
+    await expect.poll(() => page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('Next');
     expect(world.comments.where(comment => comment.task_id === 4).at(-1)).toMatchObject({ body: 'Half a thought', user_id: 7 });
 
     await part('Files');

@@ -22,11 +22,12 @@ beforeEach(async () => {
 
 test('by keyboard alone: written, ticked off, renamed and deleted', async () => {
   await press('n'); // the focus is still on the button that opened the list
+  desktop.delay({ method: 'POST', path: '/scrum/api/todos' }, 500);
   await app.xdotool('type', 'Nap');
   await press('Return');
+  await app.xdotool('type', 'no'); // the next one already
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Nap');
-  await expect.poll(() => box().inputValue()).toBe('');
-  await app.xdotool('type', 'no');
+  await expect.poll(() => box().inputValue()).toBe('no');
   await press('Escape');
   expect(await box().inputValue()).toBe('');
 

@@ -11,6 +11,7 @@ import { ChatMarkdown } from '../../shared/ChatMarkdown.js';
 import { CleanHtml } from '../../shared/CleanHtml.js';
 import { MOD_KEY_LABEL } from '../../shared/platform-keys.js';
 import { saveWithToast } from '../../shared/save-with-toast.js';
+import { typedSince } from '../../shared/typed-since.js';
 import { formatCommentTime } from './task-dates.js';
 
 export interface TaskComment {
@@ -97,7 +98,7 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
       onCommentPosted(await addTaskComment<TaskComment>(taskId, text.trim(), source));
     });
     setPosting(false);
-    if (posted) setText('');
+    if (posted) setText(now => typedSince(text, now));
   };
   return (
     <div className="flex max-w-[76ch] flex-col gap-4">
@@ -117,7 +118,6 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
           aria-label="Comment"
           placeholder="Add a comment"
           value={text}
-          readOnly={posting}
           onChange={event => setText(event.target.value)}
           onKeyDown={event => {
             if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;

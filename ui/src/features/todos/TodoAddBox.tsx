@@ -1,10 +1,11 @@
-import { useRef, useState, type FormEvent, type KeyboardEvent, type RefObject } from 'react';
+import { useState, type FormEvent, type KeyboardEvent, type RefObject } from 'react';
 import { Plus } from 'lucide-react';
 import { cx } from '../../kit/cx.js';
 import { KeyHint } from '../../kit/key-hint.js';
 import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { Tooltip } from '../../kit/tooltip.js';
+import { typedSince } from '../../shared/typed-since.js';
 import { TODO_MAX_LENGTH } from './todos.js';
 
 /** From here on the box counts down. */
@@ -19,18 +20,14 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
   const [text, setText] = useState('');
   const [adding, setAdding] = useState(false);
   const [focused, setFocused] = useState(false);
-  const busy = useRef(false);
   const left = TODO_MAX_LENGTH - text.length;
 
   async function add(event: FormEvent) {
     event.preventDefault();
-    if (busy.current || !text.trim()) return;
-    busy.current = true;
+    if (adding || !text.trim()) return;
     setAdding(true);
-    if (await onAdd(text)) setText('');
-    busy.current = false;
+    if (await onAdd(text)) setText(now => typedSince(text, now));
     setAdding(false);
-    input.current?.focus();
   }
   const clear = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key !== 'Escape' || !text) return;
@@ -47,7 +44,6 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
         aria-label="New to-do"
         placeholder="Add a to-do"
         maxLength={TODO_MAX_LENGTH}
-        readOnly={adding}
         value={text}
         onChange={event => setText(event.target.value)}
         onKeyDown={clear}
