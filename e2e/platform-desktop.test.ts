@@ -80,7 +80,7 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
     await app.run(p => (p.windows.all()[0]!.setProgress(null), p.windows.all()[0]!.setProgress(0.25)));
     return /quorvel\.desktop[^]*double 0.25[^]*boolean true/.test(heard);
   });
-  expect(await page.title()).toBe('25% – Platform');
+  expect(await page.title()).toBe('Platform – 25%');
   await app.run(p => p.windows.all()[0]!.setProgress(null));
   await until('its end', async () => (await page.title()) === 'Platform');
 });

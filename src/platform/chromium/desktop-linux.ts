@@ -23,6 +23,12 @@ async function zenity(args: string[], overActiveWindow: boolean) {
   return stopped || (code ?? 0) > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
 }
 
+/** Named in the user's language; without it zenity would start wherever the app was started. */
+async function downloadsFolder(): Promise<string> {
+  const { out } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: 1000 });
+  return out.trim() || homedir();
+}
+
 /** An argument in the command line of a desktop entry. Some openers cannot start a program whose name is quoted. */
 function desktopArgument(arg: string): string {
   const text = arg.replace(/%/g, '%%');
@@ -73,9 +79,9 @@ export const linux: Desktop = {
 
   async choosePaths({ what, title, start, name }, overActiveWindow) {
     const kind = { folder: ['--directory'], files: ['--multiple', '--separator=\n'], save: ['--save', '--confirm-overwrite'] };
-    const at = name ?? (start && `${start}/`);
+    const folder = start ?? (what === 'save' ? await downloadsFolder() : '');
     const answer = await zenity(
-      ['--file-selection', ...kind[what], `--title=${title}`, ...(at ? [`--filename=${at}`] : [])],
+      ['--file-selection', ...kind[what], `--title=${title}`, ...(folder ? [`--filename=${folder}/${name ?? ''}`] : [])],
       overActiveWindow,
     );
     return answer && (answer.pressedOk ? answer.out.split('\n') : []);

@@ -248,8 +248,9 @@ export function pageScript(config: { origin: string; bridge: Bridge | null }): v
     } else if ('view' in m) {
       views.get(m.view)?.take(m.event, m.detail);
     } else if ('progress' in m) {
-      const title = document.title.replace(/^\d+% – /, '');
-      document.title = m.progress === null ? title : `${m.progress}% – ${title}`;
+      // At its end: before a title that does not begin with the app's name, the browser writes that name.
+      const title = document.title.replace(/ – \d+%$/, '');
+      document.title = m.progress === null ? title : `${title} – ${m.progress}%`;
     } else if ('notice' in m) {
       new Notification(m.title, { body: m.body }).addEventListener('click', () => tell('notice', m.notice));
     } else {

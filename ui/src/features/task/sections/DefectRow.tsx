@@ -23,9 +23,11 @@ export function DefectRow({ defect, source, compact }: { defect: Defect; source:
         <span className={cx('min-w-0 flex-1 truncate', compact && 'basis-24')} title={title ?? undefined}>
           {title || 'Untitled defect'}
         </span>
-        {severity && <Badge tone={isSevere(defect) ? 'danger' : 'muted'}>{humanizeDefectValue(severity)}</Badge>}
-        <Badge>{humanizeDefectValue(status || 'new')}</Badge>
-        <IconButton size="sm" label="Open in Test Lab" aria-label="Open defect" icon={<ExternalLink />} onClick={open} />
+        <span className="ml-auto flex items-center gap-2">
+          {severity && <Badge tone={isSevere(defect) ? 'danger' : 'muted'}>{humanizeDefectValue(severity)}</Badge>}
+          <Badge>{humanizeDefectValue(status || 'new')}</Badge>
+          <IconButton size="sm" label="Open in Test Lab" aria-label="Open defect" icon={<ExternalLink />} onClick={open} />
+        </span>
       </div>
       {about && <p className="-mt-1 truncate pr-8 pb-1 text-sm text-muted-foreground">{about}</p>}
     </li>
