@@ -108,7 +108,7 @@ export const TaskToolbar = memo((props: TaskToolbarProps) => {
       <Select
         aria-label="Group by"
         prefix="Group by"
-        className="w-38"
+        className="w-42"
         value={groupBy}
         onChange={next => onGroupBy(next as GroupBy)}
         options={GROUP_BY_OPTIONS}
