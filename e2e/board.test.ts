@@ -75,7 +75,9 @@ test('by keyboard alone: a card is picked up, carried to another column and open
   await button('Hide details pane').click();
   await button('Fix login').focus();
   await press('Return');
-  await button('Hide details pane').waitFor();
+  await tabTo(button('Close quick view'));
+  await press('Return');
+  await expect.poll(() => hasFocus(button('Fix login'))).toBe(true);
   expect(desktop.world.tasks.need(4).custom_status_id).toBe(1);
 });
 

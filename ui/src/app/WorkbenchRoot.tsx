@@ -1,5 +1,5 @@
 // The window, from left to right: sidebar, then the tab strip above the panes.
-import { useEffect } from 'react';
+import { useEffect, useRef, type RefObject } from 'react';
 import { X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
@@ -39,6 +39,18 @@ function useStart() {
   };
 }
 
+/** A task that was picked by key takes the keyboard with it into the details, and gives it back when it is closed. */
+function useDetailsByKey(details: RefObject<HTMLElement | null>) {
+  const taskId = useWorkbench(state => state.quickTaskId);
+  const pickedAt = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const at = document.activeElement as HTMLElement;
+    const lost = at === document.body; // it was on a part of the task before, which has gone
+    if (!lost) pickedAt.current = taskId !== null && at.matches('button:focus-visible') ? at : null;
+    if (pickedAt.current) (taskId === null ? pickedAt : details).current?.focus();
+  }, [taskId, details]);
+}
+
 function Panes({ serverOrigin }: { serverOrigin: string }) {
   const tabs = useWorkbench(state => state.tabs);
   const activeTabId = useWorkbench(state => state.activeTabId);
@@ -48,6 +60,8 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
   const contextHidden = useWorkbench(state => state.rightCollapsed);
   const active = tabs.find(tab => tab.id === activeTabId);
   const split = tabs.find(tab => tab.id === splitTabId);
+  const details = useRef<HTMLDivElement>(null);
+  useDetailsByKey(details);
   return (
     <Split className="min-h-0 flex-1">
       <SplitPane id="main" minSize="25%">
@@ -75,7 +89,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
           <SplitHandle />
           <SplitPane id="context" defaultSize="26%" minSize="18%" maxSize="45%">
             <aside aria-label="Details" className="h-full">
-              <ScrollArea className="h-full" viewportClassName="[&>div]:h-full">
+              <ScrollArea className="h-full" viewportRef={details} viewportClassName="[&>div]:h-full">
                 <ViewErrorBoundary about={activeTabId}>
                   <ContextPanel tab={active} />
                 </ViewErrorBoundary>
