@@ -49,9 +49,8 @@ export interface Agent {
 /** Any MCP client, by the official library. */
 export async function connectAgent(url: string, headers: Record<string, string>): Promise<Agent> {
   const client = new Client({ name: 'an-agent', version: '1' });
-  // The library's own type of it does not fit its interface under exact optional members.
   const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } });
-  await client.connect(transport as Parameters<Client['connect']>[0]);
+  await client.connect(transport);
   return {
     client,
     async call(name, args = {}) {

@@ -364,7 +364,7 @@ test("the console, the browser's own words included, by four levels", async () =
 
 test('a right click tells what can be done there', async () => {
   const id = await show(`${site}/`);
-  await app.run((p, log, id) => void p.views.get(id)!.onContextMenu(m => log.push(m as never)), id);
+  await app.run((p, log, id) => void p.views.get(id)!.onContextMenu(m => log.push(m)), id);
   const page = await app.page(`${site}/`);
   await page.evaluate(() => {
     document.body.innerHTML = '<input style="position:absolute;left:100px;top:50px" value="some text">';

@@ -299,7 +299,7 @@ const handbook: SampleBook = {
       age: 40,
       text: `<p>Your first week, in the order in which it usually happens.</p>
 ${taskList(
-  `${link(34, 'Set up your laptop')}`,
+  link(34, 'Set up your laptop'),
   'Have lunch with somebody from another team',
   `Read ${link(33, 'How we write')}: it is short`,
   'Take one small task and finish it',

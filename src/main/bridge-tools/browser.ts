@@ -76,7 +76,7 @@ const browserTool = <S extends z.ZodRawShape>(t: {
   description: string;
   input: S;
   run(input: z.infer<z.ZodObject<S>>, context: BrowserToolContext): Promise<BrowserToolResult>;
-}): BrowserTool => ({ ...t, input: z.object(t.input), run: t.run as BrowserTool['run'] });
+}): BrowserTool => ({ ...t, input: z.object(t.input), run: t.run });
 
 const told = (answer: string): Content[] => [{ type: 'text', text: answer }];
 const json = (answer: object) => told(JSON.stringify(answer));

@@ -64,7 +64,7 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
 
   async function lab<T>(request: ServerRequest): Promise<T> {
     const { ok, status, data, error } = await send(request);
-    const body = typeof data === 'object' ? (data as Body | null) : null;
+    const body: Body | null = typeof data === 'object' ? data : null;
     if (ok && body && body.success !== false) return body as T;
     const own = typeof body?.error === 'string' ? body.error : '';
     throw new ServerError(own || error || `Quorvel request failed (${status})`, status);

@@ -17,7 +17,7 @@ const [open, enter, check] = [
 function withCase({ world }: StandIn) {
   const fields = { title: 'Sign in', description: '', priority: 'high', state: 'active', project_id: 11, archived: false };
   world.scenarios.add(fields);
-  const more = { scenario_id: 1, type: 'smoke', preconditions: '', expected_result: '', steps: [open!, enter!, check!] };
+  const more = { scenario_id: 1, type: 'smoke', preconditions: '', expected_result: '', steps: [open, enter, check] };
   world.cases.add({ ...fields, ...more });
 }
 const READ_CASE = `GET ${LAB}/cases/detail/1`;
@@ -145,7 +145,7 @@ const cases: ToolCall[] = [
     'create_test_step',
     { test_case_id: '1', description: 'Leave' },
     {
-      sent: saveSteps(open!, enter!, check!, { step: 'Leave', expected: '' }),
+      sent: saveSteps(open, enter, check, { step: 'Leave', expected: '' }),
       answer: { test_case_id: 1, step: { id: 4, description: 'Leave', expected_result: '' } },
     },
     withCase,
@@ -153,7 +153,7 @@ const cases: ToolCall[] = [
   [
     'create_test_step',
     { test_case_id: '1', description: 'Open' },
-    { sent: saveSteps(open!) },
+    { sent: saveSteps(open) },
     server => {
       withCase(server);
       Object.assign(server.world.cases.need(1), { steps: 'none' });
@@ -163,7 +163,7 @@ const cases: ToolCall[] = [
   [
     'update_test_step',
     { test_case_id: '1', step_id: '2', expected_result: '' },
-    { sent: saveSteps(open!, { step: 'Enter', expected: '' }, check!), answer: { test_case_id: 1, steps: [{}, {}, {}] } },
+    { sent: saveSteps(open, { step: 'Enter', expected: '' }, check), answer: { test_case_id: 1, steps: [{}, {}, {}] } },
     withCase,
   ],
   ...['0', '4'].map((step_id): (typeof cases)[number] => [
@@ -176,7 +176,7 @@ const cases: ToolCall[] = [
     'delete_test_step',
     { test_case_id: '1', step_id: '1' },
     {
-      sent: saveSteps(enter!, check!),
+      sent: saveSteps(enter, check),
       answer: {
         steps: [
           { id: 1, description: 'Enter' },

@@ -41,7 +41,7 @@ export function tool<S extends z.ZodRawShape>(t: {
   input: S;
   run(input: z.infer<z.ZodObject<S>>, client: ToolClient): Promise<unknown>;
 }): ToolDefinition {
-  return { ...t, kind: toolKind(t.name), input: z.object({ ...t.input, source }), run: t.run as ToolDefinition['run'] };
+  return { ...t, kind: toolKind(t.name), input: z.object({ ...t.input, source }), run: t.run };
 }
 
 /** The message of an input that its schema refuses: one "path: message" for each problem. */

@@ -104,7 +104,7 @@ export function createPlatform(o: PlatformOptions): Platform {
         } else if (channel === 'notice') system.noticeClicked(Number(args[0]));
         else return views.handle(from, channel, args);
       });
-      const system = new ChromiumSystem(windows, () => [...windows!.all(), ...views.all()].map(w => w.page));
+      const system = new ChromiumSystem(windows, () => [...windows.all(), ...views.all()].map(w => w.page));
       windows.opening.on(w => {
         void system.paint(w.page);
         answerRoutes(w.page, w.browser.origin, routes);
@@ -115,7 +115,7 @@ export function createPlatform(o: PlatformOptions): Platform {
       });
       windows.unresponsive.on(url => void unresponsive.emit(url));
       pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
-        const window = windows!.ofTarget(targetId);
+        const window = windows.ofTarget(targetId);
         const view = views.ofTarget(targetId);
         if (view?.targetId === targetId) view.crashed();
         const page = window ?? view;

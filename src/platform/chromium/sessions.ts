@@ -75,7 +75,7 @@ export class ChromiumSession implements Session {
   }
 
   async #all(): Promise<Cookie[]> {
-    return ((await this.#jar.serialize())?.cookies ?? []).map(c => fromJar(JarCookie.fromJSON(c)!));
+    return (await this.#jar.serialize()).cookies.map(c => fromJar(JarCookie.fromJSON(c)!));
   }
 
   /** Changes of the two stores, one after the other, or one would undo the other. */
@@ -216,7 +216,7 @@ export class ChromiumSession implements Session {
     this.#saving = null;
     if (!this.file) return;
     const all = await this.#jar.serialize();
-    const cookies = all!.cookies.filter(c => fromJar(JarCookie.fromJSON(c)!).expires !== undefined);
+    const cookies = all.cookies.filter(c => fromJar(JarCookie.fromJSON(c)!).expires !== undefined);
     writeWhole(this.file, JSON.stringify({ ...all, cookies, store: this.store }));
   }
 
