@@ -110,6 +110,7 @@ const quitGuard = installQuitGuard({
   app,
   dialogs: platform.dialogs,
   getWindow: getWorkbench,
+  // The app runs no chats and no terminals yet.
   runningChatCount: () => 0,
   busyTerminals: () => Promise.resolve([]),
   stopAllChats: () => {},
@@ -150,7 +151,7 @@ const notifications = createNotifications({
   settings,
   notify: system.notify,
   getWindow: getWorkbench,
-  listSessions: () => ({ sessions: [] }),
+  listSessions: () => ({ sessions: [] }), // nobody follows the agents' sessions yet
 });
 const updater = createUpdater({
   app,
