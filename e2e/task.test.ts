@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { app, desktop, hasFocus, openTask, page, press, startAnew, tabTo, v4 } from './signed-in.js';
+import { app, button, desktop, hasFocus, openTask, page, press, startAnew, tabTo, v4 } from './signed-in.js';
 
 const field = (name: string, where: Page | Locator = page) => where.getByRole('combobox', { name, exact: true });
 async function choose(name: string, option: string) {
@@ -151,6 +151,17 @@ test('a due date can be typed: a year is sent once it is whole', async () => {
   await app.xdotool('key', 'Tab');
   expect(await due.inputValue()).toBe('2031-05-10');
   expect(desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
+});
+
+test('what is wrong with a field stands beside it, and goes out of sight with its tab', async () => {
+  await openTask();
+  await type('Title', '');
+  const problem = page.getByText('Title cannot be empty');
+  await problem.waitFor();
+  await button('Home').click();
+  await problem.waitFor({ state: 'hidden' });
+  await page.getByRole('tab', { name: 'Task' }).click();
+  await problem.waitFor();
 });
 
 test('a server in trouble: it says so, keeps what was typed and works again', async () => {

@@ -1,6 +1,6 @@
 import { useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cx } from '../kit/cx.js';
-import { Popover, PopoverAnchor, PopoverContent } from '../kit/popover.js';
+import { floating } from '../kit/popover.js';
 import { Spinner } from '../kit/spinner.js';
 import { focusIfLost } from './focus-if-lost.js';
 import { saveWithToast } from './save-with-toast.js';
@@ -27,6 +27,8 @@ const focusAll = (input: HTMLInputElement | null) => {
   input?.focus();
   input?.select();
 };
+
+const show = (popover: HTMLElement | null) => popover?.showPopover();
 
 /** One line of text that turns into an input when clicked. It takes its font from the text around it. */
 export function InlineTextField({
@@ -99,40 +101,47 @@ export function InlineTextField({
     else if (!saving) close(event.currentTarget);
   };
   return (
-    <Popover open={problem !== null}>
-      <PopoverAnchor asChild>
-        <span className={cx('field-width relative flex min-w-0', className)}>
-          <input
-            ref={focusAll}
-            value={text}
-            // Disabled, it would lose the focus, and with it the next try after a failed save.
-            readOnly={saving}
-            aria-disabled={saving || undefined}
-            aria-busy={saving || undefined}
-            aria-invalid={problem !== null || undefined}
-            aria-label={ariaLabel}
-            placeholder={placeholder === '-' ? undefined : placeholder}
-            onChange={event => {
-              setText(event.target.value);
-              setProblem(null);
-            }}
-            onKeyDown={onKeyDown}
-            onBlur={event => {
-              // Another window in front is no end of typing.
-              if (document.activeElement !== event.target) void commit(event.currentTarget);
-            }}
-            className={cx(
-              'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0 aria-busy:text-muted-foreground',
-              problem ? 'border-destructive outline-destructive' : 'border-edge focus-visible:border-ring',
-              inputClassName,
-            )}
-          />
-          {saving && <Spinner className="absolute top-1.5 right-2 mt-px text-muted-foreground" />}
+    <span className={cx('field-width relative flex min-w-0 [anchor-name:--field] [anchor-scope:--field]', className)}>
+      <input
+        ref={focusAll}
+        value={text}
+        // Disabled, it would lose the focus, and with it the next try after a failed save.
+        readOnly={saving}
+        aria-disabled={saving || undefined}
+        aria-busy={saving || undefined}
+        aria-invalid={problem !== null || undefined}
+        aria-label={ariaLabel}
+        placeholder={placeholder === '-' ? undefined : placeholder}
+        onChange={event => {
+          setText(event.target.value);
+          setProblem(null);
+        }}
+        onKeyDown={onKeyDown}
+        onBlur={event => {
+          // Another window in front is no end of typing.
+          if (document.activeElement !== event.target) void commit(event.currentTarget);
+        }}
+        className={cx(
+          'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0 aria-busy:text-muted-foreground',
+          problem ? 'border-destructive outline-destructive' : 'border-edge focus-visible:border-ring',
+          inputClassName,
+        )}
+      />
+      {saving && <Spinner className="absolute top-1.5 right-2 mt-px text-muted-foreground" />}
+      {/* Over the edges of tables and panes, and yet a part of them: it goes out of sight with its tab. */}
+      {problem && (
+        <span
+          role="alert"
+          popover="manual"
+          ref={show}
+          className={cx(
+            floating,
+            'inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:bottom_span-right] [position-try-fallbacks:flip-block]',
+          )}
+        >
+          <span className="text-sm font-normal text-destructive">{problem}</span>
         </span>
-      </PopoverAnchor>
-      <PopoverContent role="alert" onOpenAutoFocus={event => event.preventDefault()} className="max-w-64 px-2 py-1 text-sm">
-        <span className="text-destructive">{problem}</span>
-      </PopoverContent>
-    </Popover>
+      )}
+    </span>
   );
 }

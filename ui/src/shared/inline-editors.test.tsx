@@ -13,6 +13,8 @@ interface Save {
   accept: () => Promise<void>;
   refuse: (reason?: unknown) => Promise<void>;
 }
+HTMLElement.prototype.showPopover = () => {}; // the test's page has no such layer
+
 let saves: Save[];
 /** A server that answers when the test says so. */
 const onSave = (value: unknown) =>
