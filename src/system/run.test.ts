@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { run, type RunOptions, type RunResult } from './run.js';
+
+test.each<[what: string, program: string, args: string[], options: RunOptions, result: Partial<RunResult>]>([
+  ['reads and fails', 'sh', ['-c', 'cat; echo no >&2; exit 3'], { input: 'in' }, { ok: false, code: 3, out: 'in', err: 'no\n' }],
+  ['fails without a word', 'sh', ['-c', 'exit 2'], {}, { ok: false, code: 2, err: 'sh ended with 2' }],
+  ['does not read', 'true', [], { input: 'x'.repeat(1_000_000) }, { ok: true, code: 0 }],
+  ['is not there', 'no-such-program', [], {}, { stopped: 'missing', err: 'The program "no-such-program" was not found' }],
+  ['has no folder', 'true', [], { cwd: '/no/such' }, { stopped: 'missing', err: 'There is no folder /no/such' }],
+  ['gets an impossible argument', 'true', ['a\0b'], {}, { ok: false, stopped: 'missing' }],
+  ['prints too much', 'yes', [], { outputLimit: 4 }, { ok: false, stopped: 'output', out: 'y\ny\n' }],
+  ['takes too long', 'sleep', ['60'], { timeLimit: 50 }, { ok: false, code: null, stopped: 'time' }],
+  // What it has started still holds its output.
+  ['leaves something running', 'sh', ['-c', 'echo out; sleep 4 &'], { timeLimit: 200 }, { stopped: 'time', out: 'out\n' }],
+])('a program that %s', async (_, program, args, options, result) => {
+  const started = performance.now();
+  expect(await run(program, args, options)).toMatchObject(result);
+  expect(performance.now() - started).toBeLessThan(3000);
+});
