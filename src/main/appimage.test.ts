@@ -13,6 +13,7 @@ afterEach(() => vi.unstubAllEnvs());
 
 test.each([
   ['/opt/Quorvel-1.0_é.run', '/opt/Quorvel-1.0_é.run'],
+  ['/opt/100%.run', '/opt/100%%.run'],
   ['/my apps/Quorvel.run', '"/my apps/Quorvel.run"'],
   ['/a "b" $c`d\\e', '"/a \\"b\\" \\$c\\`d\\\\e"'],
 ])('%s in a desktop entry', (path, written) => {

@@ -10,8 +10,10 @@ const ICON_FILE = 'quorvel.png';
 const WM_CLASS = 'quorvel';
 
 /** Quotes only where the desktop entry rules ask for them: xdg-open cannot start a program whose name is quoted. */
-export const quoteExecArg = (path: string) =>
-  /[\s"'\\<>~|&;$*?#()`]/.test(path) ? `"${path.replace(/["`$\\]/g, '\\$&')}"` : path;
+export function quoteExecArg(path: string): string {
+  const plain = path.replaceAll('%', '%%');
+  return /[\s"'\\<>~|&;$*?#()`]/.test(path) ? `"${plain.replace(/["`$\\]/g, '\\$&')}"` : plain;
+}
 
 const desktopEntry = (appImage: string, icon: string) => `[Desktop Entry]
 Type=Application
