@@ -1,7 +1,7 @@
 // Tabs, the menu that opens them and the sidebar, as a user works them in the running app.
 import { beforeEach, expect, test } from 'vitest';
 import type { StandIn } from '../dev/server/stand-in.js';
-import { app, button, desktop, openTabs, page, startAnew, v4 } from './signed-in.js';
+import { app, button, desktop, hasFocus, openTabs, page, startAnew, v4 } from './signed-in.js';
 
 const item = (name: string) => page.getByRole('menuitem', { name });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
@@ -17,6 +17,7 @@ test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home
   await app.xdotool('key', 'shift+F10');
   await item('Open in split view').waitFor();
   await page.keyboard.press('Escape');
+  await expect.poll(() => hasFocus(tab('My Work'))).toBe(true);
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
@@ -40,6 +41,11 @@ test('the keyboard goes along with the tab in sight, and comes back to where it 
   await page.keyboard.press('Control+t');
   await page.keyboard.type('agent b');
   await page.keyboard.press('Enter');
+  await expect.poll(focused).toMatch(/^The work of your agents/);
+  await tab('Home').click();
+  await expect.poll(focused).toMatch(/^Your chats/);
+  await page.getByRole('button', { name: 'New tab' }).focus();
+  await page.keyboard.press('a');
   await expect.poll(focused).toMatch(/^The work of your agents/);
   await page.keyboard.press('Control+w');
   await expect.poll(() => search.evaluate(element => element === document.activeElement)).toBe(true);

@@ -68,9 +68,8 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           title={title}
           onClick={() => activateTab(id)}
           onMouseDown={event => {
-            if (event.button !== 1) return;
-            event.preventDefault(); // or the page would scroll with the mouse
-            if (closable) closeTab(id);
+            event.preventDefault(); // the keyboard belongs to what the tab shows; and the middle button would scroll the page
+            if (event.button === 1 && closable) closeTab(id);
           }}
           onKeyDown={press}
           className={cx(

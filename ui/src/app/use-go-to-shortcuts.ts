@@ -6,8 +6,13 @@ import { useWorkbench } from '../stores/workbench.js';
 /** Listens for the keys of all commands, and opens the views that have a key of their own. */
 export function useGoToShortcuts(): void {
   useEffect(() => {
-    const { openTab } = useWorkbench.getState();
-    const forget = GO_TO_VIEWS.map(({ command, kind, title }) => onShortcut(command, () => openTab({ kind, title })));
+    const forget = GO_TO_VIEWS.map(({ command, kind, title }) =>
+      onShortcut(command, () => {
+        const { activeTabId, openTab } = useWorkbench.getState();
+        // A view that comes in sight takes a keyboard that is free.
+        if (openTab({ kind, title }) !== activeTabId) (document.activeElement as HTMLElement | null)?.blur();
+      }),
+    );
     const listener = (event: KeyboardEvent) => void dispatchShortcut(event, agentBoardShown());
     window.addEventListener('keydown', listener);
     return () => {
