@@ -64,6 +64,7 @@ export class TestApp {
       );
       await chmod(path, 0o755);
     }
+    await writeFile(join(folder, 'xdg-open.answer'), ''); // the others fail until they have an answer
     const app = new this(folder, o, await startDisplay());
     if (o.settings) {
       await mkdir(app.dataDir);

@@ -1,4 +1,6 @@
 // Signing in and out as a user goes through it, in the running app.
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { TestApp, until } from './app.js';
@@ -118,6 +120,9 @@ test('by e-mail and password in the app, then out again', async () => {
   await page.keyboard.press('Enter');
   await page.getByText('The server must use https.').waitFor();
   await page.getByLabel('Server address').fill(desktop.url);
+  await rm(join(app.folder, 'xdg-open.answer')); // it fails from now on
+  await page.keyboard.press('Enter');
+  await page.getByText('Your browser could not be opened.').waitFor();
   await page.getByRole('button', { name: 'Trouble signing in?' }).click();
   await logIn(desktop, 'bo.ray@quorvel.test');
   await (await workbench()).getByText('Bo Ray').first().waitFor();

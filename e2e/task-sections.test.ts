@@ -10,7 +10,6 @@ test('a defect opens on the server that has it', async () => {
   await expect.poll(openTabs).toEqual(['Task', 'BUG-1']);
   await openTask('v4');
   await page.getByText('QA and fix agents for v4 tasks arrive with the Agent Board link to v4.').waitFor();
-  await app.answer('xdg-open', '');
   await button('Open defect').click();
   await expect.poll(() => app.asked('xdg-open')).toContain(`${v4.url}/test-lab#/defects/${[...v4.world.defects][0]!.id}`);
   expect(await openTabs()).toEqual(['Task']);
