@@ -115,9 +115,10 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   app = await TestPlatform.start({ fakes: [] });
   const wm = spawn('openbox', [], { env: app.env, stdio: 'ignore' });
   stops.push(() => wm.kill());
+  const has = (name: string) => async () => /0x[1-9a-f]/.test((await run('xprop', ['-root', name], { env: app.env })).out);
+  await until('the window manager', has('_NET_SUPPORTING_WM_CHECK')); // or it would not make our window the active one
   await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
-  const active = () => run('xprop', ['-root', '_NET_ACTIVE_WINDOW'], { env: app.env });
-  await until('the window manager', async () => /0x[1-9a-f]/.test((await active()).out));
+  await until('the window', has('_NET_ACTIVE_WINDOW'));
   const box = {
     kind: 'question' as const,
     message: 'Really <b>quit</b> & lose 1\\2?',
