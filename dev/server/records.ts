@@ -19,12 +19,6 @@ export interface ProjectSummary {
   shortName: string;
 }
 
-export interface ProjectDetail {
-  id: Id;
-  short_name: string;
-  task_type: Id | null; // the default task type
-}
-
 export interface ProjectRow {
   id: Id;
   uniqId: Uid;
@@ -375,13 +369,6 @@ export interface AgentProfile {
   can_edit: boolean;
 }
 
-export interface ProfileLimits {
-  name_max: number;
-  model_max: number;
-  instructions_max: number;
-  clis: string[];
-}
-
 export interface TaskAgent {
   id: Id;
   name: string;
@@ -705,9 +692,4 @@ export interface Notice {
   document_id: Id | null;
   is_read: boolean;
   created: Iso;
-}
-
-export interface Person {
-  id: Id;
-  name: string;
 }

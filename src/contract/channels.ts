@@ -4,7 +4,7 @@ import { agents } from './agents.js';
 import { automations } from './automations.js';
 import { bridge, handoff } from './bridge.js';
 import { browserAgent } from './browser.js';
-import type { PageSide, PushesOf, RequestsOf } from './channel.js';
+import type { PageSide, PushesOf } from './channel.js';
 import { chat } from './chat.js';
 import { checkpoints } from './checkpoints.js';
 import { data } from './data.js';
@@ -77,6 +77,5 @@ export const qv = {
 };
 
 export type Qv = PageSide<typeof qv>;
-/** Requests['api:request'] gives the handler its arguments and the page its answer. */
-export type Requests = RequestsOf<typeof qv>;
+/** From channel to what the page is told on it. */
 export type Pushes = PushesOf<typeof qv>;

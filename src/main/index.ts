@@ -159,7 +159,7 @@ const updater = createUpdater({
   version,
   source: findUpdateSource({ resources: root, appImage, folder: join(app.dataDir, 'update'), version }),
   present(state) {
-    void getWorkbench()?.push('update:state', state);
+    workbench.push('update:state', state);
     return getWorkbench() !== null;
   },
   // A link among the arguments has been followed already.

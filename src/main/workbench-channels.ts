@@ -41,7 +41,6 @@ export function registerIpc(o: {
 }): void {
   const { taskFiles, folders, storage, notifications, updater } = o;
   const { platform, settings, data, workbench, bridge, liveServer, version, serverOrigin } = o;
-  const pushToWorkbench = (channel: string, payload?: unknown) => void workbench.getWorkbench()?.push(channel, payload);
 
   answerRequests(platform.channels, qv, from => from === workbench.getWorkbench(), {
     'wb:info': () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer }),
@@ -124,7 +123,7 @@ export function registerIpc(o: {
     'handoff:create': async input => (await bridge.runAppTool('create_handoff', input)) as CreateHandoffResult,
   });
 
-  bridge.onActivity(entry => pushToWorkbench('bridge:activity-added', entry));
-  data.onLiveSignedOut(() => pushToWorkbench('live:signed-out'));
-  platform.system.onDarkChanged(dark => pushToWorkbench('wb:theme-changed', { dark }));
+  bridge.onActivity(entry => workbench.push('bridge:activity-added', entry));
+  data.onLiveSignedOut(() => workbench.push('live:signed-out', undefined));
+  platform.system.onDarkChanged(dark => workbench.push('wb:theme-changed', { dark }));
 }

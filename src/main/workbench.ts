@@ -1,4 +1,5 @@
 // The workbench window: the signed-in app.
+import type { Pushes } from '../contract/channels.js';
 import { THEME_SOURCES, type ThemeSource } from '../contract/shell.js';
 import type { AppWindow, Bridge, Platform } from '../platform/platform.js';
 import { MAIN_WINDOW_DEFAULT, SESSION_PARTITION } from './constants.js';
@@ -77,6 +78,10 @@ export function createWorkbench(o: {
   return {
     openWorkbench,
     getWorkbench: workbench.get,
+    /** Told to nobody while there is no workbench. */
+    push<C extends keyof Pushes>(channel: C, payload: Pushes[C]): void {
+      void workbench.get()?.push(channel, payload);
+    },
     closeWorkbench() {
       o.stopWork();
       return workbench.destroy();
