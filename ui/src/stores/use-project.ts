@@ -11,8 +11,9 @@ interface CurrentProject {
 
 /** The current project's own record; it and the error are null until the server has answered. */
 export function useProject(): CurrentProject {
-  const current = useWorkbench(state => state.project);
-  const { value, error, reload } = useAnswer(current && (() => resolveProject(current.uniqId)), [current]);
+  // Not the whole record: the lists of projects bring a new one of the same project.
+  const uniqId = useWorkbench(state => state.project?.uniqId);
+  const { value, error, reload } = useAnswer(uniqId !== undefined && (() => resolveProject(uniqId)), [uniqId]);
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
 
