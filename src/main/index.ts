@@ -116,7 +116,15 @@ const quitGuard = installQuitGuard({
   stopAllChats: () => {},
   killAllTerminals: () => {},
 });
-const windows = createWindows({ windows: platform.windows, settings, signInBridge, webGlobals, openExternalSafely });
+const windows = createWindows({
+  windows: platform.windows,
+  settings,
+  signInBridge,
+  webGlobals,
+  openExternalSafely,
+  data,
+  liveServer,
+});
 const session = createSessionController({
   settings,
   sessions,

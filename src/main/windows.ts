@@ -29,8 +29,10 @@ export function createWindows(o: {
   /** What the server's pages see of the app. */
   webGlobals: Record<string, unknown>;
   openExternalSafely: (url: string) => void;
+  data: Pick<DataSource, 'desktopIsV4' | 'liveStatus'>;
+  liveServer: string;
 }) {
-  const { windows, settings, openExternalSafely } = o;
+  const { windows, settings, openExternalSafely, data, liveServer } = o;
   const signIn = new OneWindow();
   const connect = new OneWindow();
   let classic = new OneWindow();
@@ -76,12 +78,7 @@ export function createWindows(o: {
    * The window in which the user connects v4 production, on its own login page. The app reads nothing there:
    * the cookie in v4's store is all that comes of it. True when connected; false when closed first, or open already.
    */
-  async function signInLive(
-    data: DataSource,
-    liveServer: string,
-    parent: AppWindow | null,
-    localOrigin: string,
-  ): Promise<boolean> {
+  async function signInLive(parent: AppWindow | null, localOrigin: string): Promise<boolean> {
     if (data.desktopIsV4(localOrigin)) throw new Error(V4_IS_DESKTOP);
     const already = connect.get();
     if (already) {

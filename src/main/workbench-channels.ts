@@ -81,7 +81,7 @@ export function registerIpc(o: {
 
     'live:status': () => data.liveStatus(serverOrigin()),
     async 'live:sign-in'() {
-      const connected = await o.windows.signInLive(data, liveServer, workbench.getWorkbench(), serverOrigin());
+      const connected = await o.windows.signInLive(workbench.getWorkbench(), serverOrigin());
       if (connected) await workbench.reloadUi(); // every screen asks both servers anew
       return connected;
     },
