@@ -99,8 +99,9 @@ export function createUpdater(o: {
       const release = await looking;
       return release ? { result: 'updating', version: release.version } : { result: 'current', version: installed };
     } catch (e) {
-      console.error('[updater]', e);
-      return { result: 'error', version: installed, error: (e as Error).message };
+      const error = (e as Error).message;
+      console.error('[updater]', error); // without a network every hour: one line is enough
+      return { result: 'error', version: installed, error };
     }
   }
 

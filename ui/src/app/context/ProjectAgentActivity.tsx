@@ -47,7 +47,7 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
       )}
       {!value && !error && <Skeleton className="h-40" />}
       {value && (
-        <dl className="grid grid-cols-[repeat(auto-fill,minmax(8rem,1fr))] gap-2">
+        <dl className="grid grid-cols-[repeat(auto-fill,minmax(7.5rem,1fr))] gap-2">
           {countLanes(value).map(([lane, count]) => (
             <div key={lane} className="flex flex-col-reverse rounded-lg border px-2.5 py-2">
               <dt className="flex items-center gap-1.5 text-sm text-muted-foreground">
