@@ -1,14 +1,16 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { useProject } from './use-project.js';
+import { V4_NOT_CONNECTED, type ApiRequest } from '../../../src/contract/data.js';
+import { refreshProjects, useProject } from './use-project.js';
 import { useWorkbench } from './workbench.js';
+
+const project = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as const;
 
 test('the project stays in sight when the lists of both servers come later than its own record', async () => {
   const data = { success: true, data: { id: 11 } };
   window.qv = { api: async () => ({ ok: true, status: 200, data }) } as unknown as typeof window.qv;
   const { setProject, setProjects } = useWorkbench.getState();
-  const project = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as const;
   setProject(project);
   const seen: (number | undefined)[] = [];
   renderHook(() => seen.push(useProject().project?.id));
@@ -19,4 +21,18 @@ test('the project stays in sight when the lists of both servers come later than 
   expect(seen).not.toContain(undefined);
   await act(async () => setProject({ ...project, uniqId: 'b' }));
   expect(seen).toContain(undefined);
+});
+
+test.each([
+  ['stays current while its server is out of reach', 'Timed out.', 'v'],
+  ['makes way when nobody is connected to its server', V4_NOT_CONNECTED, 'a'],
+])('a project of v4 production %s', async (_, error, current) => {
+  const api = async ({ source }: ApiRequest) =>
+    source === 'v4'
+      ? { ok: false, status: 0, error }
+      : { ok: true, status: 200, data: { success: true, data: { all: [project] } } };
+  window.qv = { api } as unknown as typeof window.qv;
+  useWorkbench.getState().setProject({ ...project, uniqId: 'v', source: 'v4' });
+  await refreshProjects();
+  expect(useWorkbench.getState().project?.uniqId).toBe(current);
 });

@@ -1,5 +1,6 @@
 import { useAnswer } from '../api/answer.js';
 import { loadProjects, resolveProject, type ProjectDetail } from '../api/projects.js';
+import { isV4 } from '../api/source.js';
 import { useWorkbench } from './workbench.js';
 
 interface CurrentProject {
@@ -20,6 +21,10 @@ export function useProject(): CurrentProject {
 /** Reads the lists of both servers. When that fails, the project that is current stays so. */
 export const refreshProjects = (): Promise<void> =>
   loadProjects().then(
-    ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
+    ({ projects, latest, v4Error }) => {
+      const { project, setProjects } = useWorkbench.getState();
+      // A project of v4 production is not gone when that cannot be reached for a while.
+      setProjects(projects, v4Error && isV4(project) ? project : latest);
+    },
     () => {},
   );
