@@ -84,8 +84,9 @@ export function createSessionController(o: {
 
   async function signOut({ focusServer = false } = {}): Promise<void> {
     const session = sessions.get(SESSION_PARTITION);
+    // The user sees nothing happen until it answers.
     await session
-      .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(10_000) })
+      .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(3000) })
       .catch(e => console.warn('[signout] server logout failed', e));
     await session.clear();
     inside = false;
