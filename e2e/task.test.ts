@@ -28,6 +28,7 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await page.getByRole('heading', { name: from, exact: true }).waitFor();
     await type('Title', ` ${to} `);
     await page.getByRole('heading', { name: to, exact: true }).waitFor();
+    await page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name: to }).waitFor();
     await choose('Status', 'Done');
     await choose('Priority', 'Low priority Low');
     await choose('Assignee', 'Unassigned');
@@ -109,7 +110,8 @@ test('two panes show the same task after a change in one of them, and after that
   const agent = await connectAgent(url, headers);
   await agent.call('update_task', { task_id: '4', source: 'qd', title: 'Found by an agent' });
   await agent.call('add_task_comment', { task_id: '4', source: 'qd', body: 'Done.' });
-  await expect.poll(() => page.getByRole('heading', { name: 'Found by an agent' }).count()).toBe(2);
+  // over the right pane stands the name of its tab
+  await expect.poll(() => page.getByRole('heading', { name: 'Found by an agent' }).count()).toBe(3);
   await expect.poll(() => page.getByRole('tab', { name: 'Comments & activity (3)' }).count()).toBe(2);
 });
 
@@ -160,7 +162,7 @@ test('what is wrong with a field stands beside it, and goes out of sight with it
   await problem.waitFor();
   await button('Home').click();
   await problem.waitFor({ state: 'hidden' });
-  await page.getByRole('tab', { name: 'Task' }).click();
+  await page.getByRole('tab', { name: 'Fix login' }).click();
   await problem.waitFor();
 });
 

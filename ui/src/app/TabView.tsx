@@ -1,5 +1,5 @@
 // The screen of each kind of tab, and what it gets from the tab's params. Each loads when the first tab of its kind opens.
-import { memo, useState, type ReactNode } from 'react';
+import { memo, useCallback, useState, type ReactNode } from 'react';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/lazy-view.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
@@ -64,6 +64,13 @@ function SettingsTab({ tab: { id, params } }: TabViewProps) {
   return <SettingsView section={textOf(params?.['section'])} onSection={section => updateTabParams(id, { section })} />;
 }
 
+function TaskTab({ tab: { id, title, params } }: TabViewProps) {
+  const renameTab = useWorkbench(state => state.renameTab);
+  // Whoever opened the tab may have put the task's key before its name.
+  const nameTab = useCallback((name: string) => void (title.endsWith(name) || renameTab(id, name)), [id, title, renameTab]);
+  return <TaskDetailView taskId={Number(params?.['taskId'])} source={v4Of(params?.['source'])} onTitle={nameTab} />;
+}
+
 const views: Record<TabKind, (props: TabViewProps) => ReactNode> = {
   home: () => <HomeView />,
   inbox: () => <InboxView />,
@@ -75,7 +82,7 @@ const views: Record<TabKind, (props: TabViewProps) => ReactNode> = {
   board: () => <BoardView />,
   agents: () => <AgentBoardView />,
   threads: () => <ThreadsView />,
-  task: ({ tab: { params } }) => <TaskDetailView taskId={Number(params?.['taskId'])} source={v4Of(params?.['source'])} />,
+  task: props => <TaskTab {...props} />,
   terminal: props => <TerminalTab {...props} />,
   settings: props => <SettingsTab {...props} />,
   web: ({ tab: { params }, serverOrigin }) =>

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { MessageSquare, Paperclip } from 'lucide-react';
 import { sourceOf } from '../../api/source.js';
 import { taskKeyOf } from '../../api/tasks.js';
@@ -69,11 +69,17 @@ const Counted = ({ count, children }: { count: number; children: ReactNode }) =>
 export interface TaskDetailViewProps {
   taskId: number;
   source: 'v4' | undefined;
+  /** Told the task's name when it is known, and again when it has changed. */
+  onTitle: (title: string) => void;
 }
 
 /** One task with everything that belongs to it. */
-export function TaskDetailView({ taskId, source }: TaskDetailViewProps) {
+export function TaskDetailView({ taskId, source, onTitle }: TaskDetailViewProps) {
   const { task, statuses, error, reload, patch, addComment } = useTask(taskId, sourceOf({ source }));
+  const title = task?.title;
+  useEffect(() => {
+    if (title) onTitle(title);
+  }, [title, onTitle]);
   const [tab, setTab] = useState('overview');
   /** A part that was opened stays, out of sight, with what somebody is writing in it. */
   const [opened, setOpened] = useState([tab]);
