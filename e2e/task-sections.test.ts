@@ -7,7 +7,7 @@ test('a defect opens on the server that has it', async () => {
   await openTask('qd');
   await page.getByText('1 open / 1').waitFor();
   await button('Open defect').click();
-  await expect.poll(openTabs).toEqual(['Task', 'BUG-1']);
+  await expect.poll(openTabs).toEqual(['Fix login', 'BUG-1']);
   await openTask('v4');
   await page.getByText('QA and fix agents for v4 tasks arrive with the Agent Board link to v4.').waitFor();
   await button('Open defect').click();
