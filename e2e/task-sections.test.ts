@@ -12,7 +12,7 @@ test('a defect opens on the server that has it', async () => {
   await page.getByText('QA and fix agents for v4 tasks arrive with the Agent Board link to v4.').waitFor();
   await button('Open defect').click();
   await expect.poll(() => app.asked('xdg-open')).toContain(`${v4.url}/test-lab#/defects/${[...v4.world.defects][0]!.id}`);
-  expect(await openTabs()).toEqual(['Task']);
+  expect(await openTabs()).toEqual(['Fix parcel map']);
 });
 
 test('what an agent files shows at once, and stays when the server is in trouble', async () => {
