@@ -29,7 +29,9 @@ function pagesAtTheTop(): Plugin {
           const page = bundle[file];
           if (page?.type !== 'asset') continue;
           delete bundle[file];
-          this.emitFile({ type: 'asset', fileName, source: page.source });
+          // Nothing is painted before the script has chosen the theme, or dark windows would flash white at each start.
+          const source = String(page.source).replace('<script type="module"', '$& blocking="render"');
+          this.emitFile({ type: 'asset', fileName, source });
         }
       },
     },
