@@ -173,12 +173,12 @@ export class ChromiumWindow implements AppWindow {
   /** `at` is a point in the page that has the focus, embedded or not; null for the window's own menu. */
   async showMenu(menu: MenuLine[], at: { x: number; y: number } | null): Promise<void> {
     const focused = [...this.#focused.values()][0] ?? this.page;
-    const { result } = await this.page.send('Runtime.evaluate', {
-      expression: `(${menuScript.toString()})(${JSON.stringify(menu)}, ${JSON.stringify(at)}, ${process.platform === 'darwin'})`,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    const [last, ...outer] = ((result.value as number[] | undefined) ?? []).toReversed();
+    const expression = `(${menuScript.toString()})(${JSON.stringify(menu)}, ${JSON.stringify(at)}, ${process.platform === 'darwin'})`;
+    const chosen = await this.page.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }).then(
+      ({ result }) => (result.value as number[] | undefined) ?? [],
+      () => [], // the page has gone, and its menu with it
+    );
+    const [last, ...outer] = chosen.toReversed();
     if (last === undefined) return;
     this.#edited = focused;
     const lines = outer.reduceRight((lines, i) => lines[i]!.menu!, menu);
