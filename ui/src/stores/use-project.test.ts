@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest } from '../../../src/contract/data.js';
+import type { ApiRequest } from '../../../src/contract/data.js';
 import { refreshProjects, useProject } from './use-project.js';
 import { useWorkbench } from './workbench.js';
 
@@ -23,16 +23,27 @@ test('the project stays in sight when the lists of both servers come later than 
   expect(seen).toContain(undefined);
 });
 
-test.each([
-  ['stays current while its server is out of reach', 'Timed out.', 'v'],
-  ['makes way when nobody is connected to its server', V4_NOT_CONNECTED, 'a'],
-])('a project of v4 production %s', async (_, error, current) => {
+test('a project that could not be read is read again when its server has listed it', async () => {
+  let up = false;
+  const api = async () => (up ? { ok: true, status: 200, data: { id: 12 } } : { ok: false, status: 0, error: 'Timed out.' });
+  window.qv = { api } as unknown as typeof window.qv;
+  const { setProject, setProjects } = useWorkbench.getState();
+  setProject({ ...project, uniqId: 'c' });
+  const { result } = renderHook(useProject);
+  await act(async () => {});
+  expect(result.current).toMatchObject({ project: null, error: 'Timed out.' });
+  up = true;
+  await act(async () => setProjects([{ ...project, uniqId: 'c' }], null));
+  expect(result.current).toMatchObject({ project: { id: 12 }, error: null });
+});
+
+test('a project of v4 production gives way to one of the desktop server when v4 production does not answer', async () => {
   const api = async ({ source }: ApiRequest) =>
     source === 'v4'
-      ? { ok: false, status: 0, error }
+      ? { ok: false, status: 0, error: 'Timed out.' }
       : { ok: true, status: 200, data: { success: true, data: { all: [project] } } };
   window.qv = { api } as unknown as typeof window.qv;
   useWorkbench.getState().setProject({ ...project, uniqId: 'v', source: 'v4' });
   await refreshProjects();
-  expect(useWorkbench.getState().project?.uniqId).toBe(current);
+  expect(useWorkbench.getState().project?.uniqId).toBe('a');
 });

@@ -1,6 +1,6 @@
+import { useEffect } from 'react';
 import { useAnswer } from '../api/answer.js';
 import { loadProjects, resolveProject, type ProjectDetail } from '../api/projects.js';
-import { isV4 } from '../api/source.js';
 import { useWorkbench } from './workbench.js';
 
 interface CurrentProject {
@@ -12,19 +12,23 @@ interface CurrentProject {
 
 /** The current project's own record; it and the error are null until the server has answered. */
 export function useProject(): CurrentProject {
-  // Not the whole record: the lists of projects bring a new one of the same project.
-  const uniqId = useWorkbench(state => state.project?.uniqId);
+  const current = useWorkbench(state => state.project);
+  const uniqId = current?.uniqId;
+  // Not about the whole record: the lists of projects bring a new one of the same project.
   const { value, error, reload } = useAnswer(uniqId !== undefined && (() => resolveProject(uniqId)), [uniqId]);
+  useEffect(() => {
+    if (error !== undefined) reload(); // a new record came from a server that answers again
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [current]);
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
 
-/** Reads the lists of both servers. When that fails, the project that is current stays so. */
+/**
+ * Reads the lists of both servers. When that fails, the project that is current stays so; one of v4 production gives way
+ * when only that server does not answer.
+ */
 export const refreshProjects = (): Promise<void> =>
   loadProjects().then(
-    ({ projects, latest, v4Error }) => {
-      const { project, setProjects } = useWorkbench.getState();
-      // A project of v4 production is not gone when that cannot be reached for a while.
-      setProjects(projects, v4Error && isV4(project) ? project : latest);
-    },
+    ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
     () => {},
   );
