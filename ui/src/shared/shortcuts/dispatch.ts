@@ -9,7 +9,7 @@ const TERMINAL = '.xterm';
 /** Here a plain key is typed, or picks from a list. */
 const TYPING_TARGETS = [
   ...['input', 'textarea', 'select', '[contenteditable=""]', '[contenteditable="true"]', TERMINAL],
-  ...['menu', 'listbox', 'dialog', 'combobox'].map(role => `[role="${role}"]`),
+  ...['menu', 'listbox', 'dialog', 'alertdialog', 'combobox'].map(role => `[role="${role}"]`),
 ].join(',');
 
 /** Of the kit: they hold the keyboard until they close. */

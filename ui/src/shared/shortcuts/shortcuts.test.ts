@@ -20,7 +20,7 @@ const storedBindings = () => JSON.parse(localStorage.getItem('qv.shortcuts.bindi
 beforeEach(() => {
   localStorage.clear();
   document.body.innerHTML =
-    '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="dialog"><p id="menu"></p></div>';
+    '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="dialog"><p id="menu"></p></div><div role="alertdialog"><p id="question"></p></div>';
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -104,6 +104,7 @@ test.each([
   ['linux', '#row', { key: 'h', altKey: true, code: 'KeyH' }, undefined],
   ['linux', 'input', { key: 'h' }, undefined],
   ['linux', '#menu', { key: 'h' }, undefined],
+  ['linux', '#question', { key: 'h' }, undefined],
   ['linux', '#term', { key: 'h' }, undefined],
   ['linux', 'input', ctrlK, 'palette.open'],
   ['linux', '#term', ctrlK, undefined],
