@@ -149,6 +149,9 @@ test('a project is created on the server that was chosen, and becomes the curren
   await create('Harbour map renewal');
   const shortName = page.getByLabel('Short name');
   expect(await shortName.inputValue()).toBe('HMR');
+  await shortName.press('Home');
+  await page.keyboard.type('app'); // before the letters that are there
+  expect(await shortName.inputValue()).toBe('APPHMR');
   await shortName.fill('maps');
   await page.getByLabel('Project name').fill('Harbour maps');
   expect(await shortName.inputValue()).toBe('MAPS');

@@ -61,6 +61,13 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
       setSubmitting(false);
     }
   }
+  /** The field gets its capitals here: from React, they would send the cursor to the end. */
+  function typeShortName({ currentTarget: field }: FormEvent<HTMLInputElement>) {
+    const cursor = field.selectionStart;
+    field.value = field.value.toUpperCase();
+    field.setSelectionRange(cursor, cursor);
+    setOwnShortName(field.value);
+  }
   const submitByKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !problem) event.currentTarget.form?.requestSubmit();
   };
@@ -103,7 +110,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
               maxLength={SHORT_NAME_MAX_CHARS}
               aria-invalid={(name !== '' && !shortName.trim()) || undefined}
               value={shortName}
-              onChange={event => setOwnShortName(event.target.value.toUpperCase())}
+              onChange={typeShortName}
             />
           </Field>
           <Field label="Create on">
