@@ -67,6 +67,14 @@ test('a slow answer holds up no other call, and the counts tell how many were op
   expect(server.counts({ path: PROFILE }).mostOpen).toBe(2);
 });
 
+test('an answer that is late by itself shows things as they were when the call came', async () => {
+  server.delay({ path: '/scrum/api/tasks/4/detail', after: true, times: 1 }, 150);
+  const late = ann.get('/scrum/api/tasks/4/detail');
+  await expect.poll(() => server.log().length).toBe(1);
+  await ann.patch('/scrum/api/tasks/4/title', { title: 'Changed since' });
+  expect((await late).data).toMatchObject({ title: 'Fix login' });
+});
+
 test('the log holds what a caller sent, but no cookie and no token', async () => {
   await ann.get('/projects/api/projects?tab=active&page=1&pageLimit=500&q=a+b&x%5B%5D=1&x%5B%5D=2');
   await ann.post('/agent-board/api/device-tokens', { name: 'desk' });

@@ -8,7 +8,7 @@ import type { World } from './world.js';
 
 /** How a test steers a running server, from inside as functions and from outside as POST /_test/<name>. */
 export interface Controls {
-  /** The answer comes later; other calls go on. */
+  /** The call is answered later, with `after` as things stood when it came; other calls go on. */
   delay(rule: Rule, ms: number): void;
   fail(rule: Rule, how: Failure): void;
   /** This answer instead of the normal one. */

@@ -57,8 +57,10 @@ export async function startStandIn({ kind, port = 0, sample = false, now }: Stan
     response.once('close', () => log.close(entry));
     const delay = rules.delayOf(request);
     const ordered = rules.answerOf(request);
-    if (delay) await sleep(delay, undefined, { ref: false });
+    const wait = () => sleep(delay?.ms, undefined, { ref: false });
+    if (delay && !delay.after) await wait();
     const normal = !ordered || ordered.after ? await answer(request) : null;
+    if (delay?.after) await wait();
     const reply = ordered?.reply ?? normal;
     if (reply) send(response, reply);
   }

@@ -12,8 +12,14 @@ export function newTask(
   fields: Pick<Task, 'project_id' | 'title' | 'type_id'> & Partial<Task>,
 ): Task {
   const id = world.tasks.nextId;
-  const last = world.tasks.where(task => task.project_id === fields.project_id).at(-1)?.case_no ?? 0;
-  return { ...blankTask(created), id, uniq_id: uid(world.kind, 'task', id), case_no: last + 1, ...fields };
+  const case_no = lastCase(world, fields.project_id) + 1;
+  return { ...blankTask(created), id, uniq_id: uid(world.kind, 'task', id), case_no, ...fields };
+}
+
+/** A number is never given twice: the key of a deleted task must not lead to another one. */
+function lastCase({ tasks, deletedCases }: World, project: Id): number {
+  const last = tasks.where(task => task.project_id === project).at(-1)?.case_no ?? 0;
+  return Math.max(last, deletedCases.get(project) ?? 0);
 }
 
 /** Marks a change: the time of the task, and a line among its activities. */
@@ -24,7 +30,10 @@ export function touch({ world, person, clock }: Call, task: Task, action: string
 
 /** Removes a task with all that hangs on it, and the places where others name it. */
 export function removeTask(world: World, task: Task): void {
-  const gone = new Set<Id | null>(withChildren(world, task).map(item => item.id));
+  const items = withChildren(world, task);
+  const gone = new Set<Id | null>(items.map(item => item.id));
+  const { project_id } = task;
+  world.deletedCases.set(project_id, Math.max(world.deletedCases.get(project_id) ?? 0, ...items.map(item => item.case_no)));
   const { comments, files, activities, spinoffs, defectLinks, timeLogs } = world;
   for (const table of [comments, files, activities, spinoffs, defectLinks, timeLogs]) {
     for (const row of table.where(item => gone.has(item.task_id))) table.remove(row.id);

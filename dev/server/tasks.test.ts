@@ -48,6 +48,7 @@ describe('one task', () => {
     ['priority', { priority: '2' }, 'priority must be one of 0, 1, 2.'],
     ['assignee', { assign_to: null }, 'assign_to must be a number.'],
     ['due-date', {}, 'due_date is missing.'],
+    ['description', { message: 'x', description_format: 'html' }, 'description is missing.'],
     ['estimate', { estimated_hours: '1:75' }, 'estimated_hours must be hours and minutes, such as 1:30.'],
     ['epic', { epic_id: 5 }, 'epic_id must be one of the same project.'],
     ['status', { custom_status_id: 9 }, 'Status not found.'],
@@ -62,6 +63,9 @@ describe('one task', () => {
     const after = await detail(4);
     expect(after).toMatchObject({ type_id: 1, priority: 2, start_date: '2026-05-10', due_date: null, message: '', labels: [] });
     expect(after).toMatchObject({ epic_id: null, feature_id: null, assign_to: null, estimated_hours: 0, milestone_id: 21 });
+    // No epic: the edit is refused as a whole.
+    expect((await ann.put('/scrum/api/tasks/4', { title: 'Half', type_id: 2, epic_id: 5 })).status).toBe(400);
+    expect(await detail(4)).toEqual(after);
   });
 
   test('a new task gets the next case number of its project, and the default type if there is one', async () => {
@@ -72,6 +76,8 @@ describe('one task', () => {
     expect((await create({ project_id: 12 })).error).toContain('type_id is required');
     expect((await create({ project_id: 12, type_id: 2 })).data).toMatchObject({ case_no: 1, project_id: 12 });
     expect((await create({ feature_id: 1 })).status).toBe(400);
+    expect((await create({ project_id: 12, type_id: 2, milestone_id: 21 })).status).toBe(400);
+    expect((await create({ project_id: 12, type_id: 2, parent_task_id: 4 })).status).toBe(400);
     expect(server.world.tasks.size).toBe(11);
   });
 
@@ -191,9 +197,11 @@ describe('many tasks', () => {
   test('subtasks follow their parent into a sprint and out of the project', async () => {
     await ann.patch('/scrum/api/tasks/sprint', { task_ids: [3], milestone_id: 22 });
     expect((await detail(5)).milestone_id).toBe(22);
-    await ann.post('/scrum/api/tasks/bulk-delete', { task_ids: [3, 6] });
-    expect([...server.world.tasks].map(task => task.id)).toEqual([1, 2, 7, 8]);
+    // 4 goes with 3: that it is gone by its turn is no failure.
+    expect((await ann.post('/scrum/api/tasks/bulk-delete', { task_ids: [3, 4, 6, 8] })).data).toEqual({});
+    expect([...server.world.tasks].map(task => task.id)).toEqual([1, 2, 7]);
     expect([server.world.comments.size, server.world.files.size, server.world.checklistItems.size]).toEqual([0, 0, 0]);
+    expect((await create({})).data.case_no).toBe(9);
   });
 });
 

@@ -28,6 +28,8 @@ export const createWorld = (kind: Kind, clock: Clock) => ({
   ...startTestLab(kind, clock),
   timeLogs: new Table<TimeLog>('Time log'),
   todos: new Table<Todo & { user_id: Id }>('To-do'),
+  /** The highest case number of the deleted tasks, by project. */
+  deletedCases: new Map<Id, number>(),
   /** Tasks that a test has locked, with the error that a write gets. */
   refusals: new Map<Id, string>(),
 });

@@ -35,6 +35,12 @@ export class Input {
     return value;
   }
 
+  /** Any text that has to be there: "" may mean "clear it", a forgotten or misspelt name never does. */
+  sent(name: string, max = Infinity): string {
+    if (!this.has(name)) throw new Refusal(400, `${name} is missing.`);
+    return this.text(name, max);
+  }
+
   /** A text that is not blank. */
   line(name: string, max = Infinity): string {
     const value = this.text(name, max);

@@ -9,7 +9,7 @@ export interface Rule {
   query?: Record<string, unknown>;
   /** How often the rule applies; always, when missing. */
   times?: number;
-  /** The call takes effect before its answer fails. */
+  /** The call takes effect at once, and only its answer fails or comes late: by then it may be out of date. */
   after?: boolean;
 }
 
@@ -55,8 +55,9 @@ export class Rules {
     this.#answers = [];
   }
 
-  delayOf(call: Asked): number {
-    return take(this.#delays, call)?.effect ?? 0;
+  delayOf(call: Asked): { ms: number; after: boolean } | null {
+    const found = take(this.#delays, call);
+    return found && { ms: found.effect, after: found.rule.after ?? false };
   }
 
   answerOf(call: Asked): { reply: Reply; after: boolean } | null {

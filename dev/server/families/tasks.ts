@@ -28,8 +28,8 @@ export const tasks: Family = {
     patch('/scrum/api/tasks/#id/assignee', one(assignee(0))),
     patch('/scrum/api/tasks/#id/type', one(set('type_id', type))),
     patch('/scrum/api/tasks/#id/sprint', one(sprint)),
-    patch('/scrum/api/tasks/#id/due-date', one(set('due_date', ({ body }) => day(body, 'due_date')))),
-    patch('/scrum/api/tasks/#id/estimate', one(set('estimated_hours', ({ body }) => clockSeconds(body)))),
+    patch('/scrum/api/tasks/#id/due-date', one(set('due_date', dueDate))),
+    patch('/scrum/api/tasks/#id/estimate', one(set('estimated_hours', ({ body }) => clockSeconds(body.sent('estimated_hours'))))),
     patch('/scrum/api/tasks/#id/story-point', one(set('story_point', ({ body }) => body.whole('story_point')))),
     patch('/scrum/api/tasks/#id/epic', one(within('epic_id', null))),
     patch('/scrum/api/tasks/#id/feature', one(within('feature_id', null))),
@@ -61,7 +61,11 @@ function many(change: Change) {
   return (call: Call) => {
     const apply = change(call);
     const failed: { id: Id; error: string }[] = [];
-    for (const id of call.body.numbers('task_ids')) {
+    const ids = call.body.numbers('task_ids');
+    const there = new Set(ids.filter(id => call.world.tasks.get(id)));
+    for (const id of ids) {
+      // A subtask that was deleted with its parent a moment ago is no failure.
+      if (there.has(id) && !call.world.tasks.get(id)) continue;
       try {
         const task = editableTask(call, id);
         const action = apply(task);
@@ -125,7 +129,7 @@ function within(name: 'epic_id' | 'feature_id', none: 0 | null): Change {
     const target = id === null ? null : world.tasks.need(id);
     return task => {
       const fits = !target || (target.project_id === task.project_id && (name === 'epic_id' ? isEpic : isFeature)(target));
-      if (!fits || target === task) throw new Refusal(400, `${name} must be one of the same project.`);
+      if (!fits || target?.id === task.id) throw new Refusal(400, `${name} must be one of the same project.`);
       task[name] = id;
       return `moved the task ${target ? `into ${target.title}` : 'out'}`;
     };
@@ -146,7 +150,7 @@ function fullEdit(call: Call) {
     title: body.line('title', 255),
     type_id: type(call),
     story_point: body.has('story_point') ? body.whole('story_point') : 0,
-    estimated_hours: body.has('estimated_hours') ? clockSeconds(body) : 0,
+    estimated_hours: clockSeconds(body.text('estimated_hours')),
     priority: priority(body),
     message: body.text('description'),
     start_date: body.day('start_date'),
@@ -156,8 +160,10 @@ function fullEdit(call: Call) {
   };
   const links = [body.has('assign_to') && assignee(0), ...parents(body)].flatMap(change => (change ? [change(call)] : []));
   return (task: Task) => {
-    Object.assign(task, { assign_to: null, epic_id: null, feature_id: null }, fields);
-    for (const apply of links) apply(task);
+    // On a copy first: an edit that is refused halfway changes nothing.
+    const edited = { ...task, assign_to: null, epic_id: null, feature_id: null, ...fields };
+    for (const apply of links) apply(edited);
+    Object.assign(task, edited);
     return 'edited the task';
   };
 }
@@ -167,8 +173,11 @@ const parents = (body: Input) => (['epic_id', 'feature_id'] as const).filter(nam
 function create(call: Call) {
   const { body, world, clock } = call;
   const project = projectFor(call, body.id('project_id'));
-  const milestone = body.optionalId('milestone_id');
-  const parent = body.optionalId('parent_task_id');
+  const inProject = (name: string, find: (id: Id) => { id: Id; project_id: Id }) => {
+    const id = body.optionalId(name);
+    if (id && find(id).project_id !== project.id) throw new Refusal(400, `${name} must be one of the same project.`);
+    return id;
+  };
   const fields = {
     project_id: project.id,
     title: body.line('title', 255),
@@ -176,8 +185,8 @@ function create(call: Call) {
     type_id: typeFor(call, project),
     priority: priority(body),
     assign_to: body.optionalId('assign_to'),
-    milestone_id: milestone && world.sprints.need(milestone).id,
-    parent_task_id: parent && taskFor(call, parent).id,
+    milestone_id: inProject('milestone_id', id => world.sprints.need(id)),
+    parent_task_id: inProject('parent_task_id', id => editableTask(call, id)),
     due_date: body.day('due_date'),
     start_date: body.day('start_date'),
     story_point: body.has('story_point') ? body.whole('story_point') : 0,
@@ -267,21 +276,19 @@ function typeFor(call: Call, { task_type }: Project): Id {
 
 function description({ body }: Call): string {
   body.one('description_format', ['html']);
-  return body.text('description');
+  return body.sent('description');
 }
 
-/** A date that has to be there; "" clears it. */
-function day(body: Input, name: string) {
-  if (!body.has(name)) throw new Refusal(400, `${name} is missing.`);
-  return body.day(name);
+function dueDate({ body }: Call) {
+  body.sent('due_date');
+  return body.day('due_date');
 }
 
 /** Text in a new task and in a full edit, a number everywhere else. */
 const priority = (body: Input) => (body.has('priority') ? (Number(body.one('priority', ['0', '1', '2'])) as 0 | 1 | 2) : 1);
 
 /** "1:30" as 5400; "" clears the estimate. */
-function clockSeconds(body: Input): number {
-  const text = body.text('estimated_hours');
+function clockSeconds(text: string): number {
   const [, hours, minutes] = /^(\d{1,5}):([0-5]\d)$/.exec(text) ?? [];
   if (text && hours === undefined) throw new Refusal(400, 'estimated_hours must be hours and minutes, such as 1:30.');
   return text ? Number(hours) * 3600 + Number(minutes) * 60 : 0;
@@ -289,6 +296,6 @@ function clockSeconds(body: Input): number {
 
 /** A new task takes "1:30" and 1.5 alike. */
 function estimate(body: Input): number {
-  if (!body.has('estimated_hours')) return 0;
-  return typeof body.raw('estimated_hours') === 'number' ? Math.round(body.number('estimated_hours') * 3600) : clockSeconds(body);
+  const hours = body.raw('estimated_hours');
+  return typeof hours === 'number' ? Math.round(hours * 3600) : clockSeconds(body.text('estimated_hours'));
 }

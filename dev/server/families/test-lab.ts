@@ -8,7 +8,8 @@ import type { World } from '../world.js';
 
 const SEVERITIES = ['blocker', 'critical', 'major', 'minor', 'trivial'];
 const DEFECT_PRIORITIES = ['urgent', 'high', 'medium', 'low'];
-const STATUSES = ['new', 'open', 'in_progress', 'fixed', 'retest', 'verified', 'closed', 'rejected', 'duplicate'];
+const OPEN_STATUSES = ['new', 'open', 'in_progress'];
+const STATUSES = [...OPEN_STATUSES, 'fixed', 'retest', 'verified', 'closed', 'rejected', 'duplicate'];
 const RESOLUTIONS = ['fixed', 'wont_fix', 'duplicate', 'cannot_reproduce', 'works_as_designed'];
 const PRIORITIES = ['critical', 'high', 'medium', 'low'];
 const STATES = ['draft', 'in_review', 'active', 'deprecated'];
@@ -120,8 +121,9 @@ function setStatus(call: Call) {
   const { body } = call;
   const defect = defectFor(call, body.id('id'));
   const status = body.one('status', STATUSES);
-  // A defect that is opened again has no resolution any more.
-  defect.resolution = body.has('resolution') ? body.one('resolution', RESOLUTIONS) : null;
+  if (body.has('resolution')) defect.resolution = body.one('resolution', RESOLUTIONS);
+  // A defect that is opened again has none any more.
+  else if (OPEN_STATUSES.includes(status)) defect.resolution = null;
   defect.status = status;
 }
 

@@ -70,7 +70,7 @@ function change(call: Call & { ids: { id: Id } }) {
   const log = world.timeLogs.need(call.ids.id);
   projectFor(call, log.project_id);
   if (log.user_id !== person.id && !person.admin) throw new Refusal(403, 'Only its owner may change a time log.');
-  if (!body.has('description')) throw new Refusal(400, 'description is missing.');
+  body.sent('description');
   Object.assign(log, place(call), entry(body, false));
 }
 
