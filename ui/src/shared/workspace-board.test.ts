@@ -9,7 +9,8 @@ import {
 } from './workspace-board.js';
 
 test('a workspace rests after a week, unless the user has put it elsewhere', () => {
-  const board = { lanes: { moved: 'in_review' as const }, pinned: [], links: {} };
+  localStorage.setItem('qv.workspaceBoard', '{"lanes":{"moved":"in_review","k":"of another version"}}');
+  const board = loadWorkspaceBoard();
   const workspace = (facts: object) => ({
     ...{ key: 'k', root: '/code', repo: null, live: false, needsAttention: false, lastEventAt: Date.now() },
     sessions: [{ status: 'idle' as const }],

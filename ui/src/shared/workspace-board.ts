@@ -52,8 +52,8 @@ const isOver = ({ sessions, lastEventAt }: WorkspaceFacts) =>
 
 /** Only the user puts a workspace into "Todo" or "In review". */
 export function workspaceLane(workspace: WorkspaceFacts, { lanes }: WorkspaceBoardState): WorkspaceLane {
-  if (Object.hasOwn(lanes, workspace.key)) return lanes[workspace.key]!;
-  return isOver(workspace) ? 'done' : 'in_progress';
+  const chosen = WORKSPACE_LANES.find(lane => lane === lanes[workspace.key]); // in a lane that is not there nobody would see it
+  return chosen ?? (isOver(workspace) ? 'done' : 'in_progress');
 }
 
 export function workspaceStatus(workspace: WorkspaceFacts): WorkspaceStatus {

@@ -56,7 +56,7 @@ export function AccountMenu({ userName, userEmail, serverOrigin }: AccountMenuPr
       </Menu.Trigger>
       <Menu.Content side="top" align="start" className="w-56">
         <Menu.Label>
-          <span className="truncate">{userEmail || userName}</span>
+          <span className="truncate">{userEmail || userName || 'Account'}</span>
         </Menu.Label>
         <Menu.Separator />
         <Menu.Item icon={<Settings />} onSelect={() => openSettings('general')}>
