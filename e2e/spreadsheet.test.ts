@@ -106,6 +106,9 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     expect(await title.inputValue()).toBe('Feed the cat');
     await title.press('Enter');
     await dialog.waitFor({ state: 'detached' });
+    await goTo(source === 'v4' ? 'Alpha' : 'Vega'); // the other server knows no such task
+    await button('Open').click();
+    await button('Edit Title').getByText('Feed the cat').waitFor();
 
     const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: null };
     await expect

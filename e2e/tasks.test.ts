@@ -76,6 +76,19 @@ test('tasks are searched, filtered and grouped by the server', async () => {
   await page.getByText('No tasks match the current filters.').waitFor();
 });
 
+test('taking the ticks off all tasks leaves none on those that a search keeps out of sight', async () => {
+  const search = page.getByRole('textbox', { name: 'Search tasks' });
+  const all = page.getByRole('checkbox', { name: 'Select all tasks' });
+  await all.click();
+  await page.getByText('7 selected').waitFor();
+  await search.fill('login');
+  await page.getByText('2 selected').waitFor();
+  await all.click();
+  await search.fill('');
+  await expect.poll(listed).toBe('1 6 8 3 4 5 7');
+  expect(await page.getByText(/selected$/).count()).toBe(0);
+});
+
 test('what another project does not know is no longer filtered by', async () => {
   await filter('Assignee').click();
   await page.getByRole('checkbox', { name: 'Bo Ray' }).click();

@@ -1,5 +1,6 @@
 import { memo, type MouseEvent } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
+import type { Source } from '../../api/source.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, Row, Table } from '../../kit/table.js';
@@ -24,12 +25,14 @@ export const ColumnWidths = ({ columns }: { columns: readonly ListColumn[] }) =>
 
 /** What can be done to the tasks of the list. These functions stay the same, so that a row is drawn only when it changes. */
 export interface TaskActions {
-  onOpen: (task: Pick<BacklogTask, 'id' | 'title'>) => void;
+  onOpen: (task: Pick<BacklogTask, 'id' | 'title'>, source?: Source) => void;
   onPreview: (task: BacklogTask) => void;
   /** Hears of every click in the list before the rows do. */
   onClick: (event: MouseEvent) => void;
   onActive: (taskId: number) => void;
   onSelect: (tasks: readonly BacklogTask[], on: boolean) => void;
+  /** Also takes the ticks off tasks that a filter keeps out of sight. */
+  onSelectOnly: (tasks: readonly BacklogTask[]) => void;
 }
 
 interface TaskRowProps {

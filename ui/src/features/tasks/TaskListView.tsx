@@ -149,7 +149,7 @@ export function TaskListView(props: TaskListViewProps) {
             <Checkbox
               aria-label="Select all tasks"
               checked={chosen > 0 && (chosen === tasks.length || 'indeterminate')}
-              onCheckedChange={on => actions.onSelect(tasks, on === true)}
+              onCheckedChange={on => actions.onSelectOnly(on === true ? tasks : [])}
             />
           ),
           className: '[&>span]:pl-3',

@@ -25,11 +25,10 @@ import { useBacklog } from './use-backlog.js';
 
 const { openTab, setQuickTask } = useWorkbench.getState();
 
-const openTask = ({ id, title }: Pick<BacklogTask, 'id' | 'title'>) =>
-  openTab({ kind: 'task', title, params: { taskId: id, source: currentSource() } });
-
 /** A change of many tasks may take longer than the user stays; ids of one project mean others in the next. */
 const isStillIn = (project: string | undefined) => useWorkbench.getState().project?.uniqId === project;
+
+const idsOf = (tasks: readonly BacklogTask[]) => tasks.map(task => task.id);
 
 const toggled = <T,>(set: ReadonlySet<T>, values: readonly T[], on: boolean): ReadonlySet<T> =>
   on ? new Set([...set, ...values]) : new Set([...set].filter(value => !values.includes(value)));
@@ -101,9 +100,9 @@ export function TasksView() {
   const statusColors = useMemo(() => new Map(data?.statuses.map(({ name, color }) => [name, color])), [data?.statuses]);
 
   const [actions] = useState<TaskActions>(() => {
-    const onOpen: TaskActions['onOpen'] = task => {
-      setActiveTaskId(task.id);
-      openTask(task);
+    const onOpen: TaskActions['onOpen'] = ({ id, title }, source = currentSource()) => {
+      setActiveTaskId(id);
+      openTab({ kind: 'task', title, params: { taskId: id, source } });
     };
     const clicks = rowClicks<BacklogTask>(task => {
       setActiveTaskId(task.id);
@@ -114,14 +113,8 @@ export function TasksView() {
       onPreview: clicks.onRowClick,
       onClick: clicks.onListClickCapture,
       onActive: setActiveTaskId,
-      onSelect: (tasks, on) =>
-        setSelected(now =>
-          toggled(
-            now,
-            tasks.map(task => task.id),
-            on,
-          ),
-        ),
+      onSelect: (tasks, on) => setSelected(now => toggled(now, idsOf(tasks), on)),
+      onSelectOnly: tasks => setSelected(new Set(idsOf(tasks))),
     };
   });
   const toggleGroup = useCallback((key: string) => setCollapsed(now => toggled(now, [key], !now.has(key))), []);
@@ -235,7 +228,7 @@ export function TasksView() {
               members={memberList}
               sprints={sprints}
               onSettled={failed => isStillIn(current) && setSelected(new Set(failed))}
-              onClear={() => setSelected(new Set())}
+              onClear={() => actions.onSelectOnly([])}
             />
           </div>
         )}
