@@ -48,6 +48,7 @@ function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: 
       role="tabpanel"
       tabIndex={-1}
       data-unseen={shown ? undefined : ''}
+      aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
       onKeyDown={giveToList}
       onFocus={event => {
         last.current = event.target;
