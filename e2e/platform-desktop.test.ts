@@ -120,7 +120,7 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
   await until('the window', has('_NET_ACTIVE_WINDOW'));
   const box = {
-    kind: 'question' as const,
+    kind: 'warning' as const,
     message: 'Really <b>quit</b> & lose 1\\2?',
     buttons: ['Quit', 'Stay', 'Hide'],
     defaultId: 2,

@@ -46,16 +46,16 @@ function alive(): number {
 }
 const quit = () => app.run(platform => void platform.app.quit());
 const close = () => app.run(platform => void platform.windows.all()[0]!.close());
-const questions = async () => (await app.asked('zenity')).split('--question').length - 1;
+const questions = async () => (await app.asked('zenity')).split('--warning').length - 1;
 
 /** The box stays open until the returned function says which button is pressed. */
-async function heldBox(): Promise<(button: 'first' | 'Cancel') => Promise<void>> {
+async function heldBox(): Promise<(button: string) => Promise<void>> {
   const answer = join(app.folder, 'held');
   await writeFile(
     join(app.folder, 'bin/zenity'),
-    `#!/bin/sh\necho "$*" >> '${app.folder}/zenity.log'\nuntil [ -e '${answer}' ]; do sleep 0.02; done\nexit $(cat '${answer}')\n`,
+    `#!/bin/sh\necho "$*" >> '${app.folder}/zenity.log'\nuntil [ -e '${answer}' ]; do sleep 0.02; done\ncat '${answer}'\n`,
   );
-  return button => writeFile(answer, button === 'first' ? '0' : '1');
+  return button => writeFile(answer, button);
 }
 
 test('a cancelled quit stops nothing, a confirmed one everything', async () => {
@@ -64,12 +64,12 @@ test('a cancelled quit stops nothing, a confirmed one everything', async () => {
   for (const text of [
     'Quit Quorvel?',
     'Quitting will stop:\n1 Home chat turn still answering\n2 terminals with a running process (claude, npm test)',
-    '--ok-label=Quit anyway --cancel-label=Cancel --default-cancel',
+    '--ok-label=Cancel --extra-button=Quit anyway',
   ])
     expect(asked).toContain(text);
   expect(alive()).toBe(3);
 
-  await app.answer('zenity', '');
+  await app.answer('zenity', 'Quit anyway');
   await quit();
   expect(await app.ended()).toBe(0);
   expect([await questions(), alive()]).toEqual([2, 0]);
@@ -79,14 +79,14 @@ test('closing the window asks once, ends the work and with the last window the a
   await app.run(platform => platform.windows.all()[0]!.close());
   expect(await app.asked('zenity')).toContain('Close the window?\n\nClosing the window will stop:\n1 Home');
   expect(alive()).toBe(3);
-  await app.answer('zenity', '');
+  await app.answer('zenity', 'Close anyway');
   await close();
   expect(await app.ended()).toBe(0);
   expect([await questions(), alive()]).toEqual([2, 0]);
 });
 
 test.each([
-  ['first', 0],
+  ['Close anyway', 0],
   ['Cancel', 3],
 ] as const)('a quit during the question about closing waits for its answer: %s', async (button, left) => {
   const press = await heldBox();

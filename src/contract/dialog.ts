@@ -5,7 +5,6 @@ export type DialogQuestion =
   | {
       what: 'message';
       title: string;
-      kind: 'info' | 'question' | 'error';
       message: string;
       detail: string;
       buttons: string[];

@@ -2,7 +2,7 @@ import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
-import { integrateAppImage, quoteExecArg } from './appimage.js';
+import { integrateAppImage } from './appimage.js';
 
 let folder: string;
 beforeEach(() => {
@@ -10,15 +10,6 @@ beforeEach(() => {
   vi.stubEnv('PATH', folder); // without xdg-mime: this user's own links stay as they are
 });
 afterEach(() => vi.unstubAllEnvs());
-
-test.each([
-  ['/opt/Quorvel-1.0_é.run', '/opt/Quorvel-1.0_é.run'],
-  ['/opt/100%.run', '/opt/100%%.run'],
-  ['/my apps/Quorvel.run', '"/my apps/Quorvel.run"'],
-  ['/a "b" $c`d\\e', '"/a \\"b\\" \\$c\\`d\\\\e"'],
-])('%s in a desktop entry', (path, written) => {
-  expect(quoteExecArg(path)).toBe(written);
-});
 
 test('the desktop entry follows the file; a start that changes nothing writes nothing', async () => {
   const [icon, dataHome] = [join(folder, 'icon.png'), join(folder, 'share')];

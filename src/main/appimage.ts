@@ -1,19 +1,13 @@
 // An AppImage is one file that nobody installs. So that quorvel:// links reach it, each start makes sure that the desktop knows it.
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { openLinksWith } from '../system/link-handler.js';
+import { openLinksWith, quoteExecArg } from '../system/link-handler.js';
 import { writeWhole } from '../system/write-file.js';
 import { PROTOCOL } from './constants.js';
 
 const DESKTOP_FILE = 'quorvel.desktop';
 const ICON_FILE = 'quorvel.png';
 const WM_CLASS = 'quorvel';
-
-/** Quotes only where the desktop entry rules ask for them: xdg-open cannot start a program whose name is quoted. */
-export function quoteExecArg(path: string): string {
-  const plain = path.replaceAll('%', '%%');
-  return /[\s"'\\<>~|&;$*?#()`]/.test(path) ? `"${plain.replace(/["`$\\]/g, '\\$&')}"` : plain;
-}
 
 const desktopEntry = (appImage: string, icon: string) => `[Desktop Entry]
 Type=Application

@@ -8,12 +8,10 @@ let settings: Record<string, unknown>;
 let notices: Notice[];
 let did: unknown[];
 let sessions: TrackedSession[];
-let window: { closed: boolean; focused: boolean; minimized: boolean } | null;
+let window: { closed: boolean; focused: boolean } | null;
 
 const asWindow = (w: NonNullable<typeof window>) =>
   Object.assign(w, {
-    state: async () => ({ minimized: w.minimized }),
-    restore: async () => void did.push('restore'),
     focus: async () => void did.push('focus'),
     push: async (channel: string, payload: unknown) => void did.push([channel, payload]),
   }) as unknown as AppWindow;
@@ -28,7 +26,7 @@ const create = () =>
 
 beforeEach(() => {
   [settings, notices, did, sessions] = [{}, [], [], []];
-  window = { closed: false, focused: false, minimized: false };
+  window = { closed: false, focused: false };
 });
 
 test('only somebody who does not see the workbench is notified, and only while the setting allows it', () => {
@@ -50,10 +48,13 @@ test('only somebody who does not see the workbench is notified, and only while t
 });
 
 test.each([
-  [{ view: 'inbox', item: 7 }, false, ['focus', ['notify:open', { view: 'inbox', item: 7 }]]],
-  ['nowhere', true, ['restore', 'focus', ['notify:open', { view: 'home' }]]],
-])('a click leads to %j', async (target, minimized, expected) => {
-  window!.minimized = minimized;
+  [
+    { view: 'inbox', item: 7 },
+    { view: 'inbox', item: 7 },
+  ],
+  ['nowhere', { view: 'home' }],
+])('a click leads to %j', async (target, place) => {
+  const expected = ['focus', ['notify:open', place]];
   create().show({ title: 'Reply', target });
   notices[0]!.onClick!();
   await new Promise(r => setImmediate(r));

@@ -31,7 +31,6 @@ function agentNews(before: Statuses | null, sessions: readonly TrackedSession[])
 
 async function reveal(window: AppWindow, target: NotificationTarget): Promise<void> {
   if (window.closed) return;
-  if ((await window.state()).minimized) await window.restore();
   await window.focus();
   await window.push('notify:open', target);
 }

@@ -58,7 +58,7 @@ export function installQuitGuard(o: {
     if (work.chats === 0 && work.terminals.length === 0) return 'nothing';
     const parent = closing ?? o.getWindow();
     const pressed = await o.dialogs.message({
-      kind: 'question',
+      kind: 'warning',
       message: closing ? 'Close the window?' : 'Quit Quorvel?',
       detail: `${closing ? 'Closing the window' : 'Quitting'} will stop:\n${describe(work)}`,
       buttons: [closing ? 'Close anyway' : 'Quit anyway', 'Cancel'],

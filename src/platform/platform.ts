@@ -127,6 +127,7 @@ export interface AppWindow extends MenuPage {
   /** Bounds are those the window has when neither maximised nor minimised. */
   state(): Promise<{ bounds: Rect; maximized: boolean; minimized: boolean }>;
   setBounds(b: Partial<Rect>): Promise<void>;
+  /** Also brings back a minimised window. */
   focus(): Promise<void>;
   minimize(): Promise<void>;
   maximize(): Promise<void>;
@@ -310,7 +311,7 @@ export interface Dialogs {
   message(o: {
     /** Of the box; the app's name without it. */
     title?: string;
-    kind: 'info' | 'question' | 'error';
+    kind: 'info' | 'warning' | 'error';
     message: string;
     detail?: string;
     buttons: string[];

@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest';
-import { withAssociation } from './link-handler.js';
+import { quoteExecArg, withAssociation } from './link-handler.js';
+
+test.each([
+  ['/opt/Quorvel-1.0_é.run', '/opt/Quorvel-1.0_é.run'],
+  ['/opt/100%.run', '/opt/100%%.run'],
+  ['/my apps/Quorvel.run', '"/my apps/Quorvel.run"'],
+  ['/a "b" $c`d\\e', '"/a \\"b\\" \\$c\\`d\\\\e"'],
+])('%s in a desktop entry', (path, written) => {
+  expect(quoteExecArg(path)).toBe(written);
+});
 
 test.each([
   ['an empty file', '', '[Added Associations]\nx/q=q.desktop;\n'],

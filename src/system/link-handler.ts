@@ -1,9 +1,15 @@
-// Makes a desktop entry the program that links of a scheme open with, on Linux.
+// Desktop entries of Linux, and how one becomes the program that links of a scheme open with.
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { run } from './run.js';
 import { writeWhole } from './write-file.js';
+
+/** Quotes only where the desktop entry rules ask for them: xdg-open cannot start a program whose name is quoted. */
+export function quoteExecArg(arg: string): string {
+  const plain = arg.replaceAll('%', '%%');
+  return /[\s"'\\<>~|&;$*?#()`]/.test(arg) ? `"${plain.replace(/["`$\\]/g, '\\$&')}"` : plain;
+}
 
 const ASSOCIATIONS = '[Added Associations]';
 

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { openLinksWith } from '../../system/link-handler.js';
+import { openLinksWith, quoteExecArg } from '../../system/link-handler.js';
 import { launch, run } from '../../system/run.js';
 import { writeWhole } from '../../system/write-file.js';
 import { notify, showProgress, watchSleep } from './bus-linux.js';
@@ -29,13 +29,6 @@ async function downloadsFolder(): Promise<string> {
   return out.trim() || homedir();
 }
 
-/** An argument in the command line of a desktop entry. Some openers cannot start a program whose name is quoted. */
-function desktopArgument(arg: string): string {
-  const text = arg.replace(/%/g, '%%');
-  const quoted = /^[\w@%+=:,./-]+$/.test(text) ? text : `"${text.replace(/["`$\\]/g, '\\$&')}"`;
-  return quoted.replace(/\\/g, '\\\\'); // once more, as in every value of such a file
-}
-
 /** By it the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
 export const WM_CLASS = 'quorvel';
 
@@ -45,7 +38,7 @@ export const dataHome = () => process.env['XDG_DATA_HOME'] || join(homedir(), '.
 async function writeEntry(name: string, { command, icon }: Launcher, argument: string, more: string[]): Promise<void> {
   const folder = join(dataHome(), 'applications');
   await mkdir(folder, { recursive: true });
-  const exec = `Exec=${command.map(desktopArgument).join(' ')}${argument}`;
+  const exec = `Exec=${command.map(quoteExecArg).join(' ')}${argument}`;
   const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Quorvel', exec, `Icon=${icon}`, ...more, ''];
   writeWhole(join(folder, `${name}.desktop`), lines.join('\n'), 0o644);
 }
@@ -55,27 +48,17 @@ export const linux: Desktop = {
   openExternal: url => launch('xdg-open', [url], 2000),
 
   async message({ title, kind, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 }, overActiveWindow) {
-    const ok = defaultId === cancelId ? buttons.findIndex((_, i) => i !== cancelId) : defaultId;
     const text = plain(detail ? `${message}\n\n${detail}` : message);
     // A width of its own breaks long lines well, but leaves short ones alone in the middle of an empty window.
     const width = text.split('\n').some(line => line.length > 50) ? '--width=420' : '--no-wrap';
-    const args = [`--title=${title}`, width, `--text=${text}`];
+    const others = buttons.filter((_, i) => i !== defaultId).map(b => `--extra-button=${b}`);
     const answer = await zenity(
-      buttons.length === 1
-        ? [`--${kind === 'error' ? 'error' : 'info'}`, ...args, `--ok-label=${buttons[0]}`]
-        : [
-            '--question',
-            ...args,
-            `--ok-label=${buttons[ok]}`,
-            `--cancel-label=${buttons[cancelId]}`,
-            ...(defaultId === cancelId ? ['--default-cancel'] : []),
-            ...buttons.filter((_, i) => i !== ok && i !== cancelId).map(b => `--extra-button=${b}`),
-          ],
+      [`--${kind}`, `--title=${title}`, width, `--text=${text}`, `--ok-label=${buttons[defaultId]}`, ...others],
       overActiveWindow,
     );
     if (!answer) return null;
     const named = buttons.indexOf(answer.out); // only extra buttons are
-    return named >= 0 ? named : answer.pressedOk ? Math.max(ok, 0) : cancelId;
+    return named >= 0 ? named : answer.pressedOk ? defaultId : cancelId;
   },
 
   async choosePaths({ what, title, start, name }, overActiveWindow) {

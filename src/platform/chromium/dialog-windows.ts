@@ -47,11 +47,11 @@ export class DialogWindows {
   }
 
   async message(
-    { title, kind, message, detail = '', buttons, defaultId = 0, cancelId }: MessageBox,
+    { title, message, detail = '', buttons, defaultId = 0, cancelId }: MessageBox,
     parent?: AppWindow,
   ): Promise<number> {
     const answer = await this.#ask(
-      { what: 'message', title, kind, message, detail, buttons, defaultId },
+      { what: 'message', title, message, detail, buttons, defaultId },
       { width: 460, height: 200 },
       parent,
     );
