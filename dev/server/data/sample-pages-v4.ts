@@ -57,6 +57,7 @@ ${table([
       tasks: ['Parcel numbers with letters are refused'],
       text: `<p>Two carriers use letters since spring. What we have to accept:</p>
 ${code('plaintext', '12 digits            004512887310\n2 letters, 10 digits RX4512887310')}`,
+      actions: [{ text: 'Ask both carriers for their newest list', who: ANN, due: 2 }],
     },
   ],
 };
