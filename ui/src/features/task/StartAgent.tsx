@@ -13,7 +13,7 @@ import { useAgentStarts } from './use-agent-starts.js';
 export function StartAgent({ task }: { task: TaskRecord }) {
   const [open, setOpen] = useState(false);
   const { own, sections } = useAgentStarts(task);
-  const { error } = useAnswer(open && (() => loadTools()), [open]);
+  const { error, loading } = useAnswer(open && (() => loadTools()), [open]);
   return (
     <Popover open={open} onOpenChange={setOpen}>
       {own ? (
@@ -39,7 +39,7 @@ export function StartAgent({ task }: { task: TaskRecord }) {
           sections={sections}
           onChosen={() => setOpen(false)}
           placeholder="Start an agent on this task..."
-          emptyText={error ?? 'No agents found on this computer.'}
+          emptyText={error ?? (loading ? 'Looking for agents...' : 'Nothing found.')}
         />
       </PopoverContent>
     </Popover>

@@ -72,7 +72,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   };
 
   const { total, done, groups } = checklist;
-  const named = groups.length > 1;
+  const named = groups.length > 1 && groups.some(({ items }) => items.length > 0);
   return (
     <SectionCard
       title="Checklist"
@@ -87,9 +87,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
       {total > 0 && <Progress label="Checklist" value={checklistProgress(checklist)} className="mb-2" />}
       {groups.map((group, i) => (
         <section key={group.id ?? `group ${i}`} aria-label={group.name || undefined}>
-          {named && group.name && group.items.length > 0 && (
-            <h3 className="pt-1.5 pb-0.5 text-sm font-medium text-muted-foreground">{group.name}</h3>
-          )}
+          {named && group.name && <h3 className="pt-1.5 pb-0.5 text-sm font-medium text-muted-foreground">{group.name}</h3>}
           <ul className="-mx-1">
             {group.items.map(({ id, label, is_completed }) => (
               <li key={id} className="group flex items-start rounded-md px-1 hover:bg-hover">

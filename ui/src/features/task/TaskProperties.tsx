@@ -47,7 +47,7 @@ const layouts = {
     box: 'w-full border-b px-4 py-3 @3xl:w-80 @3xl:border-b-0 @3xl:border-l',
     rows: 'grid-cols-2 @3xl:grid-cols-1',
   },
-  stack: { box: 'w-full @container', rows: '@min-[520px]:grid-cols-2' },
+  stack: { box: 'w-full @container', rows: 'grid-cols-1' },
   card: { box: 'w-full', rows: 'sm:grid-cols-2' },
 };
 
