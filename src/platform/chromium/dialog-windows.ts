@@ -52,7 +52,7 @@ export class DialogWindows {
   ): Promise<number> {
     const answer = await this.#ask(
       { what: 'message', title, message, detail, buttons, defaultId },
-      { width: 460, height: 200 },
+      { width: 460, height: 120 },
       parent,
     );
     return typeof answer === 'number' ? answer : (cancelId ?? buttons.length - 1);
