@@ -1,13 +1,15 @@
 // The workbench's page comes back when its process dies.
-import { readFile } from 'node:fs/promises';
+import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { run } from '../src/system/run.js';
 import { sleep } from '../src/system/signal.js';
 import { until } from './app.js';
 import { app, desktop } from './signed-in.js';
 
+const log = () => readFile(join(app.dataDir, 'logs/main.log'), 'utf8').catch(() => '');
+
 test('a crashed workbench loads again, but not over and over', async () => {
-  const log = () => readFile(join(app.dataDir, 'logs/main.log'), 'utf8').catch(() => '');
   const crash = async (times: number) => {
     const page = await app.page('/index.html');
     await page.getByText('Ann Lee').first().waitFor();
@@ -21,4 +23,14 @@ test('a crashed workbench loads again, but not over and over', async () => {
   desktop.clearLog();
   await sleep(1000);
   expect(desktop.log()).toEqual([]);
+});
+
+test('the log tells of the process for graphics, and of the browser, with which the app ends', async () => {
+  const { out: gpu } = await run('pgrep', ['-f', `type=gpu-process.*${app.dataDir}/browser`]);
+  process.kill(Number(gpu), 'SIGSEGV');
+  await until('the first line', async () => (await log()).includes('[child-process-gone] GPU crashed exitCode='));
+  const browser = (await readlink(join(app.dataDir, 'browser/SingletonLock'))).split('-').at(-1);
+  process.kill(Number(browser), 'SIGKILL');
+  expect(await app.ended()).toBe(1);
+  expect(await log()).toContain('[child-process-gone] browser SIGKILL ');
 });

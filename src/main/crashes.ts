@@ -22,6 +22,7 @@ export function installCrashHandlers(o: {
     console.error('[main] unhandled rejection', e);
     writeMainLog('unhandledRejection', describeError(e));
   });
+  app.onChildGone(({ type, reason, exitCode }) => writeMainLog('child-process-gone', `${type} ${reason} exitCode=${exitCode}`));
   app.onUnresponsive(url => writeMainLog('unresponsive', url));
   app.onPageGone(({ window, url, reason, exitCode }) => {
     writeMainLog('render-process-gone', `${reason} exitCode=${exitCode} url=${url}`);

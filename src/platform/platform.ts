@@ -34,6 +34,8 @@ export interface App {
   onWake(f: () => void): Off;
   /** The process of a page has ended by itself: of a window, or of an embedded page (then `window` is null). */
   onPageGone(f: (page: { window: AppWindow | null; url: string; reason: string; exitCode: number }) => void): Off;
+  /** Another process of the browser has ended by itself: the one for graphics, or the browser itself, and with it the app. */
+  onChildGone(f: (child: { type: string; reason: string; exitCode: number | null }) => void): Off;
   /** A window that has not answered for a while, by the address of its page; told once until it answers again. */
   onUnresponsive(f: (url: string) => void): Off;
   /** Runs after the quit is decided; the app waits for it. */

@@ -8,7 +8,7 @@ import { dataHome, WM_CLASS } from './desktop-linux.js';
 import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
 import { run } from '../../system/run.js';
-import { within } from '../../system/signal.js';
+import { Signal, within } from '../../system/signal.js';
 import { UI_HOST } from './ui-server.js';
 
 const FEATURES = [
@@ -29,6 +29,8 @@ export interface Browser {
   appId: string;
   origin: string;
   userAgent: string;
+  /** Told with the exit code of the process for graphics; the browser starts another. */
+  gpuGone: Signal<[number]>;
 }
 
 function base32(bytes: Buffer): string {
@@ -101,11 +103,16 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
       ...extra,
     ],
     {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: { ...process.env, XDG_DATA_HOME: await privateDataHome(o.dataDir) },
     },
   );
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const gpuGone = new Signal<[number]>();
+  // The browser tells of it nowhere else. All that it says is read, or it would stand still once the pipe is full.
+  child.stderr!.setEncoding('utf8').on('data', (said: string) => {
+    for (const [, code] of said.matchAll(/GPU process exited unexpectedly: exit_code=(\d+)/g)) gpuGone.emit(Number(code));
+  });
 
   const manifestId = manifestIdOf(o.name);
   const origin = manifestId.slice(0, -1);
@@ -124,7 +131,7 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
   try {
     const userAgent = await within(START_MS, Promise.race([setUp(), failed]), null);
     if (userAgent === null) throw new Error('it does not answer');
-    return { pipe, process: child, manifestId, appId: appIdOf(manifestId), origin, userAgent };
+    return { pipe, process: child, manifestId, appId: appIdOf(manifestId), origin, userAgent, gpuGone };
   } catch (e) {
     child.kill('SIGKILL');
     throw new Error(`Quorvel cannot be shown by ${program} (${(e as Error).message}). ${INSTALL}`, { cause: e });

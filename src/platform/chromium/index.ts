@@ -50,6 +50,7 @@ export function createPlatform(o: PlatformOptions): Platform {
   const willQuit = new Signal<[], Promise<void>>();
   const woke = new Signal();
   const pageGone = new Signal<Parameters<Parameters<App['onPageGone']>[0]>>();
+  const childGone = new Signal<Parameters<Parameters<App['onChildGone']>[0]>>();
   const unresponsive = new Signal<[string]>();
   const routes: Routes = new Map();
   let browser: Browser | undefined;
@@ -88,7 +89,11 @@ export function createPlatform(o: PlatformOptions): Platform {
       await removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
       browser = await startBrowser({ name: o.name, dataDir, uiPort, headless: o.headless ?? false });
       const { pipe } = browser;
-      browser.process.once('exit', () => void end(1));
+      browser.gpuGone.on(exitCode => void childGone.emit({ type: 'GPU', reason: 'crashed', exitCode }));
+      browser.process.once('exit', (exitCode, signal) => {
+        if (!ending) childGone.emit({ type: 'browser', reason: signal ?? 'exited', exitCode });
+        void end(1);
+      });
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end(0));
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
@@ -119,7 +124,8 @@ export function createPlatform(o: PlatformOptions): Platform {
         const view = views.ofTarget(targetId);
         if (view?.targetId === targetId) view.crashed();
         const page = window ?? view;
-        if (page) pageGone.emit({ window, url: page.url, reason: status, exitCode: errorCode });
+        if (page)
+          pageGone.emit({ window, url: page.url, reason: status === 'normal' ? 'clean-exit' : status, exitCode: errorCode });
       });
       await Promise.all([downloads.start(), sessions.start()]);
       Object.assign(platform, { windows, views, sessions, system, dialogs });
@@ -147,6 +153,7 @@ export function createPlatform(o: PlatformOptions): Platform {
     onWillQuit: f => willQuit.on(async () => f()),
     onWake: woke.on,
     onPageGone: pageGone.on,
+    onChildGone: childGone.on,
     onUnresponsive: unresponsive.on,
     async quit({ force = false } = {}) {
       if (force || (await allAgree(beforeQuit))) await end(0);
