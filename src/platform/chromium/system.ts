@@ -20,7 +20,8 @@ async function copyScript(data: string): Promise<void> {
 
 export class ChromiumSystem implements System {
   #theme: 'system' | 'light' | 'dark' = 'system';
-  #dark = false;
+  /** As last told by a page; null until then. */
+  #dark: boolean | null = null;
   #darkChanged = new Signal<[boolean]>();
   #notices = new Map<number, () => void>();
   #lastNotice = 0;
