@@ -24,6 +24,7 @@ export class OneWindow {
       const made = await opening;
       this.#window = made;
       made.onClosed(forget);
+      if (made.closed) forget(); // while it opened
       return made;
     } catch (e) {
       forget();

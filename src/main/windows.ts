@@ -121,7 +121,7 @@ export function createWindows(o: {
           w.onLink(openExternalSafely);
           return w;
         })
-        .then(w => w.onClosed(() => resolve(false)))
+        .then(w => (w.closed ? resolve(false) : w.onClosed(() => resolve(false))))
         .catch(reject);
     });
   }
