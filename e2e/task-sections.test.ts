@@ -76,7 +76,9 @@ test('a new page that could not be linked at first is not made twice, nor its sp
     await page.keyboard.press('Enter');
     await page.getByText(error!).waitFor();
   }
-  await page.keyboard.press('Enter');
+  await button('Cancel').click();
+  await button('New page').click();
+  await page.getByRole('textbox', { name: 'New page title' }).press('Enter');
   await button('Scan order').waitFor();
   expect([[...wiki.spaces].length, [...wiki.pages].map(({ title }) => title)]).toEqual([
     2,

@@ -15,23 +15,28 @@ const NEW_SPACE_CHOICE = 'new';
 const firstChoice = ({ own, others, offersNew }: SpaceChoices): string | undefined =>
   own[0] ? String(own[0].id) : offersNew ? NEW_SPACE_CHOICE : others[0] && String(others[0].id);
 
+export interface WikiPageDraft {
+  title: string;
+  // What a creation that failed halfway has left on the server: the next one goes on from there.
+  spaceId?: number;
+  page?: { id: number; spaceId: number; title: string };
+}
+
 export interface NewWikiPageFormProps {
   task: TaskDetail;
   /** Kept by the section, so that closing the form loses nothing. */
-  title: string;
-  onTitle: (title: string) => void;
+  draft: WikiPageDraft;
+  onDraft: (change: Partial<WikiPageDraft>) => void;
   onClose: () => void;
   onCreated: (page: { id: number; title: string }) => void;
 }
 
 /** Makes a page in a space of the wiki and links it to the task. */
-export function NewWikiPageForm({ task, title, onTitle, onClose, onCreated }: NewWikiPageFormProps) {
+export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: NewWikiPageFormProps) {
   const { project, source } = task;
   const [spaces, setSpaces] = useState<SpaceChoices | null>(null);
   const [choice, setChoice] = useState<string | undefined>();
   const [creating, setCreating] = useState(false);
-  /** What a creation that failed halfway has left on the server: the next one goes on from there. */
-  const made = useRef<{ spaceId?: number; page?: { id: number; spaceId: number; title: string } }>({});
 
   const close = useRef(onClose);
   useEffect(() => {
@@ -56,16 +61,17 @@ export function NewWikiPageForm({ task, title, onTitle, onClose, onCreated }: Ne
   }, []);
 
   async function pageOf(name: string): Promise<number> {
-    const spaceId = choice === NEW_SPACE_CHOICE ? (made.current.spaceId ??= await createProjectSpace(task)) : Number(choice);
-    const { page } = made.current;
+    const { page } = draft;
+    const spaceId = choice === NEW_SPACE_CHOICE ? (draft.spaceId ?? (await createProjectSpace(task))) : Number(choice);
+    if (choice === NEW_SPACE_CHOICE) onDraft({ spaceId });
     if (page?.spaceId === spaceId && page.title === name) return page.id;
     const id = await createWikiPage(spaceId, name, source);
-    made.current.page = { id, spaceId, title: name };
+    onDraft({ page: { id, spaceId, title: name } });
     return id;
   }
   async function create(event: FormEvent) {
     event.preventDefault();
-    const name = title.trim();
+    const name = draft.title.trim();
     if (creating || !name || !choice) return;
     setCreating(true);
     await saveWithToast(async () => {
@@ -112,11 +118,11 @@ export function NewWikiPageForm({ task, title, onTitle, onClose, onCreated }: Ne
           aria-label="New page title"
           placeholder="Page title"
           maxLength={255}
-          value={title}
-          onChange={event => onTitle(event.target.value)}
+          value={draft.title}
+          onChange={event => onDraft({ title: event.target.value })}
           className="min-w-40 flex-1"
         />
-        <Button kind="primary" type="submit" busy={creating} disabled={!creating && !title.trim()} className="min-w-20">
+        <Button kind="primary" type="submit" busy={creating} disabled={!creating && !draft.title.trim()} className="min-w-20">
           {creating ? 'Creating' : 'Create'}
         </Button>
         {cancel}

@@ -13,7 +13,7 @@ import { HandoffDialog } from '../../../shared/HandoffDialog.js';
 import { openWikiPreview } from '../../../shared/open-preview.js';
 import { openWikiInWeb, openWikiPageTab } from '../../../shared/open-wiki-page.js';
 import { saveWithToast } from '../../../shared/save-with-toast.js';
-import { NewWikiPageForm } from './NewWikiPageForm.js';
+import { NewWikiPageForm, type WikiPageDraft } from './NewWikiPageForm.js';
 import { RefreshButton } from './RefreshButton.js';
 import { TASK_WIKI_POLL_MS, fetchTaskWikiPages, unlinkWikiPage, type LinkedPage } from './task-wiki.js';
 import { useKeptFresh } from './use-kept-fresh.js';
@@ -70,12 +70,12 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
   useKeptFresh(reload, TASK_WIKI_POLL_MS, tool => tool.includes('wiki') || tool.includes('handoff'));
   const [linking, setLinking] = useState(false);
   const [creating, setCreating] = useState(false);
-  const [newTitle, setNewTitle] = useState('');
+  const [draft, setDraft] = useState<WikiPageDraft>({ title: '' });
   const [handingOff, setHandingOff] = useState(false);
 
   const created = (page: { id: number; title: string }) => {
     setCreating(false);
-    setNewTitle('');
+    setDraft({ title: '' });
     reload();
     void openWikiInWeb(page, source, true);
   };
@@ -101,8 +101,8 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
       {creating ? (
         <NewWikiPageForm
           task={task}
-          title={newTitle}
-          onTitle={setNewTitle}
+          draft={draft}
+          onDraft={change => setDraft(now => ({ ...now, ...change }))}
           onClose={() => setCreating(false)}
           onCreated={created}
         />
