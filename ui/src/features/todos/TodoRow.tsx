@@ -15,7 +15,7 @@ function TodoTime({ item: { is_completed, completed_at, created }, now }: { item
     <time
       dateTime={new Date(time).toISOString()}
       title={`${is_completed ? 'Done' : 'Added'} ${new Date(time).toLocaleString()}`}
-      className="flex-none text-sm text-muted-foreground tabular-nums"
+      className="flex-none text-sm leading-7 text-muted-foreground tabular-nums"
     >
       {is_completed && 'Done '}
       {timeAgo(time, now)}
@@ -32,11 +32,12 @@ export interface TodoRowProps extends Pick<Todos, 'tick' | 'rename' | 'remove'> 
 export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowProps) {
   const { label, is_completed } = item;
   return (
-    <li className="group/todo flex min-h-8 items-center gap-1 rounded-md px-2 hover:bg-hover">
+    <li className="group/todo flex items-start gap-1 rounded-md px-2 py-0.5 hover:bg-hover">
       <Checkbox
         aria-label={`Mark ${label} as ${is_completed ? 'not done' : 'done'}`}
         checked={is_completed}
         aria-disabled={sending} // it keeps the focus
+        className="mt-[7px]"
         onCheckedChange={() => void tick(item)}
       />
       <InlineTextField
@@ -45,7 +46,8 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         validate={validateTodo}
         onSave={text => rename(item, text)}
         wrap
-        className={cx('flex-1 hover:bg-transparent', is_completed && 'text-muted-foreground line-through')}
+        // Of several lines the first is the one beside the checkbox.
+        className={cx('flex-1 hover:bg-transparent [button&]:py-[3px]', is_completed && 'text-muted-foreground line-through')}
       />
       <IconButton
         size="sm"
@@ -53,7 +55,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         aria-label={`Delete ${label}`}
         icon={<Trash2 />}
         onClick={() => void remove(item)}
-        className="opacity-0 group-hover/todo:opacity-100 focus-visible:opacity-100"
+        className="mt-0.5 opacity-0 group-hover/todo:opacity-100 focus-visible:opacity-100"
       />
       <TodoTime item={item} now={now} />
     </li>

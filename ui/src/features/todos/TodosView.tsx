@@ -24,12 +24,15 @@ export function TodosView() {
   const now = useNow(60_000);
   const input = useRef<HTMLInputElement>(null);
 
-  // The box promises this key, so it is the list's as long as that is in sight, wherever the focus is.
+  // The box promises this key, so it is the list's as long as that is in sight. Only in the pane beside it the key has its
+  // usual meaning.
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, altKey } = event;
       if (key.toLowerCase() !== TODO_FOCUS_KEY || ctrlKey || metaKey || altKey) return;
       if (isTyped(event) || !input.current?.checkVisibility()) return;
+      const pane = (event.target as Element).closest('[role="tabpanel"]');
+      if (pane && !pane.contains(input.current)) return;
       event.preventDefault();
       input.current.focus();
     };
