@@ -162,6 +162,19 @@ test('by keyboard alone: through the rows into a task, and back to change it', a
   await expect.poll(() => hasFocus(list)).toBe(true);
 });
 
+test('further tasks come by keyboard too, and with the last ones it goes on in the list', async () => {
+  desktop.grow('tasks', 60);
+  await page.reload();
+  const more = button('Load more');
+  await more.focus();
+  await press('Return');
+  await page.getByRole('row').filter({ hasText: '#40' }).waitFor();
+  expect(await hasFocus(more)).toBe(true);
+  await press('Return');
+  await more.waitFor({ state: 'detached' });
+  expect(await hasFocus(page.getByRole('group', { name: 'Task list' }))).toBe(true);
+});
+
 test('a server in trouble: the tab says so, keeps what was chosen and works again', async () => {
   const backlog = { path: '/scrum/api/backlog', times: 1 };
   desktop.fail(backlog, { status: 500, error: 'The database is asleep.' });

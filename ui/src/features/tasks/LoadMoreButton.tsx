@@ -1,8 +1,23 @@
 import { Button } from '../../kit/button.js';
 
-/** At the end of a group that has more tasks on the server. */
+/** When the button goes, with the last tasks or out of sight, the keyboard goes on in the list around it. */
+const leave = (button: HTMLButtonElement) => {
+  const list = button.closest<HTMLElement>('[tabindex]');
+  return () => {
+    if (document.activeElement === button) list?.focus({ preventScroll: true });
+  };
+};
+
+/** At the end of a group that has more tasks on the server. It keeps the focus while they come. */
 export const LoadMoreButton = ({ loading, onClick }: { loading: boolean; onClick: () => void }) => (
-  <Button kind="quiet" size="sm" disabled={loading} onClick={onClick}>
+  <Button
+    ref={leave}
+    kind="quiet"
+    size="sm"
+    aria-disabled={loading || undefined}
+    onClick={() => loading || onClick()}
+    className="aria-disabled:opacity-45"
+  >
     {loading ? 'Loading...' : 'Load more'}
   </Button>
 );
