@@ -107,7 +107,7 @@ export interface MenuItem {
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
 export interface WindowOptions {
-  /** Path in the UI, such as "/index.html". */
+  /** Path in the UI, such as "/index.html". The page can show a PDF in a frame by a data: address, but by no object URL. */
   page: string;
   bridge?: Bridge;
   bounds?: Partial<Rect>;

@@ -11,7 +11,7 @@ export interface FilePreviewBodyProps {
   load: () => Promise<{ base64: string }>;
 }
 
-/** A file as it looks; for now that is pictures. */
+/** A file as it looks; for now that is pictures. Like them, a PDF needs a data: address: the browser shows none by object URL. */
 export function FilePreviewBody({ name, loadKey, load }: FilePreviewBodyProps) {
   const { value, error } = useAnswer(load, [loadKey]);
   if (value && previewKindOf(name) === 'image')
