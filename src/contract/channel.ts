@@ -94,6 +94,10 @@ type LineIn<T> = T extends Line ? T : { [M in keyof T]: LineIn<T[M]> }[keyof T];
 export type RequestsOf<T> = {
   [L in LineIn<T> as L extends RequestLine<infer C> ? C : never]: L extends RequestLine<string, infer F> ? F : never;
 };
+/** The same for what the page only tells. */
+export type MessagesOf<T> = {
+  [L in LineIn<T> as L extends MessageLine<infer C> ? C : never]: L extends MessageLine<string, infer F> ? F : never;
+};
 export type PushesOf<T> = {
   [L in LineIn<T> as L extends PushLine<infer C> ? C : never]: L extends PushLine<string, infer P> ? P : never;
 };
