@@ -11,6 +11,12 @@ const PAGES = {
   'dialog.html': 'src/renderer/dialog.html',
 };
 
+/**
+ * The small pages load nothing but files of their own. Pictures go to the clipboard through any of them, by a data: address.
+ * The development server needs more than this.
+ */
+const OWN_FILES_ONLY = `<meta http-equiv="Content-Security-Policy" content="default-src 'self'; img-src 'self' data:" />`;
+
 /** Built pages lie at the top of the output; the development server answers for them there too. */
 function pagesAtTheTop(): Plugin {
   return {
@@ -30,7 +36,8 @@ function pagesAtTheTop(): Plugin {
           if (page?.type !== 'asset') continue;
           delete bundle[file];
           // Nothing is painted before the script has chosen the theme, or dark windows would flash white at each start.
-          const source = String(page.source).replace('<script type="module"', '$& blocking="render"');
+          let source = String(page.source).replace('<script type="module"', '$& blocking="render"');
+          if (fileName !== 'index.html') source = source.replace('<head>', `$&${OWN_FILES_ONLY}`);
           this.emitFile({ type: 'asset', fileName, source });
         }
       },
