@@ -52,7 +52,7 @@ export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
       {error && (
         <IconButton
           size="sm"
-          label={`Could not refresh the agent: ${error}. Click to retry.`}
+          label={`Could not refresh the agent: ${error.replace(/\.$/, '')}. Click to retry.`}
           aria-label="Retry loading agent"
           icon={<RotateCw />}
           onClick={reload}

@@ -51,7 +51,8 @@ interface SheetProps extends Pick<NewTaskDialogProps, 'types' | 'members' | 'spr
   another: boolean;
   onAnother: (another: boolean) => void;
   creating: boolean;
-  create: () => Promise<void>;
+  /** Asks `isOpen` whether the sheet that it was called from is still there. */
+  create: (isOpen: () => boolean) => Promise<void>;
 }
 
 /** Lives from one opening to the next closing; what was typed outlives it. */
@@ -75,7 +76,7 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, ..
     if (problem) return;
     const isOpen = begin();
     try {
-      await create();
+      await create(isOpen);
       title.current?.focus(); // for the next one
     } catch (e) {
       if (isOpen()) setFailure(sentenceOf(e));
@@ -210,7 +211,7 @@ export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpen
   const [another, setAnother] = useState(false);
   const [creating, setCreating] = useState(false);
 
-  const create = async () => {
+  const create = async (isOpen: () => boolean) => {
     setCreating(true);
     try {
       const { task, source } = await createTask(projectId, form);
@@ -224,16 +225,14 @@ export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpen
           },
         },
       });
-      if (another)
-        setForm(now => ({
-          ...now,
-          title: typedSince(form.title, now.title),
-          description: typedSince(form.description, now.description),
-        }));
-      else {
-        setForm(NEW_TASK_DEFAULTS);
-        onOpenChange(false);
-      }
+      const rest = (now: NewTaskForm) => ({
+        ...now,
+        title: typedSince(form.title, now.title),
+        description: typedSince(form.description, now.description),
+      });
+      // Whoever closed the dialog and opened it again meanwhile is at the next task already.
+      setForm(now => (another || now !== form ? rest(now) : NEW_TASK_DEFAULTS));
+      if (!another && isOpen()) onOpenChange(false);
     } finally {
       setCreating(false);
     }
