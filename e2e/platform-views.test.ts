@@ -108,10 +108,11 @@ test('the guard judges what the page starts and every redirect, and nothing that
   // in the page, in a frame and by the app: not asked
   await run('part.click()');
   await app.run(
-    async (p, _, id, site) => {
+    async (p, log, id, site) => {
       const view = p.views.get(id)!;
       await view.load(`${site}/frame`);
       await view.load(`${site}/`);
+      log.push(view.title);
       await view.go(-1);
       await view.go(1);
       await view.reload();
@@ -119,7 +120,7 @@ test('the guard judges what the page starts and every redirect, and nothing that
     id,
     site,
   );
-  expect(await heard()).toEqual([]);
+  expect(await heard()).toEqual(['Start']);
 
   await Promise.all([stopped(), run('next.click()')]);
   await run('location.href = "/forbidden"');

@@ -29,6 +29,8 @@ export class ChromiumView implements View {
   url = '';
   title = '';
   loading = false;
+  /** How many have begun. */
+  #loads = 0;
   destroyed = false;
   /** The address that the app itself is about to load. */
   #ownUrl: string | null = null;
@@ -94,14 +96,18 @@ export class ChromiumView implements View {
     page.on('Page.frameStartedLoading', p => {
       if (p.frameId !== targetId) return;
       this.loading = true;
+      this.#loads++;
       this.#started.emit();
       void this.#refresh();
     });
-    page.on('Page.frameStoppedLoading', p => {
+    page.on('Page.frameStoppedLoading', async p => {
       if (p.frameId !== targetId) return;
+      void session.pull(); // the page's scripts set cookies too
+      const load = this.#loads;
+      await this.#refresh(); // whoever waits for the end goes on to read the title
+      if (load !== this.#loads) return;
       this.#stop();
       void this.#refresh();
-      void session.pull(); // the page's scripts set cookies too
     });
     page.on('Page.downloadWillBegin', p => session.pageDownload(p.guid, p.url, p.suggestedFilename));
     page.on('Page.javascriptDialogOpening', async p => {
@@ -297,6 +303,7 @@ export class ChromiumView implements View {
   /** What the app itself began, unless the browser had no more to do than to scroll or to show what it kept. */
   async #loaded(): Promise<void> {
     if (this.loading) await next(this.#stopped);
+    else await this.#refresh();
   }
 
   async load(url: string): Promise<void> {
