@@ -123,18 +123,16 @@ test('the guard judges what the page starts and every redirect, and nothing that
   expect(await heard()).toEqual(['Start']);
 
   await Promise.all([stopped(), run('next.click()')]);
-  await run('location.href = "/forbidden"');
-  await run('location.href = "/to/forbidden"');
-  await run('location.href = "mailto:a@b.c"');
-  const asked: string[] = [];
-  await until('all questions', async () => asked.push(...(await heard())) && asked.length >= 5);
-  expect(asked).toEqual([
-    `page ${site}/next`,
-    `page ${site}/forbidden`,
-    `page ${site}/to/forbidden`,
-    `redirect ${site}/forbidden`,
-    'page mailto:a@b.c',
-  ]);
+  expect(await heard()).toEqual([`page ${site}/next`]);
+  const asked = async (address: string, ...questions: string[]) => {
+    await run(`location.href = "${address}"`);
+    const seen: string[] = [];
+    await until('the questions', async () => seen.push(...(await heard())) >= questions.length);
+    expect(seen).toEqual(questions);
+  };
+  await asked('/forbidden', `page ${site}/forbidden`);
+  await asked('/to/forbidden', `page ${site}/to/forbidden`, `redirect ${site}/forbidden`);
+  await asked('mailto:a@b.c', 'page mailto:a@b.c');
   expect(requests.some(r => r.url === '/forbidden')).toBe(false);
   expect(await app.run((p, _, id) => p.views.get(id)!.url, id)).toBe(`${site}/next`);
 });
