@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import type { ViewElement } from '../src/contract/view.js';
 import { TestApp, until } from './app.js';
 
 let desktop: StandIn;
@@ -128,7 +129,19 @@ test('by e-mail and password in the app, then out again', async () => {
   await (await workbench()).getByText('Bo Ray').first().waitFor();
   await until('the workbench alone', async () => String(await app.windows()) === '/index.html');
 
-  await (await workbench()).evaluate(() => void window.qv.signOut());
+  // what a page of the server has opened ends with the workbench
+  const inside = await workbench();
+  await inside.evaluate(async url => {
+    const view = document.createElement('qv-view') as ViewElement;
+    view.setAttribute('src', url);
+    const ready = new Promise(r => view.addEventListener('ready', r));
+    document.body.append(view);
+    await ready;
+    void view.run('void open("/wiki", "_blank", "width=500,height=400")');
+  }, `${desktop.url}/projects`);
+  await until('the pop-up', async () => (await app.windows()).length === 2);
+
+  await inside.evaluate(() => void window.qv.signOut());
   await (await signIn()).getByText('You have been signed out.').waitFor();
   await until('the sign-in window alone', async () => String(await app.windows()) === '/signin.html');
 });

@@ -190,7 +190,7 @@ export interface ViewGuard {
   navigate(url: string, how: 'page' | 'redirect', view: View): boolean;
   /**
    * Each window.open and each link to a new window. Answer the UI page that frames the pop-up, or null for none.
-   * The pop-up can talk to its opener; to the opener its window looks closed.
+   * The pop-up can talk to its opener; to the opener its window looks closed. It closes with the window that it comes from.
    */
   open(url: string, view: View): string | null;
   /** What a page asks for ("fullscreen", "clipboard-sanitized-write", ...); refused without this. */

@@ -7,6 +7,8 @@ import { ChromiumWindow, type ScriptCall } from './window.js';
 
 interface Opening {
   options: WindowOptions | null;
+  /** Closes the new one with it. */
+  parent: AppWindow | undefined;
   made(w: ChromiumWindow): void;
 }
 
@@ -65,7 +67,7 @@ export class ChromiumWindows implements Windows {
   open = (options: WindowOptions): Promise<AppWindow> => {
     const opened = this.#turn.then(async () => {
       const made = new Promise<ChromiumWindow>(r => {
-        this.#next = { options, made: r };
+        this.#next = { options, parent: options.parent, made: r };
       });
       this.ready = within(5000, made, null);
       await this.browser.pipe.send('PWA.launch', {
@@ -98,21 +100,21 @@ export class ChromiumWindows implements Windows {
     };
   }
 
-  /** The window that the next window.open of one of our pages makes. */
-  nextPopup(): Promise<ChromiumWindow> {
+  /** The window that the next window.open of this page makes. */
+  nextPopup(parent: ChromiumWindow): Promise<ChromiumWindow> {
     return new Promise(r => {
-      this.#popup = { options: null, made: r };
+      this.#popup = { options: null, parent, made: r };
     });
   }
 
-  async #adopt(targetId: string, { options, made }: Opening): Promise<void> {
+  async #adopt(targetId: string, { options, parent, made }: Opening): Promise<void> {
     const page = await this.browser.pipe.attach(targetId);
     const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
     w.pressed.on(key => void this.#press(w, key).catch(e => console.error('[menu]', e)));
     this.opening.emit(w);
     this.#open.set(targetId, w);
     const pings = setInterval(() => void this.#ping(w), PING_EVERY_MS);
-    const off = options?.parent?.onClosed(() => void w.destroy());
+    const off = parent?.onClosed(() => void w.destroy());
     w.onClosed(() => {
       off?.();
       clearInterval(pings);
