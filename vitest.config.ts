@@ -10,6 +10,7 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 15_000 } },
           // Each file starts the app with a browser of its own.
           maxWorkers: 3,
           sequence: { groupOrder: 1 }, // after the others

@@ -36,6 +36,7 @@ describe.each([
       await page.mouse.down();
       await page.mouse.move(from.x + 15, from.y + 5);
       await page.mouse.move(there.x + 50, there.y + 90, { steps: 4 });
+      await page.getByText(`#4 is over ${to}.`).waitFor({ state: 'attached' });
       await page.mouse.up();
     };
     await drag('Done');
