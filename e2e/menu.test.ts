@@ -145,6 +145,7 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   const popup = await app.page(`${server.url}/popup`);
   await focusInside(popup);
   await app.xdotool('key', 'F10');
+  await until('the menu to have the focus', () => popup.evaluate(() => !document.hasFocus()));
   await app.xdotool('key', 'w', 'Right', 'c', 'Return'); // Window, Close
   await until('the pop-up to close', async () => (await app.windows()).length === 1);
   await page.bringToFront();

@@ -63,12 +63,14 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
     const signal = ['/org/freedesktop/login1', 'org.freedesktop.login1.Manager.PrepareForSleep', `boolean:${begins}`];
     return run('dbus-send', [`--bus=${address}`, '--type=signal', ...signal]);
   };
-  await until('the wake-up', async () => {
-    await sleep(true);
-    expect(await app.run((_, log) => log)).toEqual([]);
-    await sleep(false);
-    return app.run((_, log) => log.splice(0).length);
-  });
+  const wakeUps = () => app.run((_, log) => log.length);
+  await until('the app to listen', async () => (await sleep(false), wakeUps()));
+  await new Promise(r => setTimeout(r, 500)); // signals of the last rounds
+  const before = await wakeUps();
+  await sleep(true);
+  await sleep(false);
+  await until('the wake-up', async () => (await wakeUps()) > before);
+  expect(await wakeUps()).toBe(before + 1); // going to sleep is none
 
   let heard = '';
   const monitor = spawn('dbus-monitor', ['--address', address, "interface='com.canonical.Unity.LauncherEntry'"]);
