@@ -8,8 +8,8 @@ const session = (facts: Partial<SessionSummary>) =>
   ({ uuid: 'u', resumeId: 'r', cli: 'claude_code', cwd: '/code', title: null, model: null, ...facts }) as SessionSummary;
 
 test('folders are the same however they are written', () => {
-  expect(sameFolder('C:\\Work\\App\\', 'c:/work/app')).toBe(true);
-  expect(sameFolder('/work/app/', '/work/app')).toBe(true);
+  expect(sameFolder('C:\\Code\\App\\', 'c:/code/app')).toBe(true);
+  expect(sameFolder('/code/app/', '/code/app')).toBe(true);
   expect(sameFolder('/Work', '/work')).toBe(false);
   expect(sameFolder('', '')).toBe(false);
 });
