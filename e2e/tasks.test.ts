@@ -112,6 +112,19 @@ test('a click shows a task beside the list, and a double click opens it, whereve
   await expect.poll(openTabs).toEqual(['Home', 'Tasks', 'Customer accounts']);
 });
 
+test('the first task stays in sight when the toolbar takes more room', async () => {
+  await page.setViewportSize({ width: 1440, height: 420 });
+  await page.mouse.move(0, 0);
+  const top = async () => (await header('Title').boundingBox())!.y;
+  const before = await top();
+  await page.setViewportSize({ width: 900, height: 420 });
+  await expect.poll(top).toBeGreaterThan(before + 20);
+  await page.waitForTimeout(100); // the list would follow a frame later
+  const [row, heading] = [await page.getByText('Customer accounts').boundingBox(), await header('Title').boundingBox()];
+  expect(row!.y).toBeGreaterThan(heading!.y + 40); // below the heading of its group
+  await page.setViewportSize({ width: 1440, height: 900 });
+});
+
 test('columns are moved, sorted by and hidden, and stay so', async () => {
   const middle = async (name: string) => {
     const { x, y, width, height } = (await header(name).boundingBox())!;
