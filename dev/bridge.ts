@@ -4,9 +4,9 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createApiBridge } from '../src/main/api-bridge.js';
-import { createBridge, type BridgeOptions } from '../src/main/bridge.js';
-import { createDataSource } from '../src/main/data-source.js';
+import { createApiBridge } from '../src/main/servers/api-bridge.js';
+import { createBridge, type BridgeOptions } from '../src/main/bridge/bridge.js';
+import { createDataSource } from '../src/main/servers/data-source.js';
 import { openSettings } from '../src/main/settings.js';
 import { openSessions, prepareSignedIn } from './sessions.js';
 

@@ -24,6 +24,11 @@ const TESTS = [
   { names: ['dunst'], package: 'dunst' },
   { names: ['zenity'], package: 'zenity' },
   { names: ['hunspell'], package: 'hunspell' },
+  { names: ['gh'], package: 'gh' },
+  { names: ['curl'], package: 'curl' },
+  { names: ['less'], package: 'less' },
+  { names: ['xterm'], package: 'xterm' },
+  { names: ['gnome-keyring-daemon'], package: 'gnome-keyring' },
 ];
 
 function fail(sentence) {

@@ -1,8 +1,7 @@
 // Cookie stores for plain Node: the app's own, without a browser beside them.
 import { join } from 'node:path';
-import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from '../src/main/constants.js';
 import { openSettings } from '../src/main/settings.js';
-import { persistSessionCookie } from '../src/main/server-sessions.js';
+import { LIVE_SESSION_PARTITION, SESSION_PARTITION, persistSessionCookie } from '../src/main/servers/cookie-stores.js';
 import type { Downloads } from '../src/platform/chromium/downloads.js';
 import { ChromiumSessions } from '../src/platform/chromium/sessions.js';
 import type { Session } from '../src/platform/platform.js';

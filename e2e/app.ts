@@ -1,7 +1,7 @@
 // Starts the built app for a test and gives playwright its pages: those of the windows and those shown inside them.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -10,6 +10,10 @@ import { AppPages, OPEN_TO_PAGES, portFile, until } from '../dev/pages.js';
 import { run } from '../src/system/run.js';
 
 export { until };
+
+/** What the app's own pages have thrown and not caught; `no-uncaught.ts` fails the test for it. */
+export const uncaught: string[] = [];
+const noteUncaught = (error: Error) => void uncaught.push(error.stack ?? error.message);
 
 /** A display of its own, so that keys and the clipboard of one test never meet those of another. */
 async function startDisplay(): Promise<{ name: string; server: ChildProcess } | null> {
@@ -64,6 +68,7 @@ export class TestApp {
       );
       await chmod(path, 0o755);
     }
+    await symlink(process.execPath, join(folder, 'bin/node')); // its own folder may hold the user's agent tools
     await writeFile(join(folder, 'xdg-open.answer'), ''); // the others fail until they have an answer
     const app = new this(folder, o, await startDisplay());
     if (o.settings) {
@@ -79,11 +84,14 @@ export class TestApp {
 
   get env(): NodeJS.ProcessEnv {
     return {
-      ...process.env,
+      // Nothing of the shell around the test may reach the app, or the agents and terminals that it starts.
+      LANG: 'C.UTF-8',
+      SHELL: '/bin/bash',
+      QV_BROWSER: process.env['QV_BROWSER'],
       HOME: this.folder,
       XDG_CONFIG_HOME: join(this.folder, 'config'),
       XDG_DATA_HOME: join(this.folder, 'share'),
-      PATH: join(this.folder, 'bin') + delimiter + process.env['PATH'],
+      PATH: [join(this.folder, 'bin'), '/usr/bin', '/bin'].join(delimiter),
       DISPLAY: this.display?.name,
       QV_BROWSER_ARGS: OPEN_TO_PAGES,
       ...this.o.env,
@@ -145,7 +153,11 @@ export class TestApp {
   }
 
   /** The page at an address: "/index.html" names a window, "http://…" the inside of a view. */
-  page = (address: string): Promise<Page> => this.#pages!.page(address);
+  page = async (address: string): Promise<Page> => {
+    const page = await this.#pages!.page(address);
+    if (address.startsWith('/')) page.off('pageerror', noteUncaught).on('pageerror', noteUncaught);
+    return page;
+  };
   /** The paths of the pages that the open windows show. */
   windows = (): Promise<string[]> => this.#pages!.windows();
   /** Needed once a page has crashed. */

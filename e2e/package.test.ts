@@ -7,10 +7,10 @@ import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, afterEach, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { buildPackage } from '../dev/package-build.js';
-import { writeFeed } from '../dev/package-sign.js';
+import { buildPackage } from '../dev/package/build.js';
+import { writeFeed } from '../dev/package/sign.js';
 import { newFolder } from '../dev/test-folder.js';
-import { feedText } from '../src/main/updater-feed.js';
+import { feedText } from '../src/main/updates/feed.js';
 import { TestApp, until } from './app.js';
 
 declare const qv: Qv;

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type * as QuitGuardModule from '../src/main/quit-guard.js';
+import type * as QuitGuardModule from '../src/main/lifecycle/quit-guard.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
 

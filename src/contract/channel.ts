@@ -102,6 +102,12 @@ export type PushesOf<T> = {
   [L in LineIn<T> as L extends PushLine<infer C> ? C : never]: L extends PushLine<string, infer P> ? P : never;
 };
 
+/** What the main process puts behind a table: a function for each channel on which the page asks or tells something. */
+export type HandlersOf<T> = {
+  [C in keyof Heard<T>]: Heard<T>[C] extends (...args: infer A) => infer R ? (...args: A) => R | Promise<Awaited<R>> : never;
+};
+type Heard<T> = RequestsOf<T> & MessagesOf<T>;
+
 type Answered<F> = F extends (...args: infer A) => infer R ? (...args: A) => Promise<Awaited<R>> : never;
 
 /** The object that the page gets. */

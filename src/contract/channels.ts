@@ -4,7 +4,7 @@ import { agents } from './agents.js';
 import { automations } from './automations.js';
 import { bridge, handoff } from './bridge.js';
 import { browserAgent } from './browser.js';
-import type { PageSide, PushesOf } from './channel.js';
+import type { HandlersOf, PageSide, PushesOf } from './channel.js';
 import { chat } from './chat.js';
 import { checkpoints } from './checkpoints.js';
 import { data } from './data.js';
@@ -79,3 +79,9 @@ export const qv = {
 export type Qv = PageSide<typeof qv>;
 /** From channel to what the page is told on it. */
 export type Pushes = PushesOf<typeof qv>;
+/** Tells the workbench page something, or nobody while there is none. Settles once the message is on its way. */
+export type Push = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) => Promise<void>;
+
+export type AllHandlers = HandlersOf<typeof qv>;
+/** The handlers that one subject brings, by whole areas and single channels: `Handlers<'folder' | 'agents:task-folder'>`. */
+export type Handlers<Names extends string> = Pick<AllHandlers, keyof AllHandlers & (Names | `${Names}:${string}`)>;

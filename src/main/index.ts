@@ -6,38 +6,44 @@ import { fileURLToPath } from 'node:url';
 import { qvSignIn } from '../contract/signin.js';
 import { createPlatform } from '../platform/chromium/index.js';
 import { launch } from '../system/run.js';
-import { createApiBridge } from './api-bridge.js';
-import { integrateAppImage } from './appimage.js';
-import { createAuth, findDeepLink } from './auth.js';
-import { answerRequests } from './channels.js';
-import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, PROTOCOL } from './constants.js';
-import { installCrashHandlers } from './crashes.js';
-import { createDataSource } from './data-source.js';
-import { attachContextMenu } from './context-menu.js';
-import { openMainLog } from './main-log.js';
-import { installMenu } from './menu.js';
-import { createNotifications } from './notifications.js';
-import { signInBridge, webGlobals, workbenchBridge } from './page-bridges.js';
-import { createProjectFolders } from './project-folders.js';
-import { installQuitGuard } from './quit-guard.js';
-import { configureSession } from './server-sessions.js';
-import { createSessionController } from './session.js';
+import { bridgeHandlers } from './bridge/handlers.js';
+import { answerRequests } from './channels/guard.js';
+import { settingsHandlers } from './channels/settings-handlers.js';
+import { registerIpc } from './channels/workbench-channels.js';
+import { installCrashHandlers } from './lifecycle/crashes.js';
+import { openMainLog } from './lifecycle/main-log.js';
+import { installQuitGuard } from './lifecycle/quit-guard.js';
+import { createProjectFolders, folderHandlers } from './project-folders.js';
+import { createApiBridge } from './servers/api-bridge.js';
+import { configureSession } from './servers/cookie-stores.js';
+import { createDataSource } from './servers/data-source.js';
+import { serverHandlers } from './servers/handlers.js';
+import { createTaskFiles } from './servers/task-files.js';
+import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, isSafeExternalUrl, normalizeServerUrl, tryParse } from './servers/urls.js';
 import { openSettings } from './settings.js';
-import { createStorage } from './storage.js';
-import { createTaskFiles } from './task-files.js';
-import { isSafeExternalUrl, normalizeServerUrl, tryParse } from './urls.js';
-import { createUpdater } from './updater.js';
-import { FEED_CONFIG_FILE } from './updater-feed.js';
-import { findUpdateSource } from './updater-source.js';
-import { createWindows } from './windows.js';
-import { createWorkbench } from './workbench.js';
-import { registerIpc } from './workbench-channels.js';
+import { PROTOCOL, createAuth, findDeepLink } from './sign-in/auth.js';
+import { signInHandlers } from './sign-in/handlers.js';
+import { createSessionController } from './sign-in/session-controller.js';
+import { storageHandlers } from './storage/handlers.js';
+import { createStorage } from './storage/storage.js';
+import { integrateAppImage } from './updates/appimage.js';
+import { FEED_CONFIG_FILE } from './updates/feed.js';
+import { updateHandlers } from './updates/handlers.js';
+import { findUpdateSource } from './updates/source.js';
+import { createUpdater } from './updates/updater.js';
+import { attachContextMenu } from './windows/context-menu.js';
+import { windowHandlers } from './windows/handlers.js';
+import { installMenu } from './windows/menu.js';
+import { createNotifications } from './windows/notifications.js';
+import { signInBridge, webGlobals, workbenchBridge } from './windows/page-bridges.js';
+import { createWindows } from './windows/windows.js';
+import { createWorkbench } from './windows/workbench.js';
 
 const root = fileURLToPath(new URL('../../..', import.meta.url));
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
 const argv = process.argv.slice(2);
 const userDataDir = argv.find(a => a.startsWith('--user-data-dir='))?.slice('--user-data-dir='.length);
-/** Of a packaged build, the one file that it is. Its sources may find there what the terminal around them came from. */
+/** APPIMAGE counts only in a packaged build: a terminal may have inherited it from another program. */
 const appImage = process.platform === 'linux' && existsSync(join(root, FEED_CONFIG_FILE)) ? process.env['APPIMAGE'] : undefined;
 const icon = join(root, 'ui/out/icon.png');
 const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
@@ -69,7 +75,7 @@ const platform = createPlatform({
 });
 const { app, channels } = platform;
 const started = app.start();
-const loadingBridge = import('./bridge.js'); // takes its time, so it loads while the browser starts
+const loadingBridge = import('./bridge/bridge.js'); // takes its time, so it loads while the browser starts
 try {
   if (!(await started)) process.exit(0); // the running instance has taken our arguments
 } catch (e) {
@@ -78,6 +84,7 @@ try {
 }
 const { sessions, system } = platform;
 
+// Settings
 const settings = openSettings(join(app.dataDir, 'settings.json'));
 /** Read at each use, so that a change of server counts at once. */
 function serverOrigin(): string {
@@ -93,6 +100,7 @@ const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && syst
 for (const pages of [platform.windows, platform.views])
   pages.onOpening(page => attachContextMenu(page, { system, openExternalSafely }));
 
+// The servers, the windows and the sign-in
 const { apiRequest, exchangeCode } = createApiBridge(sessions);
 const data = createDataSource({ apiRequest, sessions, settings, liveServer });
 const auth = createAuth(openExternalSafely);
@@ -105,7 +113,7 @@ const workbench = createWorkbench({
   mayClose: window => quitGuard.mayClose(window),
   stopWork: () => quitGuard.stopWork(),
 });
-const { getWorkbench } = workbench;
+const { getWorkbench, push } = workbench;
 const quitGuard = installQuitGuard({
   app,
   dialogs: platform.dialogs,
@@ -138,11 +146,13 @@ const session = createSessionController({
   version,
 });
 
+// Files and folders
 const taskFiles = createTaskFiles({ data, serverOrigin, onSignedOut: session.handleSessionExpired });
 const folders = createProjectFolders({ settings, dialogs: platform.dialogs, getWindow: getWorkbench, dataDir: app.dataDir });
 const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: resolve(root) });
 app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.get('source') ?? undefined));
 
+// The bridge, through which agents reach the servers
 const { createBridge } = await loadingBridge;
 const bridge = createBridge({
   dataRequest: data.dataRequest,
@@ -155,6 +165,7 @@ const bridge = createBridge({
   onSignedOut: session.handleSessionExpired,
 });
 
+// Notifications and updates
 const notifications = createNotifications({
   settings,
   notify: system.notify,
@@ -167,7 +178,7 @@ const updater = createUpdater({
   version,
   source: findUpdateSource({ resources: root, appImage, folder: join(app.dataDir, 'update'), version }),
   present(state) {
-    workbench.push('update:state', state);
+    void push('update:state', state);
     return getWorkbench() !== null;
   },
   // A link among the arguments has been followed already.
@@ -180,8 +191,10 @@ const updater = createUpdater({
     ),
 });
 
+const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });
 const setAgentTracking = (enabled: boolean) => settings.set({ agentTracking: enabled });
 
+// Everything is made: now it is connected and started
 installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench });
 if (appImage) void integrateAppImage({ appImage, icon, dataHome });
 else void system.registerScheme(PROTOCOL, launcher.command, icon);
@@ -194,27 +207,20 @@ configureSession({
   progressWindow: () => getWorkbench() ?? windows.getMainWindow(),
 });
 answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
-registerIpc({
-  platform,
-  settings,
-  data,
-  windows,
-  workbench,
-  bridge,
-  liveServer,
-  version,
-  openExternalSafely,
-  serverOrigin,
-  taskFiles,
-  folders,
-  storage,
-  quitGuard,
-  notifications,
-  updater,
-  onSignedOut: session.handleSessionExpired,
-  signOut: () => session.signOut(),
-  setAgentTracking,
+registerIpc(channels, getWorkbench, {
+  ...serverHandlers({ data, taskFiles, serverOrigin, onSignedOut: session.handleSessionExpired }),
+  ...signInHandlers({ data, windows, workbench, serverOrigin, signOut: () => session.signOut() }),
+  ...windowHandlers({ workbench, notifications, info, openExternalSafely }),
+  ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
+  ...updateHandlers(updater, quitGuard),
+  ...storageHandlers(storage),
+  ...folderHandlers(folders),
+  ...bridgeHandlers(bridge, settings),
 });
+bridge.onActivity(entry => void push('bridge:activity-added', entry));
+data.onLiveSignedOut(() => void push('live:signed-out', undefined));
+system.onDarkChanged(dark => void push('wb:theme-changed', { dark }));
+
 installMenu({
   platform,
   openExternalSafely,

@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { Handlers } from '../contract/channels.js';
 import type { AppWindow, Dialogs } from '../platform/platform.js';
 import { repositoriesBelow, repository } from './git/repository.js';
 import type { Settings } from './settings.js';
@@ -86,3 +87,12 @@ export function createProjectFolders(o: {
     },
   };
 }
+
+export const folderHandlers = (folders: ProjectFolders): Handlers<'folder' | 'agents:task-folder'> => ({
+  'folder:get': async projectKey => (await folders.resolveProjectFolder(projectKey)).folder,
+  'folder:choose': folders.chooseProjectFolder,
+  'folder:use': folders.useProjectRepository,
+  'folder:list': folders.projectFolders,
+  'folder:remove': folders.removeProjectFolder,
+  'agents:task-folder': folders.taskFolder,
+});

@@ -62,7 +62,7 @@ export interface BridgeMember {
   /** Of an "invoke": one conversion for each argument. */
   readonly args?: readonly PageConversion[];
 }
-export interface Bridge {
+export interface PageBridge {
   readonly name: string;
   readonly members: BridgeMembers;
 }
@@ -109,7 +109,7 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAnd
 export interface WindowOptions {
   /** Path in the UI, such as "/index.html". The page can show a PDF in a frame by a data: address, but by no object URL. */
   page: string;
-  bridge?: Bridge;
+  bridge?: PageBridge;
   bounds?: Partial<Rect>;
   maximized?: boolean;
   resizable?: boolean;

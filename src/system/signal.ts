@@ -29,7 +29,7 @@ export function next(s: Signal<never[]>): Promise<void> {
   });
 }
 
-/** Asks listeners in turn; false as soon as one of them answers false. */
+/** Asks all listeners at once, and answers whether every one of them agreed. */
 export async function allAgree(s: Signal<[], boolean | Promise<boolean>>): Promise<boolean> {
   return (await Promise.all(s.emit())).every(Boolean);
 }

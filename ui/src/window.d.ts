@@ -1,4 +1,4 @@
-import type { Qv } from '../../src/contract/channels.js';
+import type { Qv } from '#contract/channels.js';
 
 declare global {
   interface Window {

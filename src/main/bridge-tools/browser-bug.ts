@@ -1,5 +1,5 @@
 // A bug that an agent found in the preview, filed as a task with what the preview knows about it.
-import type { BrowserController, BrowserToolContext } from './browser.js';
+import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import type { BugInput } from './browser-inputs.js';
 import { messageOf } from './client.js';
 import type { TaskType } from './records.js';

@@ -4,7 +4,7 @@ import { connectAgent, openBridge, type Agent, type LocalBridge } from '../../..
 import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
 import type { TaskFileUpload } from '../../contract/data.js';
 import { validBugInput, validCount, validExpression, validNavigate, validRef, validText, validUrl } from './browser-inputs.js';
-import type { BrowserController } from './browser.js';
+import type { BrowserController } from './browser-controller.js';
 
 const URL = 'http://localhost:5173/cart';
 const page = { url: URL, title: 'Cart & "more"' };

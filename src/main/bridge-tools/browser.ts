@@ -2,36 +2,11 @@
 import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { BROWSER_LIMITS } from '../../contract/browser.js';
-import type { TaskFileUpload } from '../../contract/data.js';
+import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import { reportBug } from './browser-bug.js';
-import { NAVIGATE_ACTIONS, validBugInput, type NavigateAction } from './browser-inputs.js';
+import { NAVIGATE_ACTIONS, validBugInput } from './browser-inputs.js';
 import { text, whole } from './inputs.js';
 import { source, type ToolDefinition } from './tool.js';
-
-/** What drives the preview. Every operation fails with one sentence for the agent. */
-export interface BrowserController {
-  open(url: string): Promise<{ url: string; title: string }>;
-  /** The outline of the page, and how many of its elements got a number. */
-  snapshot(): Promise<{ text: string; refs: number }>;
-  /** A PNG of the preview as it is shown. */
-  screenshot(): Promise<{ base64: string; width: number; height: number; url: string }>;
-  click(ref: number): Promise<{ tag: string; label: string; selector: string; url: string }>;
-  type(
-    ref: number,
-    text: string,
-    how: { clear: boolean; submit: boolean },
-  ): Promise<{ tag: string; label: string; selector: string }>;
-  navigate(action: NavigateAction): Promise<{ url: string; title: string }>;
-  consoleMessages(last?: number): Promise<string[]>;
-  evaluate(expression: string): Promise<string>;
-  bugContext(): Promise<{
-    url: string;
-    title: string;
-    selector: string | null;
-    viewport: string | null;
-    errors: string[];
-  }>;
-}
 
 export type Content = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };
 
@@ -41,12 +16,6 @@ interface BrowserToolResult {
   summary: string;
   /** The call has already been logged as what it made. */
   recorded?: boolean;
-}
-
-export interface BrowserToolContext {
-  /** Runs a tool of the catalogue as the same caller. */
-  runTool(name: string, input: Record<string, unknown>): Promise<unknown>;
-  uploadFile(file: TaskFileUpload): Promise<unknown>;
 }
 
 export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description' | 'input'> {

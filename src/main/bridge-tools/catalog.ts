@@ -10,14 +10,9 @@ import { testCaseTools } from './test-cases.js';
 import { timelogTools } from './timelogs.js';
 import type { ToolDefinition } from './tool.js';
 import { wikiCollabTools } from './wiki-collab.js';
-import { wikiTools } from './wiki.js';
+import { wikiTools, type WikiToolOptions } from './wiki.js';
 
-export interface CatalogOptions {
-  /** The setting as it is stored, read at each call. */
-  wikiPageLimit: () => unknown;
-}
-
-export const buildCatalog = (o: CatalogOptions): readonly ToolDefinition[] => [
+export const buildCatalog = (options: WikiToolOptions): readonly ToolDefinition[] => [
   ...projectTools,
   ...taskTools,
   ...scrumTools,
@@ -25,7 +20,7 @@ export const buildCatalog = (o: CatalogOptions): readonly ToolDefinition[] => [
   ...checklistTools,
   ...defectTools,
   ...testCaseTools,
-  ...wikiTools(o),
+  ...wikiTools(options),
   ...wikiCollabTools,
   ...handoffTools,
 ];

@@ -1,6 +1,5 @@
 // The wiki, where agents keep what the team should know: specs, screens, decisions and conventions.
-import { effectiveWikiPageLimit } from '../agent-settings.js';
-import type { CatalogOptions } from './catalog.js';
+import { effectiveWikiPageLimit } from './agent-settings.js';
 import type { ToolClient } from './client.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { markdownToHtml } from './markdown.js';
@@ -48,8 +47,13 @@ function sectionOf(append: string): string {
   return section;
 }
 
-export const wikiTools = (o: CatalogOptions): ToolDefinition[] => {
-  const pageLimit = () => effectiveWikiPageLimit(o.wikiPageLimit());
+export interface WikiToolOptions {
+  /** The setting as it is stored, read at each call. */
+  wikiPageLimit: () => unknown;
+}
+
+export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] => {
+  const pageLimit = () => effectiveWikiPageLimit(wikiPageLimit());
 
   /** Who could not read all of a page must not replace it. */
   async function refuseCutPage(client: ToolClient, id: number): Promise<void> {

@@ -1,9 +1,6 @@
 // What differs from one desktop to the next, each in a file of its own. Whatever a desktop cannot do
 // it says so, and the app does it with a page or a window of its own.
 import type { Dialogs, System } from '../platform.js';
-import { linux } from './desktop-linux.js';
-import { mac } from './desktop-mac.js';
-import { windows } from './desktop-windows.js';
 
 export type MessageBox = Omit<Parameters<Dialogs['message']>[0], 'parent'> & { title: string };
 export interface PathQuestion {
@@ -36,5 +33,3 @@ export interface Desktop {
   watchSleep(woke: () => void): Promise<boolean>;
   showProgress(done: number | null): void;
 }
-
-export const desktop: Desktop = process.platform === 'darwin' ? mac : process.platform === 'win32' ? windows : linux;

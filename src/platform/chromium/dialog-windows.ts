@@ -3,10 +3,10 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { DialogAnswer, DialogQuestion, FolderListing } from '../../contract/dialog.js';
-import type { AppWindow, Bridge, Channels, WindowOptions } from '../platform.js';
+import type { AppWindow, PageBridge, Channels, WindowOptions } from '../platform.js';
 import type { MessageBox, PathQuestion } from './desktop.js';
 
-const BRIDGE: Bridge = {
+const BRIDGE: PageBridge = {
   name: 'qvDialog',
   members: {
     list: { kind: 'invoke', channel: 'dialog:list', args: ['text'] },

@@ -1,6 +1,7 @@
 // Message boxes and file choosers: the desktop's own, and a window of ours where it has none.
 import type { AppWindow, Dialogs } from '../platform.js';
-import { desktop, type PathQuestion } from './desktop.js';
+import type { PathQuestion } from './desktop.js';
+import { desktop } from './this-desktop.js';
 import type { DialogWindows } from './dialog-windows.js';
 
 export function createDialogs(own: DialogWindows): Dialogs {

@@ -1,9 +1,10 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { App, Platform } from '../platform.js';
-import { ChannelTable } from './bridge.js';
+import { ChannelTable } from './page-channels.js';
 import { CANNOT_EMBED, startBrowser, type Browser } from './browser.js';
-import { desktop, type Launcher } from './desktop.js';
+import type { Launcher } from './desktop.js';
+import { desktop } from './this-desktop.js';
 import { createDialogs } from './dialogs.js';
 import { Downloads } from './downloads.js';
 import { lockInstance } from './instance.js';

@@ -2,7 +2,7 @@
 // The function is sent as text, so it may use nothing from outside itself.
 import type { PageConversion } from '../../contract/channel.js';
 import type { ViewEvents } from '../../contract/view.js';
-import type { Bridge, BridgeMember, BridgeMembers } from '../platform.js';
+import type { PageBridge, BridgeMember, BridgeMembers } from '../platform.js';
 
 /** `own` marks messages of this script itself, which no bridge can send. */
 export type ToNode = { n: number; channel: string; args: unknown[]; own?: boolean };
@@ -14,7 +14,7 @@ export type ToPage =
   | { notice: number; title: string; body: string }
   | { popup: string; page: string; features: string };
 
-export function pageScript(config: { origin: string; bridge: Bridge | null }): void {
+export function pageScript(config: { origin: string; bridge: PageBridge | null }): void {
   const scope = globalThis as unknown as { qvPost?: (m: string) => void };
   const post = scope.qvPost!;
   delete scope.qvPost;

@@ -1,5 +1,6 @@
 import type { System } from '../platform.js';
-import { desktop, type Notice } from './desktop.js';
+import type { Notice } from './desktop.js';
+import { desktop } from './this-desktop.js';
 import { Signal } from '../../system/signal.js';
 import type { Session } from './pipe.js';
 import type { ChromiumWindow } from './window.js';

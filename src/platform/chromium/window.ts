@@ -1,8 +1,8 @@
 // An app window: one page of the UI in a window without browser controls.
 import type { AppWindow, EditCommand, LoadError, MenuContext, MenuLine, Rect, WindowOptions } from '../platform.js';
-import { PageBridge, type ChannelTable } from './bridge.js';
+import { PageChannels, type ChannelTable } from './page-channels.js';
 import type { Browser } from './browser.js';
-import { desktop } from './desktop.js';
+import { desktop } from './this-desktop.js';
 import { listenToPage } from './listen.js';
 import { menuScript } from './menu.js';
 import type { Session } from './pipe.js';
@@ -23,7 +23,7 @@ export async function edit(page: Session, command: EditCommand): Promise<void> {
 export class ChromiumWindow implements AppWindow {
   static #lastId = 0;
   readonly id = ++ChromiumWindow.#lastId;
-  readonly bridge: PageBridge;
+  readonly bridge: PageChannels;
   closed = false;
   url: string;
   /** Once known, the browser has taken in everything that the constructor asked for. */
@@ -75,7 +75,7 @@ export class ChromiumWindow implements AppWindow {
     const { pipe, origin } = browser;
     this.#edited = page;
     this.url = origin + (options?.page ?? '');
-    this.bridge = new PageBridge(page, targetId, origin, options?.bridge ?? null, async (channel, args, own) => {
+    this.bridge = new PageChannels(page, targetId, origin, options?.bridge ?? null, async (channel, args, own) => {
       if (!own) {
         await this.#owned;
         return channels.call(channel, this, args);

@@ -1,5 +1,5 @@
 import type { AppWindow, MenuLine, Rect, WindowOptions, Windows } from '../platform.js';
-import type { ChannelTable } from './bridge.js';
+import type { ChannelTable } from './page-channels.js';
 import type { Browser } from './browser.js';
 import { findItem } from './menu.js';
 import { Signal, within } from '../../system/signal.js';

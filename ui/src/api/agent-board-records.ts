@@ -1,5 +1,5 @@
 // What the desktop server keeps about agents. Times are ISO texts.
-import type { SessionStatus } from '../../../src/contract/agents.js';
+import type { SessionStatus } from '#contract/agents.js';
 
 export interface AgentProfile {
   id: number;

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ApiRequest, ApiResult } from '../../../src/contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fetchBoard, fetchTaskAgents, linkSession, resolveWorkItems, setTaskAgent } from './agent-board.js';
 
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();

@@ -1,5 +1,6 @@
 // Answers can overtake each other. These two hooks see to it that only the newest one is shown.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { usePoll, type PollOptions } from './poll.js';
 import { sentenceOf } from './sentence.js';
 
 /**
@@ -27,39 +28,67 @@ export interface Answer<T> {
   value: T | undefined;
   /** One sentence; after a failed reload the old value stays beside it. */
   error: string | undefined;
+  /** True for the first load and for `reload`, never for a poll. */
   loading: boolean;
   reload: () => void;
+  /** Changes the kept value, such as after a write. A question that was under way is asked again, as its answer is stale. */
+  patch: (change: (value: T) => T) => void;
 }
 
 /**
- * Asks when the component mounts and again whenever `about` changes; an answer about something else is never shown.
- * Reloading keeps the value in sight until the new one is there. Nothing is asked while `ask` is missing.
+ * Asks when the component mounts, whenever `about` changes, and at the interval of `poll`; an answer about something else
+ * is never shown. Reloading keeps the value in sight until the new one is there, and a poll that brings the same JSON
+ * renders nothing. Nothing is asked while `ask` is missing.
  */
-export function useAnswer<T>(ask: (() => Promise<T>) | null | undefined | false, about: readonly unknown[]): Answer<T> {
+export function useAnswer<T>(
+  ask: (() => Promise<T>) | null | undefined | false,
+  about: readonly unknown[],
+  poll: PollOptions = {},
+): Answer<T> {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
   const [round, setRound] = useState(0);
   const [last, setLast] = useState<{ subject: object; round: number; value?: T | undefined; error?: string }>();
-  useEffect(() => {
+  const underWay = useRef<object>(null);
+
+  async function load(polled: boolean): Promise<void> {
     if (!ask) return;
-    let late = false;
-    ask().then(
-      value => late || setLast({ subject, round, value }),
-      (e: unknown) =>
-        late ||
-        setLast(old => ({ subject, round, value: old?.subject === subject ? old.value : undefined, error: sentenceOf(e) })),
+    const question = (underWay.current = {});
+    const outcome = await ask().then(
+      value => ({ value }),
+      (e: unknown) => ({ error: sentenceOf(e) }),
     );
+    if (underWay.current !== question) return;
+    underWay.current = null;
+    setLast(old => {
+      const kept = old?.subject === subject ? old : undefined;
+      if ('error' in outcome) return { subject, round, value: kept?.value, error: outcome.error };
+      return polled && kept && !kept.error && isSameJson(kept.value, outcome.value) ? kept : { subject, round, ...outcome };
+    });
+  }
+  useEffect(() => {
+    void load(false);
     return () => {
-      late = true;
+      underWay.current = null;
     };
     // `ask` is a new function at each render, but asks the same as long as `about` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [subject, round]);
+  usePoll(() => underWay.current ?? load(true), poll);
+
+  const reload = useCallback(() => setRound(n => n + 1), []);
+  const patch = useCallback(
+    (change: (value: T) => T) => {
+      setLast(old => (old?.subject === subject && old.value !== undefined ? { ...old, value: change(old.value) } : old));
+      if (!underWay.current) return;
+      underWay.current = null;
+      reload();
+    },
+    [subject, reload],
+  );
   const own = last?.subject === subject ? last : undefined;
-  return {
-    value: own?.value,
-    error: own?.error,
-    loading: Boolean(ask) && own?.round !== round,
-    reload: useCallback(() => setRound(n => n + 1), []),
-  };
+  return { value: own?.value, error: own?.error, loading: Boolean(ask) && own?.round !== round, reload, patch };
 }
+
+const withCollections = (_: string, value: unknown) => (value instanceof Map || value instanceof Set ? [...value] : value);
+const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a, withCollections) === JSON.stringify(b, withCollections);

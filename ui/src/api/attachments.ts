@@ -1,4 +1,4 @@
-import { attachmentProblem } from '../../../src/contract/data.js';
+import { attachmentProblem } from '#contract/data.js';
 import type { Source } from './source.js';
 
 /** More at once would be too many arguments for one call. */

@@ -1,4 +1,4 @@
-import { SOURCE_DESKTOP } from '../../../src/contract/data.js';
+import { SOURCE_DESKTOP } from '#contract/data.js';
 import { apiGet } from './request.js';
 
 /** The signed-in person. Servers spell the name in one way or the other. */

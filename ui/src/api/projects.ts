@@ -1,4 +1,4 @@
-import { SOURCE_DESKTOP, SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED } from '../../../src/contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED } from '#contract/data.js';
 import { apiGet } from './request.js';
 import { sentenceOf } from './sentence.js';
 import { rememberProjectSource, type Source } from './source.js';

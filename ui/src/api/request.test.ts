@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '../../../src/contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { photoUrl } from './photo.js';
 import { loadProjects, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';

@@ -1,4 +1,4 @@
-import type { ApiRequest, ApiResult } from '../../../src/contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { defaultSourceFor, type Source } from './source.js';
 
 /** A failed call of a project server. */

@@ -1,1 +1,1 @@
-export { NOT_YET, sentenceOf } from '../../../src/contract/channel.js';
+export { NOT_YET, sentenceOf } from '#contract/channel.js';

@@ -1,5 +1,5 @@
 // Which server a call goes to when it names none: that of the current project.
-import { SOURCE_DESKTOP, SOURCE_V4, type ApiRequest } from '../../../src/contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4, type ApiRequest } from '#contract/data.js';
 
 export type Source = typeof SOURCE_DESKTOP | typeof SOURCE_V4;
 type Sourced = { source?: unknown } | null | undefined;

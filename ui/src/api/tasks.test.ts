@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ApiRequest } from '../../../src/contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import { followProject } from './source.js';
 import { addTaskComment, fetchTaskDetail, startTaskIfNew, taskKeyOf, type TaskDetail } from './tasks.js';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ToolCatalogue } from '../../../src/contract/tools.js';
+import type { ToolCatalogue } from '#contract/tools.js';
 import { loadTools } from './tools.js';
 
 test('the tools are looked up once, after a failure once more, and whenever somebody wants them looked up again', async () => {

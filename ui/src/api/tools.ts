@@ -1,38 +1,17 @@
 // Which shells, agents and workspace apps this machine has: looked up once for the whole page.
-import { useEffect, useState } from 'react';
-import type { ToolCatalogue } from '../../../src/contract/tools.js';
+import type { ToolCatalogue } from '#contract/tools.js';
+import { useAnswer } from './answer.js';
+import { sharedLoad } from './shared-load.js';
 
-let known: ToolCatalogue | null = null;
-let pending: Promise<ToolCatalogue> | null = null;
-
-async function load(refresh: boolean): Promise<ToolCatalogue> {
-  known = await window.qv.tools(refresh);
-  return known;
-}
+/** Whether the main process is to look anew at the load that starts next. */
+let rescan = false;
+const catalogue = sharedLoad(async () => window.qv.tools(rescan));
 
 /** `refresh` looks again, for what was installed since. */
 export function loadTools(refresh = false): Promise<ToolCatalogue> {
-  if (known && !refresh) return Promise.resolve(known);
-  if (pending && !refresh) return pending;
-  const own = load(refresh);
-  pending = own;
-  const done = () => void (pending === own && (pending = null)); // after a failure too, or nobody could ever ask again
-  own.then(done, done);
-  return own;
+  rescan = refresh;
+  return refresh ? catalogue.reload() : catalogue.load();
 }
 
-/** Null until it is known. It stays as it was when the component mounted, whatever is looked up later. */
-export function useTools(): ToolCatalogue | null {
-  const [tools, setTools] = useState(known);
-  useEffect(() => {
-    let late = false;
-    loadTools().then(
-      loaded => late || setTools(loaded),
-      () => {},
-    );
-    return () => {
-      late = true;
-    };
-  }, []);
-  return tools;
-}
+/** Null until it is known. */
+export const useTools = (): ToolCatalogue | null => useAnswer(() => loadTools(), []).value ?? catalogue.known() ?? null;

@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.js';
-import { ProductLogo } from '../shared/ProductLogo.js';
+import { ProductLogo } from './ProductLogo.js';
 
 /** The main process knows the window's menu and shows it below whatever has the attribute `data-app-menu`. */
 export const AppMenuButton = ({ compact = false }: { compact?: boolean }) =>

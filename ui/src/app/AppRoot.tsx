@@ -1,6 +1,6 @@
 import { KitProvider } from '../kit/provider.js';
 import { Toaster } from '../kit/toaster.js';
-import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
+import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { UpdateToast } from './UpdateToast.js';
 import { WorkbenchRoot } from './WorkbenchRoot.js';
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ToolCatalogue } from '../../../src/contract/tools.js';
+import type { ToolCatalogue } from '#contract/tools.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { NewTabMenu } from './NewTabMenu.js';
 

@@ -6,7 +6,7 @@ import { ScrollArea } from '../kit/scroll-area.js';
 import { inboxUnreadCount, useInbox } from '../stores/inbox.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
-import { TabIcon } from '../shared/TabIcon.js';
+import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { AppMenuButton } from './AppMenuButton.js';
 import { openShell } from './open-shell.js';
 import { AccountMenu, type AccountMenuProps } from './sidebar/AccountMenu.js';

@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react';
 import { cx } from '../kit/cx.js';
-import { ViewErrorBoundary } from '../shared/ViewErrorBoundary.js';
-import { ViewSkeleton } from '../shared/ViewSkeleton.js';
+import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
+import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
 import { TabView } from './TabView.js';
 

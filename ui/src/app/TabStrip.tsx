@@ -14,7 +14,7 @@ import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
 import { NewTabMenu } from './NewTabMenu.js';
-import { TabIcon } from '../shared/TabIcon.js';
+import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
 const { activateTab, closeTab, openInSplit, closeSplit, toggleLeft, toggleRight } = useWorkbench.getState();

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import type { UpdateState } from '../../../src/contract/update.js';
+import type { UpdateState } from '#contract/update.js';
 import { KitProvider } from '../kit/provider.js';
 import { UpdateToast, runningWorkSentence } from './UpdateToast.js';
 

@@ -2,7 +2,7 @@
 // for updates in the menu.
 import { useEffect, useState } from 'react';
 import { X } from 'lucide-react';
-import type { RunningCounts, UpdateState } from '../../../src/contract/update.js';
+import type { RunningCounts, UpdateState } from '#contract/update.js';
 import { useAnswer } from '../api/answer.js';
 import { Button } from '../kit/button.js';
 import { Dialog, DialogContent } from '../kit/dialog.js';

@@ -7,8 +7,7 @@ import { useWorkbench } from '../stores/workbench.js';
 export function activeTerminalFolder(): string | undefined {
   const { tabs, activeTabId } = useWorkbench.getState();
   const active = tabs.find(tab => tab.id === activeTabId);
-  const cwd = active?.kind === 'terminal' && active.params?.['cwd'];
-  return cwd ? String(cwd) : undefined;
+  return (active?.kind === 'terminal' && active.params?.cwd) || undefined;
 }
 
 /** A terminal with the first shell of this machine; without a folder it starts in the user's own. Nothing without a shell. */

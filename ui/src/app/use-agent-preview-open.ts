@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { localPreviewUrl } from '../shared/preview-address.js';
+import { localPreviewUrl } from '../shared/tabs/preview-address.js';
 import { useWorkbench } from '../stores/workbench.js';
 
 /** Opens a preview when an agent wants to see a page of the dev server. */

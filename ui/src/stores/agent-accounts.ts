@@ -1,7 +1,7 @@
 // The saved logins of agent tools, asked for when a screen first needs them.
 import { useEffect } from 'react';
 import { create } from 'zustand';
-import type { AccountLimits, AgentAccount } from '../../../src/contract/accounts.js';
+import type { AccountLimits, AgentAccount } from '#contract/accounts.js';
 import { sentenceOf } from '../api/sentence.js';
 
 interface AgentAccounts {

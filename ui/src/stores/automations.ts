@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { AutomationState } from '../../../src/contract/automations.js';
+import type { AutomationState } from '#contract/automations.js';
 
 interface Store {
   /** Null until it is loaded. */

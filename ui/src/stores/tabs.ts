@@ -1,3 +1,6 @@
+import { isRecord, numberOf } from '#contract/values.js';
+import type { Source } from '../api/source.js';
+
 const SINGLETON_KINDS = [
   'home',
   'inbox',
@@ -13,16 +16,77 @@ const SINGLETON_KINDS = [
   'wiki',
 ] as const;
 
-export type TabKind = (typeof SINGLETON_KINDS)[number] | 'task' | 'wiki-page' | 'terminal' | 'web' | 'preview';
+export type SingletonKind = (typeof SINGLETON_KINDS)[number];
+export type TabKind = SingletonKind | 'task' | 'wiki-page' | 'terminal' | 'web' | 'preview';
 
-/** Texts, numbers and plain records; a flag is the number 1. The screen of the kind says which. */
-export type TabParams = Record<string, unknown>;
+// Params come back from storage, where a number may have become a text and the other way round.
+const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
+const number = (value: unknown) => numberOf(value) ?? undefined;
+const flag = (value: unknown) => (value === 1 ? value : undefined);
+const source = (value: unknown): Source | undefined => (value === 'v4' || value === 'qd' ? value : undefined);
 
-export interface Tab {
-  id: string;
-  kind: TabKind;
-  title: string;
-  params?: TabParams | undefined;
+/** The params of each kind that has any, and how each is read from storage. The types below follow from this table. */
+const PARAMS = {
+  task: { taskId: number, source },
+  'wiki-page': { docId: number, source },
+  wiki: { node: text, source, at: number },
+  settings: { section: text },
+  web: { path: text },
+  terminal: {
+    toolId: text,
+    cwd: text,
+    prompt: text,
+    session: text,
+    projectKey: text,
+    taskId: number,
+    taskUniqId: text,
+    model: text,
+    account: text,
+    spinoffRef: text,
+    autoApprove: flag,
+    startHidden: flag,
+  },
+  preview: {
+    mode: text,
+    url: text,
+    agentRequest: text,
+    projectKey: text,
+    projectId: number,
+    taskId: number,
+    taskKey: text,
+    taskSource: source,
+    origin: text,
+    name: text,
+    filePath: text,
+    path: text,
+    task: text,
+    diffMode: text,
+    docId: number,
+    source,
+  },
+};
+
+type Read<Readers> = { [Name in keyof Readers]?: Readers[Name] extends (value: unknown) => infer T ? T : never };
+export type TabParams<Kind extends TabKind = TabKind> = Kind extends keyof typeof PARAMS ? Read<(typeof PARAMS)[Kind]> : never;
+
+/** A tab as it is opened; most get their id from `tabIdFor`. */
+export type NewTab<Kind extends TabKind = TabKind> = Kind extends TabKind
+  ? { id?: string; kind: Kind; title: string; params?: TabParams<Kind> | undefined }
+  : never;
+export type Tab<Kind extends TabKind = TabKind> = NewTab<Kind> & { id: string };
+
+const isSingleton = (kind: unknown) => (SINGLETON_KINDS as readonly unknown[]).includes(kind);
+
+/** A stored tab with the params that its kind knows; nothing for what is no tab of this version. */
+export function readTab(stored: unknown): Tab | undefined {
+  if (!isRecord(stored)) return undefined;
+  const { id, kind, title, params } = stored;
+  if (typeof id !== 'string' || typeof kind !== 'string' || typeof title !== 'string') return undefined;
+  if (!Object.hasOwn(PARAMS, kind)) return isSingleton(kind) ? ({ id, kind, title } as Tab) : undefined;
+  if (params === undefined) return { id, kind, title } as Tab;
+  if (!isRecord(params)) return undefined;
+  const read = Object.entries(PARAMS[kind as keyof typeof PARAMS]).map(([name, reader]) => [name, reader(params[name])]);
+  return { id, kind, title, params: Object.fromEntries(read.filter(([, value]) => value !== undefined)) } as Tab;
 }
 
 export const HOME_TAB_ID = 'home';
@@ -34,10 +98,12 @@ export const WIKI_WEB_PATH = '/wiki/docs';
 
 let opened = 0;
 
+const recordTabId = (kind: TabKind, id: number, server?: Source) => `${kind}-${server === 'v4' ? 'v4-' : ''}${id}`;
+
 /** The same task or wiki page has the same id, so that opening it again shows the tab that is there. */
-export function tabIdFor({ kind, params }: Pick<Tab, 'kind' | 'params'>): string {
-  if ((SINGLETON_KINDS as readonly string[]).includes(kind)) return kind;
-  const number = kind === 'task' ? params?.['taskId'] : kind === 'wiki-page' ? params?.['docId'] : undefined;
-  if (number) return `${kind}-${params?.['source'] === 'v4' ? 'v4-' : ''}${String(number)}`;
+export function tabIdFor({ kind, params }: NewTab): string {
+  if (isSingleton(kind)) return kind;
+  if (kind === 'task' && params?.taskId) return recordTabId(kind, params.taskId, params.source);
+  if (kind === 'wiki-page' && params?.docId) return recordTabId(kind, params.docId, params.source);
   return `${kind}-${Date.now()}-${++opened}`;
 }

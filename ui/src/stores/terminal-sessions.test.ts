@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { CreatedTerminal } from '../../../src/contract/terminal.js';
+import type { CreatedTerminal } from '#contract/terminal.js';
 import type * as Registry from './terminal-sessions.js';
 
 let registry: typeof Registry;

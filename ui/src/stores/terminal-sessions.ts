@@ -1,5 +1,5 @@
 // What must outlive the view of a terminal: views come and go when a tab moves or a pane is laid out anew.
-import type { TerminalRequest } from '../../../src/contract/terminal.js';
+import type { TerminalRequest } from '#contract/terminal.js';
 import { sentenceOf } from '../api/sentence.js';
 
 const BUFFER_CHARS = 262_144;

@@ -1,6 +1,6 @@
 // Light, dark, or as the computer has it.
 import { useCallback, useEffect, useState } from 'react';
-import { THEME_SOURCES, type ThemeSource } from '../../../src/contract/shell.js';
+import { THEME_SOURCES, type ThemeSource } from '#contract/shell.js';
 import { readStored, writeStored } from './local-storage.js';
 import { matchWindowButtons } from './window-buttons.js';
 

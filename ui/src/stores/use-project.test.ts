@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import type { ApiRequest } from '../../../src/contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import { refreshProjects, useProject } from './use-project.js';
 import { useWorkbench } from './workbench.js';
 

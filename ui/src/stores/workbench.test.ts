@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectSummary } from '../api/projects.js';
 import { currentSource } from '../api/source.js';
+import type { NewTab } from './tabs.js';
 
 const KEY = 'qv.workbench';
 const project = (uniqId: string, source: 'qd' | 'v4' = 'qd'): ProjectSummary => ({ uniqId, name: uniqId, shortName: '', source });
@@ -39,8 +40,7 @@ beforeEach(() => {
 
 test('the same view, task or wiki page has one tab, each terminal its own', async () => {
   const state = await load();
-  const open = (kind: 'tasks' | 'task' | 'terminal', params?: object) =>
-    state().openTab({ kind, title: kind, ...(params && { params: { ...params } }) });
+  const open = (kind: 'tasks' | 'task' | 'terminal', params?: object) => state().openTab({ kind, title: kind, params } as NewTab);
   expect([open('tasks'), open('tasks')]).toEqual(['tasks', 'tasks']);
   expect(open('task', { taskId: 42 })).toBe('task-42');
   expect(open('task', { taskId: 42, source: 'v4' })).toBe('task-v4-42');
@@ -85,7 +85,7 @@ test('closing a terminal ends the processes of all its panes and drops its check
 
 test('a terminal comes back without the orders that it was started with', async () => {
   const state = await load();
-  const orders = { prompt: 'Delete it', autoApprove: 1, startHidden: 1 };
+  const orders = { prompt: 'Delete it', autoApprove: 1, startHidden: 1 } as const;
   const id = state().openTab({ kind: 'terminal', title: 'Codex', params: { toolId: 'codex', ...orders } });
   expect(state().activeTabId).toBe('home');
   const kept = { id, kind: 'terminal', title: 'Codex', params: { toolId: 'codex' } };
@@ -106,6 +106,13 @@ test.each([
 ])('a stored value with %s does not stop the start', async (_, stored) => {
   const state = await load(stored);
   expect(state()).toMatchObject({ tabs: [{ id: 'home' }], activeTabId: 'home', splitTabId: null, project: null });
+});
+
+test('only the stored tabs and the project that are bad are dropped', async () => {
+  const task = { id: 'task-4', kind: 'task', title: 'A' };
+  const tabs = [null, { id: 'x', kind: 'constructor', title: 'X' }, { ...task, params: { taskId: '4' } }];
+  const state = await load({ state: { tabs, activeTabId: 'x', project: { uniqId: 'p', name: {} } } });
+  expect(state()).toMatchObject({ tabs: [{ ...task, params: { taskId: 4 } }], activeTabId: 'task-4', project: null });
 });
 
 test('the store works without storage', async () => {

@@ -1,10 +1,11 @@
 // What is open and where: the one store of the whole page.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
+import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import type { ProjectSummary } from '../api/projects.js';
-import { currentSource, followProject, type Source } from '../api/source.js';
+import { currentSource, followProject, sourceOf, type Source } from '../api/source.js';
 import { persistedIn } from './local-storage.js';
-import { HOME_TAB, tabIdFor, type Tab, type TabParams } from './tabs.js';
+import { HOME_TAB, readTab, tabIdFor, type NewTab, type Tab, type TabParams } from './tabs.js';
 import { killTabTerminalSessions } from './terminal-sessions.js';
 
 /** An agent's session that the context pane goes on with in a terminal. */
@@ -40,7 +41,7 @@ export interface Workbench extends Saved {
   resumeTarget: ResumeTarget | null;
 
   /** Shows the tab of this id, or adds it; answers the id. An open tab keeps its title and params. */
-  openTab: (tab: Omit<Tab, 'id'> & { id?: string }) => string;
+  openTab: (tab: NewTab) => string;
   /** Ends its terminals too. */
   closeTab: (id: string) => void;
   activateTab: (id: string) => void;
@@ -76,27 +77,35 @@ function withoutOrders(tab: Tab): Tab {
 }
 
 const savedOf = ({ tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project }: Saved): Saved => ({
-  ...{ tabs: tabs.map(withoutOrders), activeTabId, splitTabId, leftCollapsed, rightCollapsed, project },
+  tabs: tabs.map(withoutOrders),
+  activeTabId,
+  splitTabId,
+  leftCollapsed,
+  rightCollapsed,
+  project,
 });
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const isTab = (value: unknown): value is Tab =>
-  isRecord(value) &&
-  [value['id'], value['kind'], value['title']].every(text => typeof text === 'string') &&
-  (value['params'] === undefined || isRecord(value['params']));
+function readProject(stored: unknown): ProjectSummary | null {
+  if (!isRecord(stored)) return null;
+  const { uniqId, name, shortName } = stored;
+  if (typeof uniqId !== 'string' || typeof name !== 'string') return null;
+  return { uniqId, name, shortName: textOf(shortName), source: sourceOf(stored) };
+}
 
-/** Only what has the right form: one foreign value would otherwise break every start. */
-function restored(stored: unknown): Partial<Saved> {
-  const { tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project } = Object(stored) as Record<string, unknown>;
-  if (!Array.isArray(tabs) || tabs.length === 0 || !tabs.every(isTab) || typeof activeTabId !== 'string') return {};
+/** Drops what has the wrong form, and only that: one foreign value would otherwise break every start. */
+function restored(stored: unknown): Saved {
+  const { tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project } = recordOf(stored);
+  const readable = listOf(tabs).flatMap(tab => readTab(tab) ?? []);
+  const kept = readable.length > 0 ? readable : [HOME_TAB];
+  const keptId = (id: unknown) => kept.find(tab => tab.id === id)?.id;
+  const active = keptId(activeTabId) ?? kept[0]!.id;
   return savedOf({
-    tabs,
-    activeTabId,
-    splitTabId: typeof splitTabId === 'string' ? splitTabId : null,
+    tabs: kept,
+    activeTabId: active,
+    splitTabId: splitTabId === active ? null : (keptId(splitTabId) ?? null),
     leftCollapsed: leftCollapsed === true,
     rightCollapsed: rightCollapsed === true,
-    project: isRecord(project) && typeof project['uniqId'] === 'string' ? (project as unknown as ProjectSummary) : null,
+    project: readProject(project),
   });
 }
 
@@ -113,7 +122,8 @@ export const useWorkbench = create<Workbench>()(
         const id = tab.id ?? tabIdFor(tab);
         const { tabs, activateTab } = get();
         if (tabs.some(open => open.id === id)) activateTab(id);
-        else set({ tabs: [...tabs, { ...tab, id }], ...(tab.params?.['startHidden'] !== 1 && { activeTabId: id }) });
+        else if (tab.kind === 'terminal' && tab.params?.startHidden) set({ tabs: [...tabs, { ...tab, id }] });
+        else set({ tabs: [...tabs, { ...tab, id }], activeTabId: id });
         return id;
       },
 
@@ -124,8 +134,8 @@ export const useWorkbench = create<Workbench>()(
         if (!closed) return;
         if (closed.kind === 'terminal') {
           killTabTerminalSessions(id);
-          const cwd = closed.params?.['cwd'];
-          if (cwd) window.qv.checkpoints.clear(id, String(cwd)).catch(() => {});
+          const cwd = closed.params?.cwd;
+          if (cwd) window.qv.checkpoints.clear(id, cwd).catch(() => {});
         }
         const others = tabs.filter(tab => tab !== closed);
         const remaining = others.length > 0 ? others : [HOME_TAB];
@@ -141,7 +151,7 @@ export const useWorkbench = create<Workbench>()(
       renameTab: (id, title) => set(({ tabs }) => ({ tabs: tabs.map(tab => (tab.id === id ? { ...tab, title } : tab)) })),
       updateTabParams: (id, patch) =>
         set(({ tabs }) => ({
-          tabs: tabs.map(tab => (tab.id === id ? { ...tab, params: { ...tab.params, ...patch } } : tab)),
+          tabs: tabs.map(tab => (tab.id === id ? ({ ...tab, params: { ...tab.params, ...patch } } as Tab) : tab)),
         })),
 
       openInSplit(id) {

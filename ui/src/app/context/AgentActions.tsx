@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { CircleAlert, CircleCheck, Wrench } from 'lucide-react';
-import type { ActivityEntry } from '../../../../src/contract/bridge.js';
+import type { ActivityEntry } from '#contract/bridge.js';
 import type { Source } from '../../api/source.js';
 import { SectionCard } from '../../kit/section-card.js';
 

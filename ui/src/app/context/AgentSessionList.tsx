@@ -1,9 +1,9 @@
 import type { BoardSession } from '../../api/agent-board-records.js';
 import { Badge } from '../../kit/badge.js';
 import { Tick } from '../../kit/tick.js';
-import { sessionStatusLabels } from '../../shared/labels.js';
-import { modelLabel } from '../../shared/models.js';
-import { knownStatus, tickOf } from '../../shared/session-ticks.js';
+import { sessionStatusLabels } from '../../shared/format/labels.js';
+import { modelLabel } from '../../shared/agents/models.js';
+import { knownStatus, tickOf } from '../../shared/agents/session-ticks.js';
 
 /** "1h 1m", "12m" */
 export function formatActiveTime(seconds: number | null | undefined): string {

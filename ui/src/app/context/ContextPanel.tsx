@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { lazyView } from '../../shared/lazy-view.js';
+import { lazyView } from '../../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { ProjectAgentActivity } from './ProjectAgentActivity.js';
@@ -18,8 +18,8 @@ export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const project = useWorkbench(state => state.project);
   if (taskId !== null && QUICK_TASK_TAB_KINDS.includes(kind))
     return <TaskQuickView key={`${source} ${taskId}`} taskId={taskId} source={source} />;
-  if (kind === 'task' && typeof params?.['taskId'] === 'number')
-    return <TaskSummary key={tab.id} taskId={params['taskId']} source={params['source'] === 'v4' ? 'v4' : 'qd'} />;
+  if (kind === 'task' && params?.taskId)
+    return <TaskSummary key={tab.id} taskId={params.taskId} source={params.source ?? 'qd'} />;
   if (project) return <ProjectAgentActivity project={project} tabId={tab.id} />;
   return <p className="p-4 text-muted-foreground">Select a project to see agent activity.</p>;
 }

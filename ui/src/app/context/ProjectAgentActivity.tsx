@@ -8,8 +8,8 @@ import { InlineError } from '../../kit/inline-error.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { Tick } from '../../kit/tick.js';
-import { sessionStatusLabels } from '../../shared/labels.js';
-import { tickOf } from '../../shared/session-ticks.js';
+import { sessionStatusLabels } from '../../shared/format/labels.js';
+import { tickOf } from '../../shared/agents/session-ticks.js';
 import { useStoredChoice } from '../../stores/use-stored-choice.js';
 
 const SCOPES = [

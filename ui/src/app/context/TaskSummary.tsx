@@ -4,7 +4,7 @@ import { useAnswer } from '../../api/answer.js';
 import { isV4, type Source } from '../../api/source.js';
 import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
-import { TaskGitSection } from '../../features/task/sections/TaskGitSection.js';
+import { TaskGitSection } from '../../features/git/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
 import type { TaskRecord } from '../../features/task/task-record.js';
 import { useTask } from '../../features/task/use-task.js';
@@ -12,7 +12,7 @@ import { InlineError } from '../../kit/inline-error.js';
 import { Progress } from '../../kit/progress.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Skeleton } from '../../kit/skeleton.js';
-import { useTaskUpdated } from '../../shared/use-task-updated.js';
+import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { AgentActions } from './AgentActions.js';
 import { AgentSessionList } from './AgentSessionList.js';
 

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
-import { CommandSections } from '../../shared/CommandSections.js';
+import { CommandSections } from '../../shared/search/CommandSections.js';
 import { onShortcut } from '../../shared/shortcuts/dispatch.js';
 import { useBindings } from '../../shared/shortcuts/user-bindings.js';
 import { useThemeMode } from '../../stores/theme-mode.js';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ApiRequest, ApiResult } from '../../../../src/contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { matchesQuery, useTaskSearch } from './search.js';
 
 test.each([

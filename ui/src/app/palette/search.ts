@@ -1,8 +1,8 @@
 // What the palette finds: tasks on the server, everything else by the words of its entry.
 import { resolveProject } from '../../api/projects.js';
 import { apiGet } from '../../api/request.js';
-import type { CommandEntry } from '../../shared/CommandSections.js';
-import { useSearch } from '../../shared/use-search.js';
+import type { CommandEntry } from '../../shared/search/CommandSections.js';
+import { useSearch } from '../../shared/search/use-search.js';
 
 const SEARCH_DELAY_MS = 250;
 const MIN_QUERY_CHARS = 2;

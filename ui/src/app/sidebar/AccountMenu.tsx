@@ -9,11 +9,11 @@ import {
   SunMoon,
   UserRound,
 } from 'lucide-react';
-import { THEME_SOURCES, type ThemeSource } from '../../../../src/contract/shell.js';
+import { THEME_SOURCES, type ThemeSource } from '#contract/shell.js';
 import { Avatar } from '../../kit/avatar.js';
 import { cx } from '../../kit/cx.js';
 import { Menu } from '../../kit/menu.js';
-import { openSettings } from '../../shared/open-settings.js';
+import { openSettings } from '../../shared/tabs/open-settings.js';
 import { useThemeMode } from '../../stores/theme-mode.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { sidebarRow } from './SidebarRow.js';

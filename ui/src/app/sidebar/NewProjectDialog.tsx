@@ -1,6 +1,6 @@
 import { useId, useState, type FormEvent, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
-import { SOURCE_DESKTOP, SOURCE_V4 } from '../../../../src/contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { useAnswer, useNewest } from '../../api/answer.js';
 import { apiGet } from '../../api/request.js';
 import { sentenceOf } from '../../api/sentence.js';

@@ -1,4 +1,4 @@
-import type { UsageWindow } from '../../../../src/contract/usage.js';
+import type { UsageWindow } from '#contract/usage.js';
 import { cx } from '../../kit/cx.js';
 import { formatResetsIn } from './usage-text.js';
 

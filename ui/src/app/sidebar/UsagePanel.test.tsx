@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { LoginUsage, UsageWindow } from '../../../../src/contract/usage.js';
+import type { LoginUsage, UsageWindow } from '#contract/usage.js';
 import { KitProvider } from '../../kit/provider.js';
 import { UsagePanel } from './UsagePanel.js';
 import { formatRecordedAgo, formatResetsIn, usageSummary } from './usage-text.js';

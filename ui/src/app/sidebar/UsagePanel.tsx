@@ -1,6 +1,6 @@
 import { useEffect, type ReactNode } from 'react';
 import { ChevronRight, RotateCw } from 'lucide-react';
-import type { LoginUsage } from '../../../../src/contract/usage.js';
+import type { LoginUsage } from '#contract/usage.js';
 import { useAnswer } from '../../api/answer.js';
 import { NOT_YET } from '../../api/sentence.js';
 import { useTools } from '../../api/tools.js';
@@ -8,7 +8,7 @@ import { IconButton } from '../../kit/icon-button.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Skeleton } from '../../kit/skeleton.js';
-import { AgentIcon } from '../../shared/AgentIcon.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { useStoredChoice } from '../../stores/use-stored-choice.js';
 import { UsageBar } from './UsageBar.js';
 import { formatRecordedAgo, usageAccountLine, usageSummary } from './usage-text.js';

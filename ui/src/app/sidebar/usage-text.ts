@@ -1,5 +1,5 @@
 // How the usage of plan limits is put into words.
-import type { LoginUsage } from '../../../../src/contract/usage.js';
+import type { LoginUsage } from '#contract/usage.js';
 
 const minutesIn = (ms: number) => Math.floor(ms / 60_000 + 0.5);
 

@@ -1,3 +1,3 @@
-import { ComingView } from '../../shared/ComingView.js';
+import { ComingView } from '../../shared/tabs/ComingView.js';
 
 export const AgentBoardView = () => <ComingView kind="agents" what="The work of your agents" />;

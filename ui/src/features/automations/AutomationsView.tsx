@@ -1,3 +1,3 @@
-import { ComingView } from '../../shared/ComingView.js';
+import { ComingView } from '../../shared/tabs/ComingView.js';
 
 export const AutomationsView = () => <ComingView kind="automations" what="Your automations" />;

@@ -5,7 +5,7 @@ import { cx } from '../../kit/cx.js';
 import { Dot } from '../../kit/badge.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Tally } from '../../kit/tick.js';
-import { tallyLabel, tickOf } from '../../shared/session-ticks.js';
+import { tallyLabel, tickOf } from '../../shared/agents/session-ticks.js';
 import { BoardCard } from './BoardCard.js';
 import { pointsOf, pointsText, type BoardColumn as Column, type StatusGroup } from './board-page.js';
 import type { CardAgents } from './card-agents.js';

@@ -8,7 +8,7 @@ import { EmptyState } from '../../kit/empty-state.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Skeleton } from '../../kit/skeleton.js';
-import { useSettled } from '../../shared/use-settled.js';
+import { useSettled } from '../../shared/search/use-settled.js';
 import { useProject } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { DraggedCard, type CardProps } from './BoardCard.js';

@@ -4,12 +4,12 @@ import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tick } from '../../kit/tick.js';
-import { AgentIcon } from '../../shared/AgentIcon.js';
-import { runResumeTarget } from '../../shared/agent-sessions.js';
-import { formatAgo } from '../../shared/format-time.js';
-import { agentSourceName, sessionStatusLabels } from '../../shared/labels.js';
-import { modelLabel } from '../../shared/models.js';
-import { knownStatus, tickOf } from '../../shared/session-ticks.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { runResumeTarget } from '../../shared/agents/agent-sessions.js';
+import { formatAgo } from '../../shared/format/format-time.js';
+import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
+import { modelLabel } from '../../shared/agents/models.js';
+import { knownStatus, tickOf } from '../../shared/agents/session-ticks.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { CardAgentSession } from './card-agents.js';
 
@@ -63,9 +63,9 @@ export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions
       tabs.find(
         ({ kind, params }) =>
           kind === 'terminal' &&
-          Number(params?.['taskId']) === task.id &&
+          params?.taskId === task.id &&
           // Numbers of the two servers can be the same.
-          (params?.['taskUniqId'] ?? task.uniq_id) === task.uniq_id,
+          (params.taskUniqId ?? task.uniq_id) === task.uniq_id,
       )?.id,
   );
   const [first] = sessions;

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
 import type { BacklogTask } from '../../api/backlog.js';
-import type { WorkspaceSession } from '../../../../src/contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import { ALL, addTasks, columnsOf, inStatus, placeTask, type BoardPage } from './board-page.js';
 import { cardAgentsOf } from './card-agents.js';
 

@@ -1,6 +1,6 @@
 // Which agents work on the tasks of the board: as the desktop server knows it, and as this machine does.
 import { useEffect, useState } from 'react';
-import type { WorkspaceSession } from '../../../../src/contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
 

@@ -6,7 +6,7 @@ import { sentenceOf } from '../../api/sentence.js';
 import { currentSource } from '../../api/source.js';
 import { notifyTaskUpdated, setTaskStatus, type TaskStatus } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { useTaskUpdated } from '../../shared/use-task-updated.js';
+import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { addTasks, fetchSprintBoard, inStatus, placeTask } from './board-page.js';
 import type { BoardFilters, BoardPage, StatusGroup } from './board-page.js';
 

@@ -1,3 +1,3 @@
-import { ComingView } from '../../shared/ComingView.js';
+import { ComingView } from '../../shared/tabs/ComingView.js';
 
 export const HomeView = () => <ComingView kind="home" what="Your chats with agents" />;

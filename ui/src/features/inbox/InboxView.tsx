@@ -1,3 +1,3 @@
-import { ComingView } from '../../shared/ComingView.js';
+import { ComingView } from '../../shared/tabs/ComingView.js';
 
 export const InboxView = () => <ComingView kind="inbox" what="Your inbox" />;

@@ -4,9 +4,9 @@ import type { MyTaskItem } from '../../api/my-tasks.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, HeaderCell, Row, Table } from '../../kit/table.js';
-import { formatDueDate, isPast } from '../../shared/dates.js';
-import { rowClicks } from '../../shared/row-clicks.js';
-import { PriorityBars, StatusBadge, TaskTypeIcon } from '../../shared/task-badges.js';
+import { formatDueDate, isPast } from '../../shared/format/dates.js';
+import { rowClicks } from '../../shared/tasks/row-clicks.js';
+import { PriorityBars, StatusBadge, TaskTypeIcon } from '../../shared/tasks/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { MyWorkGroup } from './groups.js';
 

@@ -1,7 +1,7 @@
 // How My Work puts the tasks of all projects in order.
 import type { MyTaskItem } from '../../api/my-tasks.js';
-import { daysBetween, localDay, today as todayOf } from '../../shared/dates.js';
-import { priorityStyle } from '../../shared/task-badges.js';
+import { daysBetween, localDay, today as todayOf } from '../../shared/format/dates.js';
+import { priorityStyle } from '../../shared/tasks/task-badges.js';
 
 export const MY_WORK_GROUP_BY_OPTIONS = [
   { value: 'due', label: 'Due date' },

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest } from '../../../../src/contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
 import { tellPage } from '../../api/page-events.js';
 import { useMyTasks } from './my-tasks.js';
 

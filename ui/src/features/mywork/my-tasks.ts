@@ -5,7 +5,7 @@ import { forEachProject, myTasksPage, type MyTaskItem } from '../../api/my-tasks
 import { loadProjects, type ProjectSummary } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
-import { useTaskUpdated } from '../../shared/use-task-updated.js';
+import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 
 export interface PartlyLoaded {
   project: ProjectSummary;

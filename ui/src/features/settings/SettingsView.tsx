@@ -1,5 +1,5 @@
 import type { FunctionComponent } from 'react';
-import { ComingView } from '../../shared/ComingView.js';
+import { ComingView } from '../../shared/tabs/ComingView.js';
 
 export interface SettingsViewProps {
   section: string | undefined;

@@ -5,7 +5,7 @@ import type { Source } from '../../api/source.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { toast } from '../../kit/toaster.js';
-import { saveWithToast } from '../../shared/save-with-toast.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import type { TaskFile } from './TaskFileRow.js';
 
 export interface AttachFileButtonProps {

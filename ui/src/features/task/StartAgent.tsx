@@ -5,7 +5,7 @@ import { loadTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tooltip } from '../../kit/tooltip.js';
-import { CommandSections } from '../../shared/CommandSections.js';
+import { CommandSections } from '../../shared/search/CommandSections.js';
 import type { TaskRecord } from './task-record.js';
 import { useAgentStarts } from './use-agent-starts.js';
 

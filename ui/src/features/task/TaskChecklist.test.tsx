@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import type { ApiRequest } from '../../../../src/contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
 import { TaskChecklist, type TaskChecklistData } from './TaskChecklist.js';

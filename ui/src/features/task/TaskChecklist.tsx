@@ -11,8 +11,8 @@ import { SectionCard } from '../../kit/section-card.js';
 import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
-import { saveWithToast } from '../../shared/save-with-toast.js';
-import { typedSince } from '../../shared/typed-since.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
+import { typedSince } from '../../shared/fields/typed-since.js';
 
 export interface ChecklistItem {
   id: number;

@@ -1,5 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { MessageSquare, Paperclip } from 'lucide-react';
+import type { Source } from '../../api/source.js';
 import { sourceOf } from '../../api/source.js';
 import { taskKeyOf } from '../../api/tasks.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -68,7 +69,7 @@ const Counted = ({ count, children }: { count: number; children: ReactNode }) =>
 
 export interface TaskDetailViewProps {
   taskId: number;
-  source: 'v4' | undefined;
+  source: Source | undefined;
   /** Told the task's name when it is known, and again when it has changed. */
   onTitle: (title: string) => void;
 }

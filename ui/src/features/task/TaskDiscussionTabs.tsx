@@ -7,34 +7,13 @@ import { Button } from '../../kit/button.js';
 import { KeyHint } from '../../kit/key-hint.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../kit/tabs.js';
 import { TextArea } from '../../kit/text-area.js';
-import { ChatMarkdown } from '../../shared/ChatMarkdown.js';
-import { CleanHtml } from '../../shared/CleanHtml.js';
-import { MOD_KEY_LABEL } from '../../shared/platform-keys.js';
-import { saveWithToast } from '../../shared/save-with-toast.js';
-import { typedSince } from '../../shared/typed-since.js';
+import { ChatMarkdown } from '../../shared/markup/ChatMarkdown.js';
+import { CleanHtml } from '../../shared/markup/CleanHtml.js';
+import { MOD_KEY_LABEL } from '../../shared/shortcuts/platform-keys.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
+import { typedSince } from '../../shared/fields/typed-since.js';
 import { formatCommentTime } from './task-dates.js';
-
-export interface TaskComment {
-  id: number;
-  author_name?: string | null;
-  author_last_name?: string | null;
-  author_photo?: string | null;
-  /** HTML or markdown, as its editor left it. */
-  body: string;
-  dt_created?: string | null;
-  /** In place of the other on older ones. */
-  created?: string | null;
-}
-
-export interface TaskActivity {
-  id: number;
-  user_name?: string | null;
-  user_last_name?: string | null;
-  user_photo?: string | null;
-  /** What they did: "changed the status". */
-  action: string;
-  at: string;
-}
+import type { TaskActivity, TaskComment } from './task-record.js';
 
 const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
 const isHtml = (body: string): boolean => HTML_TAG.test(body);

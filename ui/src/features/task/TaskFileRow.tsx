@@ -6,10 +6,10 @@ import { cx } from '../../kit/cx.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
-import { FilePreviewBody, type FilePreviewBodyProps } from '../../shared/FilePreviewBody.js';
-import { formatBytes } from '../../shared/format-number.js';
-import { openAttachmentPreview } from '../../shared/open-preview.js';
-import { PREVIEW_MAX_BYTES, previewKindOf } from '../../shared/preview-kinds.js';
+import { FilePreviewBody, type FilePreviewBodyProps } from '../preview/index.js';
+import { formatBytes } from '../../shared/format/format-number.js';
+import { openAttachmentPreview } from '../../shared/tabs/open-preview.js';
+import { PREVIEW_MAX_BYTES, previewKindOf } from '../../shared/tabs/preview-kinds.js';
 
 export interface TaskFile {
   id: number;

@@ -1,7 +1,7 @@
 import { ExternalLink } from 'lucide-react';
 import { isV4 } from '../../api/source.js';
 import { Button } from '../../kit/button.js';
-import { openTaskPage } from '../../shared/open-server-page.js';
+import { openTaskPage } from '../../shared/tabs/open-server-page.js';
 import { StartAgent } from './StartAgent.js';
 import { TaskTitle } from './TaskTitle.js';
 import type { PatchTask, TaskRecord } from './task-record.js';

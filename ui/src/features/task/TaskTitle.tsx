@@ -2,7 +2,7 @@ import { sourceOf } from '../../api/source.js';
 import { checkTaskTitle } from '../../api/task-fields.js';
 import { notifyTaskUpdated, patchTaskField } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
-import { InlineTextField } from '../../shared/InlineTextField.js';
+import { InlineTextField } from '../../shared/fields/InlineTextField.js';
 import type { PatchTask, TaskRecord } from './task-record.js';
 
 interface Props {

@@ -1,5 +1,5 @@
 import { CLOSED_LEGEND } from '../../api/tasks.js';
-import { daysBetween, localDay, parseServerTime, today } from '../../shared/dates.js';
+import { daysBetween, localDay, parseServerTime, today } from '../../shared/format/dates.js';
 import type { TaskRecord } from './task-record.js';
 
 /** "Jun 18, 2026" */

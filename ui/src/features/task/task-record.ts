@@ -1,8 +1,29 @@
 // A task as its own screen and the details pane show it.
 import type { TaskDetail } from '../../api/tasks.js';
 import type { TaskChecklistData } from './TaskChecklist.js';
-import type { TaskActivity, TaskComment } from './TaskDiscussionTabs.js';
 import type { TaskFile } from './TaskFileRow.js';
+
+export interface TaskComment {
+  id: number;
+  author_name?: string | null;
+  author_last_name?: string | null;
+  author_photo?: string | null;
+  /** HTML or markdown, as its editor left it. */
+  body: string;
+  dt_created?: string | null;
+  /** In place of the other on older ones. */
+  created?: string | null;
+}
+
+export interface TaskActivity {
+  id: number;
+  user_name?: string | null;
+  user_last_name?: string | null;
+  user_photo?: string | null;
+  /** What they did: "changed the status". */
+  action: string;
+  at: string;
+}
 
 export interface TaskRecord extends TaskDetail {
   /** The description, as HTML. */

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { renderHook, waitFor } from '@testing-library/react';
 import { beforeAll, expect, test } from 'vitest';
-import type { ApiRequest } from '../../../../src/contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import type { Source } from '../../api/source.js';
-import { TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/task-agents.js';
+import { TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
 import type { TaskRecord } from './task-record.js';
 import { useAgentStarts } from './use-agent-starts.js';
 

@@ -1,29 +1,29 @@
-import type { AgentTool } from '../../../../src/contract/tools.js';
+import type { AgentTool } from '#contract/tools.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
 import { notifyTaskUpdated, startTaskIfNew, taskKeyOf } from '../../api/tasks.js';
 import { useTools } from '../../api/tools.js';
 import { toast } from '../../kit/toaster.js';
-import { AgentIcon } from '../../shared/AgentIcon.js';
-import { toolIdOf } from '../../shared/agent-icons.js';
-import { useAgentProfiles } from '../../shared/agent-profiles.js';
-import type { CommandEntry } from '../../shared/CommandSections.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { toolIdOf } from '../../shared/agents/agent-icons.js';
+import { useAgentProfiles } from '../../shared/agents/agent-profiles.js';
+import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import {
   AgentStartCancelled,
   launchTaskAgent,
   openToolForTask,
   startAgentOnTask,
   type TaskLaunchRef,
-} from '../../shared/launch-task-agent.js';
-import { modelLabel } from '../../shared/models.js';
+} from '../agent-work/index.js';
+import { modelLabel } from '../../shared/agents/models.js';
 import {
   assignTaskAgentIfUnset,
   TASK_AGENT_NO_RIGHTS_MESSAGE,
   useCanEditTaskAgent,
   useTaskAgents,
-} from '../../shared/task-agents.js';
-import { agentEntry, missingAgents, workspaceEntry } from '../../shared/tool-entries.js';
+} from '../../shared/agents/task-agents.js';
+import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/tool-entries.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { TaskRecord } from './task-record.js';
 

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks.js';
-import { useTaskUpdated } from '../../shared/use-task-updated.js';
+import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import type { PatchTask, TaskRecord } from './task-record.js';
 
 /**

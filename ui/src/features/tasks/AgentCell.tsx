@@ -1,7 +1,7 @@
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import { cx } from '../../kit/cx.js';
-import { AgentIcon } from '../../shared/AgentIcon.js';
-import { toolIdOf } from '../../shared/agent-icons.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { toolIdOf } from '../../shared/agents/agent-icons.js';
 
 export interface AgentCellProps {
   agent: TaskAgent | null | undefined;

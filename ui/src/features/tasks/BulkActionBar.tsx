@@ -11,8 +11,8 @@ import { IconButton } from '../../kit/icon-button.js';
 import { Select } from '../../kit/select.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
-import { memberName } from '../../shared/MemberAvatar.js';
-import { statusOptions } from '../../shared/task-options.js';
+import { memberName } from '../../shared/tasks/MemberAvatar.js';
+import { statusOptions } from '../../shared/tasks/task-options.js';
 import { bulkAssign, bulkDelete, bulkMoveToSprint, bulkSetStatus, type BulkResult } from './bulk-actions.js';
 
 export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'members' | 'sprints'> {

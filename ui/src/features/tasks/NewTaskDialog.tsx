@@ -1,6 +1,6 @@
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
-import { SOURCE_V4 } from '../../../../src/contract/data.js';
+import { SOURCE_V4 } from '#contract/data.js';
 import { useNewest } from '../../api/answer.js';
 import type { BacklogPage } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -15,9 +15,9 @@ import { Select, type Option } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
-import { memberName } from '../../shared/MemberAvatar.js';
-import { agentOption, useAgentProfiles } from '../../shared/agent-profiles.js';
-import { typedSince } from '../../shared/typed-since.js';
+import { memberName } from '../../shared/tasks/MemberAvatar.js';
+import { agentOption, useAgentProfiles } from '../../shared/agents/agent-profiles.js';
+import { typedSince } from '../../shared/fields/typed-since.js';
 import {
   DESCRIPTION_MAX,
   NEW_TASK_DEFAULTS,

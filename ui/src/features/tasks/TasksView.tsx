@@ -6,7 +6,7 @@ import { currentSource } from '../../api/source.js';
 import { Button } from '../../kit/button.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { Skeleton } from '../../kit/skeleton.js';
-import { rowClicks } from '../../shared/row-clicks.js';
+import { rowClicks } from '../../shared/tasks/row-clicks.js';
 import { useProject } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { BACKLOG_PAGE_SIZE, DEFAULT_FILTERS, SHEET_PAGE_SIZE, type BacklogFilters } from './backlog-query.js';

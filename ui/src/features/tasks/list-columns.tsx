@@ -3,10 +3,10 @@ import type { TaskAgent } from '../../api/agent-board-records.js';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import { CLOSED_LEGEND, type TaskType } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
-import { formatDueDate, isPast, parseServerTime } from '../../shared/dates.js';
-import { formatUpdatedAgo } from '../../shared/format-time.js';
-import { MemberAvatar, memberName } from '../../shared/MemberAvatar.js';
-import { PriorityBadge, StatusBadge, StoryPointsBadge, TaskTypeBadge, TaskTypeIcon } from '../../shared/task-badges.js';
+import { formatDueDate, isPast, parseServerTime } from '../../shared/format/dates.js';
+import { formatUpdatedAgo } from '../../shared/format/format-time.js';
+import { MemberAvatar, memberName } from '../../shared/tasks/MemberAvatar.js';
+import { PriorityBadge, StatusBadge, StoryPointsBadge, TaskTypeBadge, TaskTypeIcon } from '../../shared/tasks/task-badges.js';
 import { AgentCell } from './AgentCell.js';
 import type { SortValue } from './sort.js';
 

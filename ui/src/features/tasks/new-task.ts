@@ -1,11 +1,11 @@
 // What a new task needs, and how it is made.
-import { SOURCE_V4 } from '../../../../src/contract/data.js';
+import { SOURCE_V4 } from '#contract/data.js';
 import { requestApi } from '../../api/request.js';
 import { currentSource, type Source } from '../../api/source.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
 import { notifyTaskUpdated, type TaskType } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { assignTaskAgent } from '../../shared/task-agents.js';
+import { assignTaskAgent } from '../../shared/agents/task-agents.js';
 
 export const DESCRIPTION_MAX = 20_000;
 /** The choice that leaves a field to the server. */

@@ -1,6 +1,6 @@
 // The groups of the tasks tab, in the order and with the names in which they are shown.
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
-import { priorityStyle } from '../../shared/task-badges.js';
+import { priorityStyle } from '../../shared/tasks/task-badges.js';
 
 export const GROUP_BY_OPTIONS = [
   { value: 'none', label: 'None' },

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ApiRequest } from '../../../../src/contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import { tellPage } from '../../api/page-events.js';
 import { DEFAULT_FILTERS } from './backlog-query.js';
 import { useBacklog, type BacklogChoice } from './use-backlog.js';

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { useTaskUpdated } from '../../shared/use-task-updated.js';
+import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
 

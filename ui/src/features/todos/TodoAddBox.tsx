@@ -5,7 +5,7 @@ import { KeyHint } from '../../kit/key-hint.js';
 import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { Tooltip } from '../../kit/tooltip.js';
-import { typedSince } from '../../shared/typed-since.js';
+import { typedSince } from '../../shared/fields/typed-since.js';
 import { TODO_MAX_LENGTH } from './todos.js';
 
 /** From here on the box counts down. */

@@ -2,9 +2,9 @@ import { Trash2 } from 'lucide-react';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
-import { InlineTextField } from '../../shared/InlineTextField.js';
-import { parseServerTime } from '../../shared/dates.js';
-import { timeAgo } from '../../shared/format-time.js';
+import { InlineTextField } from '../../shared/fields/InlineTextField.js';
+import { parseServerTime } from '../../shared/format/dates.js';
+import { timeAgo } from '../../shared/format/format-time.js';
 import { validateTodo, type TodoItem } from './todos.js';
 import type { Todos } from './use-todos.js';
 

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
-import { saveWithToast } from '../../shared/save-with-toast.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { addTodo, deleteTodo, listTodos, sortedTodos, updateTodo, validateTodo, type TodoItem } from './todos.js';
 
 const TODO_LINGER_MS = 700;

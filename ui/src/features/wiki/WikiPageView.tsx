@@ -1,6 +1,6 @@
 import type { FunctionComponent } from 'react';
 import type { Source } from '../../api/source.js';
-import { ComingView } from '../../shared/ComingView.js';
+import { ComingView } from '../../shared/tabs/ComingView.js';
 
 export interface WikiPageViewProps {
   tabId: string;

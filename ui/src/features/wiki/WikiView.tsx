@@ -1,9 +1,10 @@
 import type { FunctionComponent } from 'react';
-import { ComingView } from '../../shared/ComingView.js';
+import type { Source } from '../../api/source.js';
+import { ComingView } from '../../shared/tabs/ComingView.js';
 
 export interface WikiViewProps {
   node: string | undefined;
-  nodeSource: 'v4' | undefined;
+  nodeSource: Source | undefined;
   /** Changes with every request to show the node. */
   at: number | undefined;
 }

@@ -1,5 +1,5 @@
 // Key combinations as text ("Mod+Shift+F"), and the key presses that they stand for.
-import { ALT_KEY_LABEL, IS_MAC, MOD_KEY_LABEL } from '../platform-keys.js';
+import { ALT_KEY_LABEL, IS_MAC, MOD_KEY_LABEL } from './platform-keys.js';
 
 export interface ParsedBinding {
   /** Cmd on macOS, Ctrl elsewhere. */

@@ -6,7 +6,7 @@ import {
   SPLIT_RIGHT_BINDING,
   TERMINAL_FIND_BINDING,
   type ShortcutGroup,
-} from '../platform-keys.js';
+} from './platform-keys.js';
 
 /** Where a command may fire; `idle` is where a plain key would not be typed. */
 export type ShortcutContext = 'always' | 'idle' | 'terminal' | 'outsideAgentBoard' | 'agentBoard';

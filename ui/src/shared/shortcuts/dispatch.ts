@@ -1,6 +1,6 @@
 // From a key press to the command that it runs.
 import { useWorkbench } from '../../stores/workbench.js';
-import { IS_MAC } from '../platform-keys.js';
+import { IS_MAC } from './platform-keys.js';
 import { eventMatches, isPlain, parseBinding, type KeyPress, type ParsedBinding } from './binding.js';
 import { SHORTCUTS, type ShortcutCommand, type ShortcutId } from './commands.js';
 import { bindingOf, singleKeyShortcutsOn } from './user-bindings.js';

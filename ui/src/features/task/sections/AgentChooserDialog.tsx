@@ -3,9 +3,9 @@ import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { Button } from '../../../kit/button.js';
 import { Dialog, DialogClose, DialogContent } from '../../../kit/dialog.js';
 import { Select } from '../../../kit/select.js';
-import { agentOption } from '../../../shared/agent-profiles.js';
-import { modelLabel } from '../../../shared/models.js';
-import { saveWithToast } from '../../../shared/save-with-toast.js';
+import { agentOption } from '../../../shared/agents/agent-profiles.js';
+import { modelLabel } from '../../../shared/agents/models.js';
+import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 
 export interface AgentChooserDialogProps {
   open: boolean;

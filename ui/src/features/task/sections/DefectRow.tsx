@@ -3,7 +3,7 @@ import type { Source } from '../../../api/source.js';
 import { Badge } from '../../../kit/badge.js';
 import { cx } from '../../../kit/cx.js';
 import { IconButton } from '../../../kit/icon-button.js';
-import { openServerPage } from '../../../shared/open-server-page.js';
+import { openServerPage } from '../../../shared/tabs/open-server-page.js';
 import { defectLabel, humanizeDefectValue, isOpenDefect, isSevere, type Defect } from './defects.js';
 
 /** On one line, whatever markup it has. */

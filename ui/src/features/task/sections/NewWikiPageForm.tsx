@@ -6,7 +6,7 @@ import { Select } from '../../../kit/select.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { TextField } from '../../../kit/text-field.js';
 import { toast } from '../../../kit/toaster.js';
-import { saveWithToast } from '../../../shared/save-with-toast.js';
+import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { createProjectSpace, createWikiPage, fetchSpaceChoices, linkWikiPage, type SpaceChoices } from './task-wiki.js';
 
 /** The value of the choice that makes a space for the project. */

@@ -10,14 +10,14 @@ import { InlineError } from '../../../kit/inline-error.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { Tooltip } from '../../../kit/tooltip.js';
-import { useAgentProfiles } from '../../../shared/agent-profiles.js';
-import { launchTaskAgent } from '../../../shared/launch-task-agent.js';
-import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/task-agents.js';
+import { useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
+import { launchTaskAgent } from '../../agent-work/index.js';
+import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { AgentChooserDialog } from './AgentChooserDialog.js';
 import { DefectRow } from './DefectRow.js';
 import { DEFECTS_POLL_MS, buildDefectBriefs, fetchWorkitemDefects, isOpenDefect, type Defect } from './defects.js';
-import { RefreshButton } from './RefreshButton.js';
+import { RefreshButton } from '../../../kit/refresh-button.js';
 import { useKeptFresh } from './use-kept-fresh.js';
 
 const isQa = (profile: AgentProfile) => profile.kind === 'qa_agent';

@@ -4,8 +4,8 @@ import type { Source } from '../../../api/source.js';
 import { Command, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { toast } from '../../../kit/toaster.js';
-import { saveWithToast } from '../../../shared/save-with-toast.js';
-import { useSearch } from '../../../shared/use-search.js';
+import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
+import { useSearch } from '../../../shared/search/use-search.js';
 import { WIKI_SEARCH_DELAY_MS, WIKI_SEARCH_MIN_CHARS, linkWikiPage, searchWikiPages, type PageHit } from './task-wiki.js';
 
 export interface WikiLinkDialogProps {

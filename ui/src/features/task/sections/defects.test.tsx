@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ApiRequest } from '../../../../../src/contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import type { TaskDetail } from '../../../api/tasks.js';
 import { KitProvider } from '../../../kit/provider.js';
-import { launchTaskAgent } from '../../../shared/launch-task-agent.js';
+import { launchTaskAgent } from '../../agent-work/launch-task-agent.js';
 import { defectLabel, humanizeDefectValue, isOpenDefect } from './defects.js';
 import { TaskDefectsSection } from './TaskDefectsSection.js';
 
-vi.mock('../../../shared/launch-task-agent.js', () => ({ launchTaskAgent: vi.fn() }));
+vi.mock('../../agent-work/launch-task-agent.js', () => ({ launchTaskAgent: vi.fn() }));
 const launch = vi.mocked(launchTaskAgent);
 
 const DEFECTS = [

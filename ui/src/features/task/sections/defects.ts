@@ -1,7 +1,7 @@
 // What the Test Lab of a server knows about the defects of a task.
 import { requestApiEnvelope } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
-import type { DefectBrief } from '../../../shared/launch-task-agent.js';
+import type { DefectBrief } from '../../agent-work/index.js';
 
 const TEST_LAB_API_BASE = '/test-lab/api';
 export const DEFECTS_POLL_MS = 30_000;

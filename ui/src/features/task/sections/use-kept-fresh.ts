@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import type { ActivityEntry } from '../../../../../src/contract/bridge.js';
+import type { ActivityEntry } from '#contract/bridge.js';
 
 /** Reloads every so often, and at once when an agent's tool has changed what is shown. */
 export function useKeptFresh(reload: () => void, everyMs: number, concerns: (tool: string) => boolean): void {

@@ -1,7 +1,7 @@
 import { useCallback, useState, type FocusEvent, type ReactNode, type RefObject } from 'react';
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { cx } from '../../../kit/cx.js';
-import type { TaskAgentMap } from '../../../shared/task-agents.js';
+import type { TaskAgentMap } from '../../../shared/agents/task-agents.js';
 import { GroupToggle } from '../GroupToggle.js';
 import { LoadMoreButton } from '../LoadMoreButton.js';
 import { sheetColumn, type Sheet } from './sheet-columns.js';

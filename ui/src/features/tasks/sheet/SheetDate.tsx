@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { localDay } from '../../../shared/dates.js';
-import { InlineDateField, type InlineDateFieldProps } from '../../../shared/InlineDateField.js';
+import { localDay } from '../../../shared/format/dates.js';
+import { InlineDateField, type InlineDateFieldProps } from '../../../shared/fields/InlineDateField.js';
 
 /** As the browser writes a date that can be typed. */
 const typed = new Intl.DateTimeFormat(undefined, { year: 'numeric', month: '2-digit', day: '2-digit' });

@@ -1,10 +1,10 @@
 import { useMemo, useRef, type CSSProperties } from 'react';
-import { SOURCE_V4 } from '../../../../../src/contract/data.js';
+import { SOURCE_V4 } from '#contract/data.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import { currentSource } from '../../../api/source.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
-import { agentOption, useAgentProfiles } from '../../../shared/agent-profiles.js';
-import { useTaskAgentRights, useTaskAgents, useTaskQaAgents } from '../../../shared/task-agents.js';
+import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
+import { useTaskAgentRights, useTaskAgents, useTaskQaAgents } from '../../../shared/agents/task-agents.js';
 import { ColumnsMenu } from '../ColumnsMenu.js';
 import { DraggableHeaderRow } from '../DraggableHeaderRow.js';
 import { applyVisibleOrder, mergeColumnOrder, type ColumnChoice } from '../column-prefs.js';

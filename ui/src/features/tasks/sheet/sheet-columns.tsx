@@ -6,12 +6,12 @@ import { currentSource, type Source } from '../../../api/source.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration, parseDuration } from '../../../api/task-fields.js';
 import { currentStatus, notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
 import { cx } from '../../../kit/cx.js';
-import { InlineSelectField, type SelectOption } from '../../../shared/InlineSelectField.js';
-import { InlineTextField } from '../../../shared/InlineTextField.js';
-import { memberName } from '../../../shared/MemberAvatar.js';
-import { TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent } from '../../../shared/task-agents.js';
-import { StatusBadge } from '../../../shared/task-badges.js';
-import { priorityOptions, statusOptions, typeOptions } from '../../../shared/task-options.js';
+import { InlineSelectField, type SelectOption } from '../../../shared/fields/InlineSelectField.js';
+import { InlineTextField } from '../../../shared/fields/InlineTextField.js';
+import { memberName } from '../../../shared/tasks/MemberAvatar.js';
+import { TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent } from '../../../shared/agents/task-agents.js';
+import { StatusBadge } from '../../../shared/tasks/task-badges.js';
+import { priorityOptions, statusOptions, typeOptions } from '../../../shared/tasks/task-options.js';
 import { AgentCell } from '../AgentCell.js';
 import { SheetDate } from './SheetDate.js';
 

@@ -1,5 +1,5 @@
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
-import { memberName } from '../../../shared/MemberAvatar.js';
+import { memberName } from '../../../shared/tasks/MemberAvatar.js';
 import { sortedBy, type SortValue, type TableSort } from '../sort.js';
 
 export type SheetLists = Pick<BacklogPage, 'members' | 'types' | 'sprints'>;

@@ -1,0 +1,43 @@
+// npm run bench: how fast the parts are that people and agents wait for. Ends with 1 when one of them is too slow.
+import { writeFileSync } from 'node:fs';
+import { parseArgs } from 'node:util';
+import { benchBridge } from './bridge.js';
+import { benchMessages } from './messages.js';
+import { isWithin, limitText, type BenchRow } from './row.js';
+import { benchStart } from './start.js';
+import { benchWorkbench } from './workbench.js';
+
+const { values: asked } = parseArgs({ options: { json: { type: 'string' }, only: { type: 'string' } } });
+const benches: Record<string, () => Promise<BenchRow[]>> = {
+  start: benchStart,
+  messages: benchMessages,
+  bridge: benchBridge,
+  workbench: benchWorkbench,
+};
+
+const digits = (value: number | undefined) => (value === undefined ? '' : value.toFixed(value < 10 ? 2 : 0));
+const line = (cells: [string, string, string, string, string]) =>
+  cells
+    .map((cell, i) => (i % 4 ? cell.padStart(9) : cell.padEnd(52)))
+    .join('  ')
+    .trimEnd();
+
+const rows: BenchRow[] = [];
+console.log(`  ${line(['', '', 'app', 'bare', 'limit'])}`);
+for (const [name, bench] of Object.entries(benches)) {
+  if (asked.only && asked.only !== name) continue;
+  for (const row of await bench()) {
+    rows.push(row);
+    console.log(`${isWithin(row) ? ' ' : '!'} ${line([row.name, row.unit, digits(row.app), digits(row.bare), limitText(row)])}`);
+  }
+}
+if (asked.json)
+  writeFileSync(
+    asked.json,
+    JSON.stringify(
+      rows.map(row => ({ ...row, ok: isWithin(row) })),
+      null,
+      2,
+    ),
+  );
+process.exit(rows.every(isWithin) ? 0 : 1);

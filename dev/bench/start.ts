@@ -1,0 +1,153 @@
+// How soon the app stands and what memory it takes, against the browser alone with the same page.
+import { spawn, type ChildProcess } from 'node:child_process';
+import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Page } from 'playwright-core';
+import { findBrowser } from '../../src/platform/chromium/find.js';
+import { serveUi, UI_HOST } from '../../src/platform/chromium/ui-server.js';
+import { gzipSync } from 'node:zlib';
+import { quantile, type BenchRow } from './row.js';
+import { AppPages, OPEN_TO_PAGES, portFile } from '../pages.js';
+import { startStandIn } from '../server/stand-in.js';
+import { prepareSignedIn } from '../sessions.js';
+import { hasDisplay, startApp } from '../start-app.js';
+
+const TIMES = 5;
+const MB = 1e6;
+const root = fileURLToPath(new URL('../../..', import.meta.url));
+
+/** All of a program and its children, each shared piece counted once; 0 where the system doesn't tell. */
+export async function memoryOf(root: number): Promise<number> {
+  const parents = new Map<number, number>();
+  for (const name of await readdir('/proc').catch(() => []))
+    if (/^\d+$/.test(name)) {
+      const stat = await readFile(`/proc/${name}/stat`, 'utf8').catch(() => '');
+      parents.set(Number(name), Number(/\) \S (\d+)/.exec(stat)?.[1]));
+    }
+  const below = (pid: number): boolean => pid === root || (parents.has(pid) && below(parents.get(pid)!));
+  let sum = 0;
+  for (const pid of [...parents.keys()].filter(below)) {
+    const rollup = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '');
+    sum += Number(/^Pss:\s+(\d+)/m.exec(rollup)?.[1] ?? 0) * 1024;
+  }
+  return sum;
+}
+
+interface Candidate {
+  /** The folder in which the browser keeps its profile. */
+  dataDir: string;
+  launch(): ChildProcess;
+  address: string;
+}
+
+/** Starts it, measures, and ends it. `usable` says in the page when it stands; else its first paint counts. */
+async function measure({ dataDir, launch, address }: Candidate, usable?: (page: Page) => Promise<number>) {
+  await rm(portFile(dataDir), { force: true });
+  const from = Date.now();
+  const child = launch();
+  const ended = new Promise(r => child.once('exit', r));
+  const pages = await AppPages.connect(dataDir, child);
+  const page = await pages.page(address);
+  const firstPaint = () =>
+    page.waitForFunction(() => {
+      const [paint] = performance.getEntriesByType('paint');
+      return paint && performance.timeOrigin + paint.startTime;
+    });
+  const at = usable ? await usable(page) : ((await (await firstPaint()).jsonValue()) as number);
+  await new Promise(r => setTimeout(r, 2000)); // what it still loads counts too
+  const memory = await memoryOf(child.pid!);
+  const markup = await page.content();
+  await pages.close();
+  child.kill();
+  await ended;
+  return { ms: at - from, memory, markup };
+}
+
+async function compare(app: Candidate, bare: Candidate, usable?: (page: Page) => Promise<number>) {
+  const taken = { app: [] as { ms: number; memory: number }[], bare: [] as { ms: number; memory: number }[] };
+  await measure(app, usable); // the first start prepares the profile
+  await measure(bare);
+  for (let i = 0; i < TIMES; i++) {
+    taken.app.push(await measure(app, usable));
+    taken.bare.push(await measure(bare));
+  }
+  const median = (key: 'ms' | 'memory') => ({
+    app: quantile(taken.app.map(one => one[key])),
+    bare: quantile(taken.bare.map(one => one[key])),
+  });
+  return { ms: median('ms'), memory: median('memory') };
+}
+
+/** The scripts that have to be there before anything is drawn, compressed. */
+async function firstScripts(): Promise<number> {
+  const page = await readFile(join(root, 'ui/out/index.html'), 'utf8');
+  const files = [...page.matchAll(/(?:src|href)="([^"]+\.js)"/g)].map(found => join(root, 'ui/out', found[1]!));
+  return (await Promise.all(files.map(file => readFile(file)))).reduce((sum, code) => sum + gzipSync(code).length, 0);
+}
+
+export async function benchStart(): Promise<BenchRow[]> {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
+  const server = await startStandIn({ kind: 'desktop', sample: true });
+  try {
+    const candidate = (name: string, address: string): Candidate => ({
+      dataDir: join(folder, name),
+      address,
+      launch: () => startApp(join(folder, name), { DEFAULT_SERVER_URL: server.url }),
+    });
+    const port = await serveUi(join(folder, 'ui'), async () => {});
+    const bare = (path: string): Candidate => ({
+      dataDir: join(folder, 'bare'),
+      address: `http://${UI_HOST}${path}`,
+      launch: () =>
+        spawn(
+          findBrowser(),
+          [
+            `--user-data-dir=${join(folder, 'bare/browser')}`,
+            `--app=http://${UI_HOST}${path}`,
+            `--host-resolver-rules=MAP ${UI_HOST}:80 127.0.0.1:${port}`,
+            '--no-first-run',
+            '--password-store=basic',
+            OPEN_TO_PAGES,
+            ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+            ...(hasDisplay ? [] : ['--headless=new']),
+          ],
+          { stdio: 'ignore' },
+        ),
+    });
+    await cp(join(root, 'ui/out'), join(folder, 'ui'), { recursive: true });
+
+    const signIn = await compare(candidate('signed-out', '/signin.html'), bare('/signin.html'));
+
+    const workbench = candidate('signed-in', '/index.html');
+    await prepareSignedIn(workbench.dataDir, server.url);
+    const usable = async (page: Page) => {
+      const handle = await page.waitForFunction(() => {
+        const there = [...document.querySelectorAll('button')].some(button => button.textContent.startsWith('Alpha'));
+        return there && performance.timeOrigin + performance.now();
+      });
+      return (await handle.jsonValue()) as number;
+    };
+    const { markup } = await measure(workbench, usable);
+    await writeFile(join(folder, 'ui/still.html'), markup.replace(/<script[^]*?<\/script>/g, ''));
+    const whole = await compare(workbench, bare('/still.html'), usable);
+
+    const inMB = ({ app, bare }: { app: number; bare: number }) => ({ app: app / MB, bare: bare / MB });
+    return [
+      { name: 'Start to the first paint', unit: 'ms', ...signIn.ms, limit: { more: 500 } },
+      { name: 'Memory of the whole', unit: 'MB', ...inMB(signIn.memory), limit: { more: 150 } },
+      { name: 'Start to the usable workbench', unit: 'ms', ...whole.ms, limit: { more: 1000 } },
+      { name: 'Memory with the workbench', unit: 'MB', ...inMB(whole.memory), limit: { more: 150 } },
+      {
+        name: 'Script that the first paint needs, compressed',
+        unit: 'KB',
+        app: (await firstScripts()) / 1e3,
+        limit: { most: 350 },
+      },
+    ];
+  } finally {
+    await server.close();
+    await rm(folder, { recursive: true, force: true });
+  }
+}

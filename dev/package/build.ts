@@ -1,0 +1,88 @@
+// Makes the one file that people download for Linux: a small shell script, and behind it an archive that holds
+// Node.js, the built app, its production packages and its update settings.
+import { createHash } from 'node:crypto';
+import { copyFileSync, createReadStream, createWriteStream, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { chmod, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { FEED_CONFIG_FILE, feedConfigText, type FeedConfig } from '../../src/main/updates/feed.js';
+import { run } from '../../src/system/run.js';
+
+/** The first start unpacks, beside the builds of earlier versions; those go unless somebody is running them. */
+const head = (name: string, id: string) => `#!/bin/sh
+# Quorvel ${name}
+file=$(readlink -f "$0")
+cache="\${XDG_CACHE_HOME:-$HOME/.cache}/quorvel"
+app="$cache/${id}"
+if [ ! -d "$app" ]; then
+  mkdir -p "$cache" && cache=$(cd "$cache" && pwd -P) && new=$(mktemp -d "$cache/.new-XXXXXX") || exit 1
+  if ! tail -n +LINES "$file" | tar -xzo -C "$new"; then
+    rm -rf "$new"
+    echo "Quorvel could not unpack itself into $cache." >&2
+    exit 1
+  fi
+  mv -T "$new" "$app" 2>/dev/null || rm -rf "$new" # another start was quicker
+  for old in "$cache"/*/; do
+    [ "$old" = "$cache/${id}/" ] || ls -l /proc/[0-9]*/exe 2>/dev/null | grep -qF " \${old}node" || rm -rf "$old"
+  done
+  find "$cache" -maxdepth 1 -name '.new-*' -mmin +60 -exec rm -rf {} +
+fi
+APPIMAGE="$file" exec "$app/node" "$app/build/src/main/index.js" "$@"
+exit 1
+`;
+
+interface Lock {
+  packages: Record<string, { dev?: boolean }>;
+}
+
+/** Packages inside others come with them. */
+function productionPackages(root: string): string[] {
+  const { packages } = JSON.parse(readFileSync(join(root, 'node_modules/.package-lock.json'), 'utf8')) as Lock;
+  return Object.keys(packages).filter(path => !packages[path]!.dev && path.lastIndexOf('node_modules/') === 0);
+}
+
+/** Answers the path of the file, which says in its second line which build it is. */
+export async function buildPackage(o: { root: string; folder: string; version: string; updates: FeedConfig }): Promise<string> {
+  const { root, folder, version } = o;
+  if (process.platform !== 'linux') throw new Error('Only Linux has packages of this kind.');
+  if ((process.config.variables as { node_shared?: boolean }).node_shared)
+    throw new Error('This Node.js keeps its code in a library of the system. Package with one from nodejs.org.');
+  const own = mkdtempSync(join(tmpdir(), 'quorvel-package-'));
+  try {
+    copyFileSync(process.execPath, join(own, 'node'));
+    const { name, productName, type } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, string>;
+    await writeFile(join(own, 'package.json'), JSON.stringify({ name, productName, version, type }));
+    await writeFile(join(own, FEED_CONFIG_FILE), feedConfigText(o.updates));
+
+    const archive = join(own, 'archive');
+    const what = [
+      '-C',
+      own,
+      'node',
+      'package.json',
+      FEED_CONFIG_FILE,
+      '-C',
+      root,
+      'build/src',
+      'ui/out',
+      ...productionPackages(root),
+    ];
+    const forCompilers = ['--exclude=*.map', '--exclude=*.d.ts', '--exclude=*.d.mts', '--exclude=*.d.cts'];
+    const packed = await run('tar', ['-czf', archive, '--owner=0', '--group=0', ...forCompilers, ...what]);
+    if (!packed.ok) throw new Error(packed.err);
+    const hash = createHash('sha256');
+    await pipeline(createReadStream(archive), hash);
+
+    const system = `linux-${process.arch}`;
+    const script = head(`${version} ${system}`, `${version}-${hash.digest('hex').slice(0, 16)}`);
+    const file = join(folder, `quorvel-${version}-${system}.run`);
+    mkdirSync(folder, { recursive: true });
+    await writeFile(file, script.replace('LINES', String(script.split('\n').length)));
+    await pipeline(createReadStream(archive), createWriteStream(file, { flags: 'a' }));
+    await chmod(file, 0o755);
+    return file;
+  } finally {
+    rmSync(own, { recursive: true, force: true });
+  }
+}

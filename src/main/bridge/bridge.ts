@@ -1,0 +1,154 @@
+// The local bridge: agent tools on this machine read and change project data through it, as the signed-in user.
+// It listens on the loopback address and serves MCP at /mcp and REST under /api/, over one catalogue of tools.
+import { randomBytes } from 'node:crypto';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { ToolKind } from '../../contract/bridge.js';
+import { SOURCE_DESKTOP, SOURCE_V4, type TaskFileUpload } from '../../contract/data.js';
+import { createActivityLog, type ActivityLog } from './activity-log.js';
+import { authorized, readJson, requestCaller, sendJson } from './http.js';
+import { HOST, infoOf, writeClaudeConfigs, type BridgeInfo } from './info.js';
+import { createRest } from './rest.js';
+import { createToolRuns } from './runs.js';
+import type { BrowserController } from '../bridge-tools/browser-controller.js';
+import { browserTools } from '../bridge-tools/browser.js';
+import { buildCatalog, META_TOOLS } from '../bridge-tools/catalog.js';
+import { createClient, messageOf } from '../bridge-tools/client.js';
+import { createRouter, type Source } from '../bridge-tools/router.js';
+import type { DataSource } from '../servers/data-source.js';
+import type { Settings } from '../settings.js';
+
+/** The one tool that the app's own window may run. */
+const APP_TOOLS = ['create_handoff'];
+
+export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'liveStatus'> {
+  /** Attaches a file to a task; fails with a sentence. */
+  uploadTaskFile: (file: TaskFileUpload) => Promise<unknown>;
+  settings: Pick<Settings, 'get'>;
+  /** The app's data folder. */
+  userData: string;
+  version: string;
+  serverOrigin: () => string;
+  /** The desktop server's session has ended. */
+  onSignedOut: () => void;
+  /** Drives the dev-server preview. */
+  browser?: BrowserController;
+}
+
+/** A tool call as it is meant: what run_tool runs, in place of run_tool. */
+export interface EffectiveToolCall {
+  name: string;
+  /** Nothing when it is no tool of the bridge. */
+  kind?: ToolKind;
+  input: Record<string, unknown>;
+}
+
+export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'> {
+  /** Once. Fails when it cannot listen; the app can do without. */
+  startBridge(): Promise<{ port: number }>;
+  /** Nothing until the bridge listens. Read it at each use. */
+  bridgeInfo(): BridgeInfo | undefined;
+  runAppTool(name: string, input: unknown): Promise<unknown>;
+  /** Every tool that a connection can call. */
+  toolCatalog(): { name: string; kind: ToolKind }[];
+  unwrapToolCall(name: string, input: unknown): EffectiveToolCall;
+}
+
+const recordOf = (value: unknown) =>
+  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as Record<string, unknown>;
+
+export function createBridge(o: BridgeOptions): Bridge {
+  const { record, listActivity, onActivity } = createActivityLog();
+  const catalog = buildCatalog({ wikiPageLimit: () => o.settings.get('agentWikiPageLimit') });
+  const previewTools = browserTools(o.browser);
+  const clientOf = (source: Source) =>
+    createClient(request => o.dataRequest(o.serverOrigin(), { ...request, source }, o.onSignedOut));
+  const clients = { [SOURCE_DESKTOP]: clientOf(SOURCE_DESKTOP), [SOURCE_V4]: clientOf(SOURCE_V4) };
+  const router = createRouter({
+    clientFor: source => clients[source],
+    v4Connected: async () => (await o.liveStatus(o.serverOrigin())).signedIn,
+  });
+  const runs = createToolRuns({ catalog, router, record, uploadFile: o.uploadTaskFile });
+  const handleRest = createRest({ catalog, runTool: runs.runTool });
+  /** Its library takes longer to load than the rest of the bridge, so that waits for the first agent. */
+  const loadMcp = async () =>
+    (await import('./mcp.js')).createMcp({ version: o.version, catalog, browserTools: previewTools, runs });
+  let mcp: ReturnType<typeof loadMcp> | undefined;
+
+  let token = '';
+  let port = 0;
+
+  async function handleMcp(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    const failure = (status: number, code: number, message: string) =>
+      sendJson(response, status, { jsonrpc: '2.0', error: { code, message }, id: null });
+    if (request.method !== 'POST') return failure(405, -32000, 'Method not allowed');
+    try {
+      const body = await readJson(request);
+      const serveMcp = await (mcp ??= loadMcp());
+      await serveMcp(requestCaller(request, url), request, response, body);
+    } catch (e) {
+      if (!response.headersSent) failure(500, -32603, messageOf(e));
+    }
+  }
+
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!authorized(request, port, token)) return sendJson(response, 401, { success: false, error: 'Unauthorized' });
+    const base = `http://${HOST}:${port}`;
+    const target = request.url ?? '';
+    const url = URL.canParse(target, base) ? new URL(target, base) : undefined; // "//" is a target, but no address
+    if (url?.pathname === '/mcp') return handleMcp(request, response, url);
+    if (url?.pathname.startsWith('/api/')) return handleRest(request, response, url);
+    return sendJson(response, 404, { success: false, error: 'Not found' });
+  }
+
+  const toolCatalog = () => [...catalog, ...previewTools, ...META_TOOLS].map(({ name, kind }) => ({ name, kind }));
+  const kinds = new Map(toolCatalog().map(t => [t.name, t.kind]));
+  const call = (name: string, input: unknown): EffectiveToolCall => {
+    const kind = kinds.get(name);
+    return { name, ...(kind && { kind }), input: recordOf(input) };
+  };
+
+  return {
+    listActivity,
+    onActivity,
+    toolCatalog,
+    bridgeInfo: () => (port ? infoOf({ port, token, userData: o.userData }) : undefined),
+
+    startBridge() {
+      token = randomBytes(32).toString('base64url');
+      // A request without a Host is refused by us, like any other that may not come in.
+      const server = createServer({ requireHostHeader: false }, (request, response) => {
+        handle(request, response).catch(e => {
+          console.warn('[bridge] a request failed', messageOf(e));
+          response.destroy();
+        });
+      });
+      return new Promise((resolve, reject) => {
+        server.on('error', reject);
+        server.listen(0, HOST, () => {
+          ({ port } = server.address() as AddressInfo);
+          try {
+            writeClaudeConfigs(infoOf({ port, token, userData: o.userData }), o.userData);
+          } catch (e) {
+            console.warn('[bridge] could not write the configuration files for agents', messageOf(e));
+          }
+          resolve({ port });
+        });
+      });
+    },
+
+    async runAppTool(name, input) {
+      if (!token) throw new Error('The Quorvel bridge is not running yet.');
+      if (!APP_TOOLS.includes(name)) throw new Error(`The app cannot run ${name}.`);
+      return runs.runTool('app', name, recordOf(input), { origin: 'app', readOnly: false, toolset: '' });
+    },
+
+    unwrapToolCall(name, input) {
+      if (name !== 'run_tool') return call(name, input);
+      const { name: named, args } = recordOf(input);
+      const isMeta = META_TOOLS.some(t => t.name === named);
+      // A name that leads nowhere stays run_tool, which is asked about and never allowed silently.
+      return kinds.has(String(named)) && !isMeta ? call(String(named), args) : call(name, input);
+    },
+  };
+}

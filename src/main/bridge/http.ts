@@ -1,0 +1,60 @@
+// The plain parts of the bridge's HTTP side: who may call, who calls, and JSON in and out.
+import { timingSafeEqual } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import {
+  ACCESS_HEADER,
+  CHAT_ORIGIN,
+  HOST,
+  LEAN_TOOLSET,
+  MIN_TOOLSET,
+  ORIGIN_HEADER,
+  READ_ACCESS,
+  TOOLSET_PARAM,
+} from './info.js';
+import type { BridgeCaller } from './runs.js';
+
+const MAX_BODY_BYTES = 1024 * 1024;
+const BEARER = 'Bearer ';
+
+/** Web pages must not get in: not by a name that points here, and not from a browser that has the token from somewhere. */
+export function authorized(request: IncomingMessage, port: number, token: string): boolean {
+  const { host, origin, authorization = '' } = request.headers;
+  if (host !== `${HOST}:${port}` && host !== `localhost:${port}`) return false;
+  if (origin) return false;
+  const presented = Buffer.from(authorization.startsWith(BEARER) ? authorization.slice(BEARER.length) : '');
+  const expected = Buffer.from(token);
+  return presented.length === expected.length && timingSafeEqual(presented, expected);
+}
+
+export function requestCaller(request: IncomingMessage, url: URL): BridgeCaller {
+  const toolset = url.searchParams.get(TOOLSET_PARAM);
+  return {
+    origin: request.headers[ORIGIN_HEADER] === CHAT_ORIGIN ? 'chat' : 'agent',
+    readOnly: request.headers[ACCESS_HEADER] === READ_ACCESS,
+    toolset: toolset === LEAN_TOOLSET || toolset === MIN_TOOLSET ? toolset : '',
+  };
+}
+
+/** Nothing for an empty body. One that is too long ends the connection. */
+export async function readJson(request: IncomingMessage): Promise<unknown> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > MAX_BODY_BYTES) {
+      request.socket.destroy();
+      throw new Error('Request body too large');
+    }
+    chunks.push(chunk);
+  }
+  if (size === 0) return undefined;
+  try {
+    return JSON.parse(Buffer.concat(chunks).toString()) as unknown;
+  } catch {
+    throw new Error('Invalid JSON');
+  }
+}
+
+export function sendJson(response: ServerResponse, status: number, body: unknown): void {
+  response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
+}

@@ -1,0 +1,71 @@
+// How agents reach the bridge: its addresses, and the four configuration files that Claude Code reads them from.
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeWhole } from '../../system/write-file.js';
+
+export const HOST = '127.0.0.1';
+
+/** Tells the Home chat's agents from all others. */
+export const ORIGIN_HEADER = 'x-quorvel-origin';
+export const CHAT_ORIGIN = 'chat';
+/** With it, a caller may only read. */
+export const ACCESS_HEADER = 'x-quorvel-access';
+export const READ_ACCESS = 'read';
+
+/** Which tools a connection lists: all of them without it. */
+export const TOOLSET_PARAM = 'tools';
+export const LEAN_TOOLSET = 'lean';
+export const MIN_TOOLSET = 'min';
+
+export interface BridgeInfo {
+  mcpUrl: string;
+  leanMcpUrl: string;
+  minMcpUrl: string;
+  apiUrl: string;
+  /** New with each run of the app. Never logged, never on a command line, never given to the page. */
+  token: string;
+  claudeConfig: string;
+  claudeMinConfig: string;
+  chatConfig: string;
+  chatReadConfig: string;
+  originHeader: string;
+  chatOrigin: string;
+  accessHeader: string;
+  readAccess: string;
+}
+
+export function infoOf(o: { port: number; token: string; userData: string }): BridgeInfo {
+  const address = `http://${HOST}:${o.port}`;
+  const config = (name: string) => join(o.userData, 'mcp', name);
+  return {
+    mcpUrl: `${address}/mcp`,
+    leanMcpUrl: `${address}/mcp?${TOOLSET_PARAM}=${LEAN_TOOLSET}`,
+    minMcpUrl: `${address}/mcp?${TOOLSET_PARAM}=${MIN_TOOLSET}`,
+    apiUrl: `${address}/api`,
+    token: o.token,
+    claudeConfig: config('quorvel-claude.json'),
+    claudeMinConfig: config('quorvel-claude-min.json'),
+    chatConfig: config('quorvel-chat.json'),
+    chatReadConfig: config('quorvel-chat-read.json'),
+    originHeader: ORIGIN_HEADER,
+    chatOrigin: CHAT_ORIGIN,
+    accessHeader: ACCESS_HEADER,
+    readAccess: READ_ACCESS,
+  };
+}
+
+/** They hold the token, so nobody but the user may read them. */
+export function writeClaudeConfigs(info: BridgeInfo, userData: string): void {
+  const chat = { [ORIGIN_HEADER]: CHAT_ORIGIN };
+  const files: [file: string, url: string, headers: Record<string, string>][] = [
+    [info.claudeConfig, info.mcpUrl, {}],
+    [info.claudeMinConfig, info.minMcpUrl, {}],
+    [info.chatConfig, info.mcpUrl, chat],
+    [info.chatReadConfig, info.mcpUrl, { ...chat, [ACCESS_HEADER]: READ_ACCESS }],
+  ];
+  mkdirSync(join(userData, 'mcp'), { recursive: true, mode: 0o700 });
+  for (const [file, url, more] of files) {
+    const quorvel = { type: 'http', url, headers: { Authorization: `Bearer ${info.token}`, ...more } };
+    writeWhole(file, JSON.stringify({ mcpServers: { quorvel } }, null, 2));
+  }
+}

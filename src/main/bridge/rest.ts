@@ -1,0 +1,68 @@
+// The REST side of the bridge, for scripts: every tool of the catalogue, and short paths for the most common ones.
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { readJson, requestCaller, sendJson } from './http.js';
+import type { ToolRuns } from './runs.js';
+import { messageOf } from '../bridge-tools/client.js';
+import { problemsOf, type ToolDefinition } from '../bridge-tools/tool.js';
+
+interface Answer {
+  status: number;
+  body: { success: boolean; data?: unknown; error?: string };
+}
+const failure = (status: number, error: string): Answer => ({ status, body: { success: false, error } });
+const success = (data: unknown): Answer => ({ status: 200, body: { success: true, data } });
+
+/** The parts of the path after /api/; nothing when one of them does not decode. */
+function segmentsOf(url: URL): string[] | undefined {
+  try {
+    return url.pathname.split('/').slice(2).filter(Boolean).map(decodeURIComponent);
+  } catch {
+    return undefined;
+  }
+}
+
+export function createRest(o: { catalog: readonly ToolDefinition[]; runTool: ToolRuns['runTool'] }) {
+  const tools = new Map(o.catalog.map(t => [t.name, t]));
+
+  async function answer(request: IncomingMessage, url: URL): Promise<Answer> {
+    const notFound = failure(404, 'Not found');
+    const segments = segmentsOf(url);
+    if (!segments) return notFound;
+    const caller = requestCaller(request, url);
+    const source = url.searchParams.get('source') || undefined;
+    const run = async (name: string, input: unknown): Promise<Answer> => {
+      const checked = tools.get(name)?.input.safeParse(input);
+      if (!checked) return failure(404, `Unknown tool: ${name}`);
+      if (!checked.success) return failure(422, problemsOf(checked.error));
+      return success(await o.runTool('api', name, checked.data, caller));
+    };
+
+    const [area, id] = segments;
+    const route = `${request.method} ${[area, id && '*', ...segments.slice(2)].filter(Boolean).join('/')}`;
+    if (route === 'GET tools') {
+      const allowed = o.catalog.filter(t => !caller.readOnly || t.kind === 'read');
+      return success(allowed.map(({ name, kind, description }) => ({ name, kind, description })));
+    }
+    if (route === 'POST tools/*') {
+      if (!tools.has(id!)) return failure(404, `Unknown tool: ${id}`);
+      return run(id!, (await readJson(request)) ?? {});
+    }
+    if (route === 'GET projects') return run('list_projects', { limit: 100, source });
+    if (route === 'GET projects/*/tasks') {
+      const q = url.searchParams.get('search') || undefined;
+      return run('search_tasks', { project_id: id, q, status: 'open', source });
+    }
+    if (area !== 'tasks' || !id) return notFound;
+    if (route === 'GET tasks/*') return run('get_task', { task_id: id, source });
+    const body = Object(await readJson(request)) as Record<string, unknown>;
+    const target = { task_id: id, source: body['source'] ?? source };
+    if (route === 'POST tasks/*/comments') return run('add_task_comment', { ...target, body: body['body'] });
+    if (route === 'PATCH tasks/*/status') return run('update_task', { ...target, status: body['status'] });
+    return notFound;
+  }
+
+  return async function handleRest(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    const { status, body } = await answer(request, url).catch(e => failure(400, messageOf(e)));
+    sendJson(response, status, body);
+  };
+}

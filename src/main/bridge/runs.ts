@@ -1,0 +1,93 @@
+// Running a tool for a caller: the read-only rule, the right server, and a line in the activity log.
+import type { ActivityEntry } from '../../contract/bridge.js';
+import type { ActivityLog } from './activity-log.js';
+import type { BrowserToolContext } from '../bridge-tools/browser-controller.js';
+import type { BrowserTool, Content } from '../bridge-tools/browser.js';
+import { messageOf, NUMERIC_ID } from '../bridge-tools/client.js';
+import { isSource, type ToolRouter } from '../bridge-tools/router.js';
+import { summarize } from '../bridge-tools/summary.js';
+import type { ToolDefinition } from '../bridge-tools/tool.js';
+
+export interface BridgeCaller {
+  origin: ActivityEntry['origin'];
+  readOnly: boolean;
+  /** Which tools its MCP connection lists; empty for all. */
+  toolset: 'lean' | 'min' | '';
+}
+
+type Input = Record<string, unknown>;
+/** As MCP has it. */
+export type ToolResult = { content: Content[]; isError?: boolean };
+
+export interface ToolRuns {
+  runTool(via: ActivityEntry['via'], name: string, input: Input | undefined, caller: BridgeCaller): Promise<unknown>;
+  /** The same for MCP: a failure is an answer, too, so that the agent reads it. */
+  runMcpTool(name: string, input: Input | undefined, caller: BridgeCaller): Promise<ToolResult>;
+  runBrowserTool(tool: BrowserTool, input: Input | undefined, caller: BridgeCaller): Promise<ToolResult>;
+}
+
+export const textResult = (text: string): ToolResult => ({ content: [{ type: 'text', text }] });
+export const toolError = (text: string): ToolResult => ({ ...textResult(text), isError: true });
+
+const READ_ONLY = 'This chat is read-only.';
+
+/** What a call answered, when it looks like a task. */
+function itemOf(result: unknown): ActivityEntry['item'] {
+  const { id, key, title } = Object(result) as { id?: unknown; key?: unknown; title?: string };
+  return typeof key === 'string' && Number(id) ? { id: Number(id), key, title: title ?? '' } : undefined;
+}
+
+export function createToolRuns(o: {
+  catalog: readonly ToolDefinition[];
+  router: ToolRouter;
+  record: ActivityLog['record'];
+  uploadFile: BrowserToolContext['uploadFile'];
+}): ToolRuns {
+  const byName = new Map(o.catalog.map(t => [t.name, t]));
+
+  const runTool: ToolRuns['runTool'] = async (via, name, input = {}, { origin, readOnly }) => {
+    const tool = byName.get(name);
+    if (!tool) throw new Error(`Unknown tool: ${name}`);
+    if (readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
+    const call = { via, tool: name, kind: tool.kind, origin };
+    const named = NUMERIC_ID.test(String(input['task_id'])) ? Number(input['task_id']) : undefined;
+    try {
+      const { source, result } = await o.router.run(tool, input);
+      const item = itemOf(result);
+      const taskId = item?.id ?? named;
+      o.record({ ...call, source, ...(taskId && { taskId }), ...(item && { item }), ok: true, summary: summarize(name, input) });
+      return result;
+    } catch (e) {
+      const source = isSource(input['source']) ? input['source'] : (Object(e) as { source?: 'qd' | 'v4' }).source;
+      // A number alone names a task on either server.
+      const where = source && { source, ...(named && { taskId: named }) };
+      o.record({ ...call, ...where, ok: false, summary: `${summarize(name, input)}: ${messageOf(e)}` });
+      throw e;
+    }
+  };
+
+  return {
+    runTool,
+    // Compact JSON: agents pay for every blank, on every call.
+    runMcpTool: (name, input, caller) =>
+      runTool('mcp', name, input, caller).then(
+        result => textResult(JSON.stringify(result ?? null)),
+        e => toolError(messageOf(e)),
+      ),
+    async runBrowserTool(tool, input = {}, caller) {
+      const call = { via: 'mcp', tool: tool.name, kind: tool.kind, origin: caller.origin } as const;
+      try {
+        if (caller.readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
+        const { content, summary, recorded } = await tool.run(input, {
+          runTool: (name, nested) => runTool('mcp', name, nested, caller),
+          uploadFile: o.uploadFile,
+        });
+        if (!recorded) o.record({ ...call, ok: true, summary });
+        return { content };
+      } catch (e) {
+        o.record({ ...call, ok: false, summary: `${tool.name.replaceAll('_', ' ')}: ${messageOf(e)}` });
+        return toolError(messageOf(e));
+      }
+    },
+  };
+}

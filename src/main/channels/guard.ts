@@ -1,0 +1,21 @@
+// Puts handlers behind the lines of a channel table: the sender is checked and each argument converted, here and nowhere else.
+import { linesOf, type HandlersOf, type Table } from '../../contract/channel.js';
+import type { AppWindow, Channels } from '../../platform/platform.js';
+
+export function answerRequests<T extends Table>(
+  channels: Channels,
+  table: T,
+  isSender: (from: AppWindow) => boolean,
+  handlers: HandlersOf<T>,
+): void {
+  for (const line of linesOf(table)) {
+    const handler = handlers[line.channel as keyof HandlersOf<T>] as (...args: unknown[]) => unknown;
+    // Nobody waits for the answer to a message, so one from a foreign window is dropped.
+    if (line.kind === 'send') channels.on(line.channel, (from, ...sent) => isSender(from) && handler(...sent));
+    if (line.kind !== 'invoke') continue;
+    channels.handle(line.channel, (from, ...sent) => {
+      if (!isSender(from)) throw new Error('Forbidden');
+      return handler(...line.args.map((argument, i) => argument.main(sent[i])));
+    });
+  }
+}

@@ -1,0 +1,29 @@
+import type { Handlers } from '../../contract/channels.js';
+import { effectiveAgentToolset, effectiveWikiPageLimit } from '../bridge-tools/agent-settings.js';
+import type { Settings } from '../settings.js';
+import type { Notifications } from '../windows/notifications.js';
+
+/** The Settings screen reads the settings of several subjects with one question. */
+export const settingsHandlers = ({
+  settings,
+  notifications,
+  serverOrigin,
+  version,
+  setAgentTracking,
+}: {
+  settings: Settings;
+  notifications: Notifications;
+  serverOrigin: () => string;
+  version: string;
+  setAgentTracking: (enabled: boolean) => void;
+}): Handlers<'settings:get' | 'settings:set-tracking'> => ({
+  'settings:get': () => ({
+    agentTracking: Boolean(settings.get('agentTracking')),
+    serverUrl: serverOrigin(),
+    version,
+    notifications: notifications.isEnabled(),
+    agentWikiPageLimit: effectiveWikiPageLimit(settings.get('agentWikiPageLimit')),
+    agentQuorvelTools: effectiveAgentToolset(settings.get('agentQuorvelTools')),
+  }),
+  'settings:set-tracking': setAgentTracking,
+});

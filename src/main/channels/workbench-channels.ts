@@ -1,0 +1,102 @@
+// Joins the subjects' handlers behind the workbench's guard. A channel without a handler does not compile.
+import { NOT_YET } from '../../contract/channel.js';
+import { qv, type AllHandlers } from '../../contract/channels.js';
+import type { AppWindow, Channels } from '../../platform/platform.js';
+import { answerRequests } from './guard.js';
+
+const UNBUILT_CHANNELS = [
+  // Agent tools
+  'tools:list',
+  'tools:icons',
+  'tools:launch-external',
+  'accounts:list',
+  'accounts:add',
+  'accounts:remove',
+  'usage:providers',
+
+  // Chat
+  'chat:send',
+  'chat:stop',
+  'chat:answer',
+  'chat:prompts',
+  'chat:forget',
+  'chat:files',
+  'chat:models',
+
+  // Dictation
+  'voice:status',
+  'voice:transcribe',
+
+  // Terminals
+  'term:create',
+  'term:write',
+  'term:resize',
+  'term:kill',
+
+  // Preview
+  'browser:register',
+  'browser:unregister',
+  'browser:set-stopped',
+  'browser:eval-enabled',
+  'browser:set-eval',
+
+  // QA runner
+  'qa:status',
+  'qa:set-auto',
+  'qa:check-now',
+  'qa:started',
+
+  // Task git
+  'taskgit:state',
+  'taskgit:diff',
+  'taskgit:file',
+  'taskgit:status',
+  'taskgit:commit',
+  'taskgit:pr-checks',
+  'taskgit:create-branch',
+  'taskgit:ensure-worktree',
+  'taskgit:push',
+  'taskgit:create-pr',
+  'taskgit:merge',
+
+  // Git facts
+  'git:info',
+  'git:create-worktree',
+
+  // Checkpoints
+  'checkpoints:create',
+  'checkpoints:list',
+  'checkpoints:diff',
+  'checkpoints:revert',
+  'checkpoints:clear',
+
+  // Git Sync
+  'reposync:repos',
+  'reposync:overview',
+
+  // Sessions
+  'agents:sessions',
+  'agents:last-message',
+
+  // Automations
+  'automations:list',
+  'automations:save',
+  'automations:delete',
+  'automations:set-enabled',
+  'automations:run-now',
+  'automations:report',
+] as const;
+type Unbuilt = (typeof UNBUILT_CHANNELS)[number];
+
+function notYet(): never {
+  throw new Error(NOT_YET);
+}
+
+export function registerIpc(
+  channels: Channels,
+  getWorkbench: () => AppWindow | null,
+  handlers: Omit<AllHandlers, Unbuilt>,
+): void {
+  const unbuilt = Object.fromEntries(UNBUILT_CHANNELS.map(channel => [channel, notYet])) as Record<Unbuilt, () => never>;
+  answerRequests(channels, qv, from => from === getWorkbench(), { ...unbuilt, ...handlers });
+}

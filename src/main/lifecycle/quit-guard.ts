@@ -1,0 +1,123 @@
+// Asks before a quit or the closing of the workbench ends running work, and leaves no process behind.
+import type { RunningCounts } from '../../contract/update.js';
+import type { App, AppWindow, Dialogs } from '../../platform/platform.js';
+
+const BUTTON_QUIT = 0;
+const BUTTON_CANCEL = 1;
+
+export interface RunningWork {
+  /** Chat turns whose process has not ended. */
+  chats: number;
+  /** An idle shell is none. */
+  terminals: { id: number; name: string }[];
+}
+
+function describe({ chats, terminals }: RunningWork): string {
+  const names = terminals.map(terminal => terminal.name).join(', ');
+  return [
+    chats > 0 && `${chats} Home chat ${chats === 1 ? 'turn' : 'turns'} still answering`,
+    terminals.length > 0 &&
+      `${terminals.length} ${terminals.length === 1 ? 'terminal' : 'terminals'} with a running process (${names})`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
+export type QuitGuard = ReturnType<typeof installQuitGuard>;
+
+/** A quit by force, as for an update that the user has chosen to install, asks nothing but stops the work too. */
+export function installQuitGuard(o: {
+  app: Pick<App, 'onBeforeQuit' | 'onWillQuit' | 'quit'>;
+  dialogs: Pick<Dialogs, 'message'>;
+  getWindow: () => AppWindow | null;
+  runningChatCount: () => number;
+  busyTerminals: () => Promise<RunningWork['terminals']>;
+  /** These two count nothing any more that they have stopped, even if it takes a while to end. */
+  stopAllChats: () => void;
+  killAllTerminals: () => void;
+}) {
+  const { app } = o;
+  /** Nothing is asked any more. */
+  let leaving = false;
+  let asking: 'quit' | 'close' | null = null;
+  /** A quit came while the question about closing was open. */
+  let pendingQuit = false;
+
+  const runningWork = async (): Promise<RunningWork> => ({
+    chats: o.runningChatCount(),
+    terminals: await o.busyTerminals(),
+  });
+  function stopWork(): void {
+    o.killAllTerminals();
+    o.stopAllChats();
+  }
+
+  /** What is to be stopped, or null when the user wants it to go on. */
+  async function agreed(closing: AppWindow | null): Promise<'nothing' | 'work' | null> {
+    const work = await runningWork();
+    if (work.chats === 0 && work.terminals.length === 0) return 'nothing';
+    const parent = closing ?? o.getWindow();
+    const pressed = await o.dialogs.message({
+      kind: 'warning',
+      message: closing ? 'Close the window?' : 'Quit Quorvel?',
+      detail: `${closing ? 'Closing the window' : 'Quitting'} will stop:\n${describe(work)}`,
+      buttons: [closing ? 'Close anyway' : 'Quit anyway', 'Cancel'],
+      defaultId: BUTTON_CANCEL,
+      cancelId: BUTTON_CANCEL,
+      ...(parent && { parent }),
+    });
+    return pressed === BUTTON_QUIT ? 'work' : null;
+  }
+
+  app.onBeforeQuit(async () => {
+    if (leaving) return true;
+    if (asking) {
+      pendingQuit = asking === 'close';
+      return false;
+    }
+    asking = 'quit';
+    try {
+      leaving = (await agreed(null)) !== null;
+    } catch (e) {
+      console.warn('[quit-guard] confirm dialog failed', e);
+    } finally {
+      asking = null;
+    }
+    return leaving;
+  });
+
+  app.onWillQuit(() => {
+    leaving = true; // for the windows that now close
+    stopWork();
+  });
+
+  return {
+    runningWork,
+    stopWork,
+    async runningCounts(): Promise<RunningCounts> {
+      const { chats, terminals } = await runningWork();
+      return { chats, terminals: terminals.length };
+    },
+
+    /** Whether the workbench window may close. */
+    async mayClose(window: AppWindow): Promise<boolean> {
+      if (leaving) return true;
+      if (asking) return false;
+      asking = 'close';
+      let stopped: Awaited<ReturnType<typeof agreed>> = null;
+      try {
+        stopped = await agreed(window);
+      } catch (e) {
+        console.warn('[quit-guard] confirm dialog failed', e);
+      } finally {
+        asking = null;
+      }
+      const quit = pendingQuit;
+      pendingQuit = false;
+      if (stopped === null || window.closed) return false;
+      if (stopped === 'work') stopWork();
+      if (quit) void app.quit();
+      return true;
+    },
+  };
+}

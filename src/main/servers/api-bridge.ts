@@ -1,0 +1,164 @@
+// Every call that the app makes to a project server with the user's session.
+import { randomBytes } from 'node:crypto';
+import type { ApiRequest, ApiResult } from '../../contract/data.js';
+import { AUTH_EXCHANGE_PATH } from '../../contract/signin.js';
+import type { Sessions } from '../../platform/platform.js';
+import { SESSION_PARTITION } from './cookie-stores.js';
+import { hasLoginPath } from './urls.js';
+
+const CSRF_COOKIE = 'csrfToken';
+const ALLOWED_METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
+const REQUEST_TIMEOUT_MS = 60_000;
+const MULTIPART_FIELD_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
+
+export interface FilePart {
+  field: string;
+  name: string;
+  mime: string;
+  data: Uint8Array;
+}
+/** As the page sends it, but for the source, and with a file that only the main process may add. */
+type ServerCall = Omit<ApiRequest, 'source'> & { file?: FilePart };
+
+/** What the browser redeems its one-time code with. */
+export interface SignInGrant {
+  ok: true;
+  code: string;
+  verifier: string;
+  serverOrigin: string;
+}
+
+interface RawResponse {
+  status: number;
+  /** Where a redirect leads; null for any other answer. */
+  location: string | null;
+  body: string;
+}
+
+export type ApiRequestFunction = (
+  serverOrigin: string,
+  call: ServerCall,
+  onSignedOut: () => void,
+  options?: { partition?: string },
+) => Promise<ApiResult>;
+
+/** The platform's errors say little themselves and carry the reason inside. */
+export function reasonOf(e: unknown): string {
+  const { cause, message, code } = Object(e) as { cause?: unknown; message?: string; code?: string };
+  return cause ? reasonOf(cause) : message || code || String(e);
+}
+
+function addressOf(call: ServerCall, serverOrigin: string): URL {
+  const url = new URL(call.path, serverOrigin);
+  for (const [name, value] of Object.entries(call.query ?? {})) {
+    if (Array.isArray(value)) for (const item of value) url.searchParams.append(`${name}[]`, String(item));
+    else if (value !== undefined && value !== null && value !== '') url.searchParams.set(name, String(value));
+  }
+  return url;
+}
+
+interface Payload {
+  type: string;
+  body: string | Uint8Array<ArrayBuffer>;
+}
+
+function multipart({ field, name, mime, data }: FilePart): Payload {
+  if (!MULTIPART_FIELD_PATTERN.test(field)) throw new Error('Invalid upload field name.');
+  const boundary = `----QuorvelDesktop${randomBytes(12).toString('hex')}`;
+  const head = [
+    `--${boundary}`,
+    `Content-Disposition: form-data; name="${field}"; filename="${name.replace(/["\r\n\\]/g, '_')}"`,
+    `Content-Type: ${mime.replace(/["\r\n]/g, '')}`,
+    '',
+    '',
+  ].join('\r\n');
+  return {
+    type: `multipart/form-data; boundary=${boundary}`,
+    body: Buffer.concat([Buffer.from(head), data, Buffer.from(`\r\n--${boundary}--\r\n`)]),
+  };
+}
+
+function payloadOf({ file, body }: ServerCall): Payload | null {
+  if (file) return multipart(file);
+  return body === undefined ? null : { type: 'application/json', body: JSON.stringify(body) };
+}
+
+function decoded(value: string): string {
+  try {
+    return decodeURIComponent(value);
+  } catch {
+    return value;
+  }
+}
+
+export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUEST_TIMEOUT_MS) {
+  /** One exchange. Redirects are reported, not followed; their cookies are stored all the same. */
+  async function rawRequest(url: string, partition: string, init: RequestInit): Promise<RawResponse> {
+    const stop = new AbortController();
+    const timer = setTimeout(() => stop.abort(new Error('The server took too long to respond.')), timeout);
+    try {
+      const response = await sessions.get(partition).fetch(url, { ...init, redirect: 'manual', signal: stop.signal });
+      const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null;
+      if (location !== null) void response.body?.cancel().catch(() => {});
+      return { status: response.status, location, body: location === null ? await response.text() : '' };
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  const apiRequest: ApiRequestFunction = async (serverOrigin, call, onSignedOut, { partition = SESSION_PARTITION } = {}) => {
+    const method = String(call.method || 'GET').toUpperCase();
+    const path = String(call.path);
+    const inside =
+      /^\/(?!\/)/.test(path) && URL.canParse(path, serverOrigin) && new URL(path, serverOrigin).origin === serverOrigin;
+    if (!ALLOWED_METHODS.includes(method) || !inside) return { ok: false, status: 400, error: 'Invalid request.' };
+
+    const headers: Record<string, string> = { Accept: 'application/json', 'X-Requested-With': 'XMLHttpRequest' };
+    const payload = method === 'GET' ? null : payloadOf(call);
+    if (payload) headers['Content-Type'] = payload.type;
+    if (method !== 'GET') {
+      const token = (await sessions.get(partition).cookies(serverOrigin)).find(c => c.name === CSRF_COOKIE);
+      if (token) headers['X-CSRF-Token'] = decoded(token.value);
+    }
+
+    let answer: RawResponse;
+    try {
+      answer = await rawRequest(addressOf({ ...call, path }, serverOrigin).href, partition, {
+        method,
+        headers,
+        body: payload?.body ?? null,
+      });
+    } catch (e) {
+      return { ok: false, status: 0, error: `Can't reach the server (${reasonOf(e)}).` };
+    }
+    const { status, location } = answer;
+    if (location !== null) {
+      if (!hasLoginPath(location, serverOrigin)) return { ok: false, status, error: `Unexpected redirect to ${location}` };
+      onSignedOut();
+      return { ok: false, status: 401, signedOut: true, error: 'Signed out.' };
+    }
+    try {
+      const data: unknown = answer.body === '' ? null : JSON.parse(answer.body);
+      return { ok: status >= 200 && status < 300, status, data };
+    } catch {
+      return { ok: false, status, error: 'The server did not return JSON.' };
+    }
+  };
+
+  /** True when the server accepted the code and has set the session. The verifier is never part of an address. */
+  async function exchangeCode({ code, verifier, serverOrigin }: Omit<SignInGrant, 'ok'>): Promise<boolean> {
+    try {
+      const { location } = await rawRequest(new URL(AUTH_EXCHANGE_PATH, serverOrigin).href, SESSION_PARTITION, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+        body: new URLSearchParams({ code, code_verifier: verifier }).toString(),
+      });
+      return location !== null && !hasLoginPath(location, serverOrigin);
+    } catch (e) {
+      console.warn('[auth] code exchange failed', reasonOf(e));
+      return false;
+    }
+  }
+
+  return { apiRequest, exchangeCode };
+}

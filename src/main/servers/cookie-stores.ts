@@ -1,0 +1,55 @@
+// The cookie stores of the two servers: who the app says it is, and how long a sign-in lasts.
+import type { AppWindow, Cookie, Session, Sessions } from '../../platform/platform.js';
+
+/** The cookie stores of the two servers. */
+export const SESSION_PARTITION = 'persist:quorvel';
+export const LIVE_SESSION_PARTITION = 'persist:quorvel-v4';
+
+export const USER_AGENT_TOKEN = 'QuorvelDesktop';
+
+const PERSISTED_SESSION_TTL_S = 30 * 24 * 3600;
+
+/**
+ * The servers send their session cookies without an expiry, so they would end with the app.
+ * The expiry set here makes them last; whether the session is still good is the server's word.
+ */
+export async function persistSessionCookie(session: Session, cookie: Cookie, serverOrigin: string): Promise<void> {
+  const host = new URL(serverOrigin).hostname;
+  const own = cookie.domain === host || (!cookie.hostOnly && host.endsWith(`.${cookie.domain}`));
+  if (!own) return;
+  const { domain, hostOnly, ...kept } = cookie;
+  try {
+    await session.setCookie(new URL(cookie.path || '/', serverOrigin).href, {
+      ...kept,
+      ...(!hostOnly && { domain }),
+      expires: Math.floor(Date.now() / 1000) + PERSISTED_SESSION_TTL_S,
+    });
+    await session.flush();
+  } catch (e) {
+    console.warn('[session] could not persist cookie', cookie.name, e);
+  }
+}
+
+export function configureSession(o: {
+  sessions: Sessions;
+  version: string;
+  serverOrigin: () => string;
+  liveServer: string;
+  /** The window that shows how far a download is. */
+  progressWindow: () => AppWindow | null;
+}): void {
+  const persist = (session: Session, server: () => string) =>
+    session.onCookieChanged((cookie, removed) => {
+      if (!removed && cookie.expires === undefined) void persistSessionCookie(session, cookie, server());
+    });
+  const desktop = o.sessions.get(SESSION_PARTITION);
+  desktop.userAgentSuffix = `${USER_AGENT_TOKEN}/${o.version}`;
+  persist(desktop, o.serverOrigin);
+  persist(o.sessions.get(LIVE_SESSION_PARTITION), () => o.liveServer);
+
+  desktop.onDownload(({ state, received, total }) => {
+    const window = o.progressWindow();
+    if (state !== 'running') window?.setProgress(null);
+    else if (total > 0) window?.setProgress(received / total);
+  });
+}

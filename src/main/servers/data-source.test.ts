@@ -1,0 +1,105 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { openSessions, signIn } from '../../../dev/sessions.js';
+import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
+import { newFolder } from '../../../dev/test-folder.js';
+import { createApiBridge } from './api-bridge.js';
+import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
+import { createDataSource, type DataSource } from './data-source.js';
+import { openSettings, type Settings } from '../settings.js';
+
+const NOT_CONNECTED = { ok: false, status: 0, error: 'v4 production is not connected. Connect it in Settings.' };
+let desktop: StandIn;
+let v4: StandIn;
+let sessions: Awaited<ReturnType<typeof openSessions>>;
+let settings: Settings;
+let data: DataSource;
+let now = 0;
+const ended: string[] = [];
+
+beforeAll(async () => {
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+});
+afterAll(() => Promise.all([desktop.close(), v4.close()]));
+beforeEach(async () => {
+  desktop.reset();
+  v4.reset();
+  ended.length = 0;
+  const folder = newFolder();
+  sessions = await openSessions(folder);
+  settings = openSettings(join(folder, 'settings.json'));
+  const { apiRequest } = createApiBridge(sessions);
+  data = createDataSource({ apiRequest, sessions, settings, liveServer: v4.url, now: () => now });
+  data.onLiveSignedOut(() => ended.push('v4'));
+  await signIn(sessions.get(SESSION_PARTITION), desktop.url);
+  desktop.clearLog();
+});
+const ask = (path: string, source?: string) =>
+  data.dataRequest(desktop.url, { path, ...(source && { source }) }, () => ended.push('desktop'));
+const paths = (server: StandIn) => server.log().map(entry => entry.path);
+const PROJECTS = '/projects/api/projects/switcher';
+
+test('source and path decide which server answers', async () => {
+  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  settings.set({ v4Connected: true });
+  v4.clearLog();
+  for (const source of [undefined, 'qd', 'V4', 'other']) await ask(PROJECTS, source);
+  await ask('/scrum/api/todos', 'v4');
+  await ask('/agent-board/api/board', 'v4');
+  expect(paths(desktop)).toEqual([PROJECTS, PROJECTS, PROJECTS, PROJECTS, '/scrum/api/todos', '/agent-board/api/board']);
+  expect((await ask(PROJECTS, 'v4')).ok).toBe(true);
+  expect(paths(v4)).toEqual([PROJECTS]);
+});
+
+test('v4 is left alone until it was connected; a session from before is adopted', async () => {
+  expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
+  expect(paths(v4)).toEqual([]);
+
+  now += 60_000;
+  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  v4.fail({ path: '/settings/api/my-profile', times: 1 }, 'drop');
+  v4.clearLog();
+  expect(await Promise.all([ask(PROJECTS, 'v4'), ask(PROJECTS, 'v4')])).toEqual([NOT_CONNECTED, NOT_CONNECTED]);
+  now += 59_999;
+  expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
+  expect(paths(v4)).toHaveLength(1);
+  now += 1;
+  expect((await ask(PROJECTS, 'v4')).ok).toBe(true);
+  expect(settings.get('v4Connected')).toBe(true);
+});
+
+test('the end of a v4 session is told, and leaves the desktop server alone', async () => {
+  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  expect(await data.liveStatus(desktop.url)).toEqual({
+    origin: v4.url,
+    signedIn: true,
+    user: { name: 'Ann Lee', email: 'ann.lee@quorvel.test' },
+  });
+  v4.endSessions();
+  for (const _ of [1, 2]) expect(await ask(PROJECTS, 'v4')).toMatchObject({ status: 401, signedOut: true });
+  expect(ended).toEqual(['v4', 'v4']);
+  expect(await data.liveStatus(desktop.url)).toMatchObject({ signedIn: false, user: null });
+  expect(ended).toHaveLength(2);
+
+  await data.signOutLive();
+  expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
+  expect((await ask(PROJECTS)).ok).toBe(true);
+});
+
+test('an answer that comes after v4 was disconnected does not connect it again', async () => {
+  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  v4.clearLog();
+  v4.delay({ path: '/settings/api/my-profile' }, 100);
+  const status = data.liveStatus();
+  await vi.waitFor(() => expect(paths(v4)).toHaveLength(1));
+  await data.signOutLive();
+  expect((await status).signedIn).toBe(true);
+  expect(settings.get('v4Connected')).toBe(false);
+});
+
+test('a desktop server that is v4 production itself has no second connection', async () => {
+  const asked = await data.dataRequest(v4.url, { path: PROJECTS, source: 'v4' }, () => {});
+  expect(asked.error).toBe('This app is signed in to v4 production itself, so its v4 projects are already listed.');
+  expect(await data.liveStatus(v4.url)).toMatchObject({ signedIn: false });
+  expect(paths(v4)).toEqual([]);
+});

@@ -1,0 +1,100 @@
+// Which of the two servers answers a call, and the connection to v4 production.
+import { SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '../../contract/data.js';
+import type { LiveStatus } from '../../contract/live.js';
+import type { Session, Sessions } from '../../platform/platform.js';
+import type { ApiRequestFunction, FilePart } from './api-bridge.js';
+import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
+import type { Settings } from '../settings.js';
+
+const PROFILE_PATH = '/settings/api/my-profile';
+/** These exist on the desktop server alone, whatever server the project is on. */
+const DESKTOP_ONLY_PREFIXES = ['/agent-board/', '/desktop-auth/', '/scrum/api/todos'];
+const V4_RESTORE_RETRY_MS = 60_000;
+
+/** A server as files are fetched from it: there is no check that v4 is connected, the server refuses by itself. */
+export interface FileServer {
+  origin: string;
+  session: Session;
+  /** To be told when the server answers with its login page. */
+  onSignedOut: () => void;
+}
+
+export interface DataSource {
+  dataRequest(localOrigin: string, request: ApiRequest & { file?: FilePart }, onLocalSignedOut: () => void): Promise<ApiResult>;
+  fileServer(localOrigin: string, source: string | undefined, onLocalSignedOut: () => void): FileServer;
+  /** Without the desktop server's origin the check always asks v4. */
+  liveStatus(localOrigin?: string): Promise<LiveStatus>;
+  signOutLive(): Promise<void>;
+  /** One listener, told each time a call finds that the v4 session has ended. */
+  onLiveSignedOut(listener: () => void): void;
+  desktopIsV4(localOrigin?: string): boolean;
+}
+
+export function createDataSource(o: {
+  apiRequest: ApiRequestFunction;
+  sessions: Pick<Sessions, 'get'>;
+  settings: Settings;
+  liveServer: string;
+  now?: () => number;
+}): DataSource {
+  const { apiRequest, sessions, settings, liveServer, now = Date.now } = o;
+  let signedOut = () => {};
+  let disconnections = 0;
+  let restore: { result: Promise<boolean>; startedAt: number } | null = null;
+
+  const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
+
+  const liveStatus: DataSource['liveStatus'] = async localOrigin => {
+    const nobody = { origin: liveServer, signedIn: false, user: null };
+    if (desktopIsV4(localOrigin)) return nobody;
+    const before = disconnections;
+    const { ok, data } = await apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
+    const profile = ok && (Object(data) as { data?: Record<string, unknown> }).data;
+    if (!profile) return nobody;
+    if (settings.get('v4Connected') !== true && before === disconnections) settings.set({ v4Connected: true });
+    const names = [profile['name'] ?? profile['firstName'], profile['last_name'] ?? profile['lastName']];
+    const user = { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') };
+    return { origin: liveServer, signedIn: true, user };
+  };
+
+  /** A session kept from an earlier version, before the flag existed, is adopted on the first call. */
+  async function restored(): Promise<boolean> {
+    try {
+      if ((await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0) await liveStatus();
+      return settings.get('v4Connected') === true;
+    } catch {
+      return false;
+    }
+  }
+
+  async function v4Connected(): Promise<boolean> {
+    if (settings.get('v4Connected') === true) return true;
+    if (!restore || now() - restore.startedAt >= V4_RESTORE_RETRY_MS) restore = { startedAt: now(), result: restored() };
+    return restore.result;
+  }
+
+  return {
+    liveStatus,
+    desktopIsV4,
+    async dataRequest(localOrigin, { source, ...call }, onLocalSignedOut) {
+      if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix)))
+        return apiRequest(localOrigin, call, onLocalSignedOut, { partition: SESSION_PARTITION });
+      if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP };
+      if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
+      return apiRequest(liveServer, call, () => signedOut(), { partition: LIVE_SESSION_PARTITION });
+    },
+    fileServer: (localOrigin, source, onLocalSignedOut) =>
+      source === SOURCE_V4
+        ? { origin: liveServer, session: sessions.get(LIVE_SESSION_PARTITION), onSignedOut: () => signedOut() }
+        : { origin: localOrigin, session: sessions.get(SESSION_PARTITION), onSignedOut: onLocalSignedOut },
+    async signOutLive() {
+      settings.set({ v4Connected: false });
+      restore = null;
+      disconnections++;
+      await sessions.get(LIVE_SESSION_PARTITION).clear();
+    },
+    onLiveSignedOut(listener) {
+      signedOut = listener;
+    },
+  };
+}

@@ -1,0 +1,26 @@
+import type { Handlers } from '../../contract/channels.js';
+import type { ApiRequest } from '../../contract/data.js';
+import type { DataSource } from './data-source.js';
+import type { TaskFiles } from './task-files.js';
+
+export const serverHandlers = ({
+  data,
+  taskFiles,
+  serverOrigin,
+  onSignedOut,
+}: {
+  data: DataSource;
+  taskFiles: TaskFiles;
+  serverOrigin: () => string;
+  onSignedOut: () => void;
+}): Handlers<'api' | 'files'> => ({
+  'api:request'(request) {
+    const { file: _, ...call } = request as ApiRequest & { file?: unknown }; // files go up by a channel that tests them
+    return data.dataRequest(serverOrigin(), call, onSignedOut);
+  },
+
+  'files:download': taskFiles.downloadTaskFile,
+  'files:preview': taskFiles.previewTaskFile,
+  'files:limits': taskFiles.attachmentLimits,
+  'files:upload': taskFiles.uploadTaskFile,
+});

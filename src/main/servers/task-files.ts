@@ -1,0 +1,198 @@
+// Files on their way between the servers and the user. The page has no cookies of the servers, so all of them pass here.
+import {
+  attachmentProblem,
+  BYTES_PER_MB,
+  SOURCE_DESKTOP,
+  SOURCE_V4,
+  tooLargeToAttach,
+  type AttachmentLimits,
+  type FilePreview,
+  type TaskFilesAfterUpload,
+  type TaskFileUpload,
+} from '../../contract/data.js';
+import type { Served } from '../../platform/platform.js';
+import { reasonOf } from './api-bridge.js';
+import type { DataSource, FileServer } from './data-source.js';
+import { hasLoginPath } from './urls.js';
+
+const TASK_FILE_DOWNLOAD_PATTERN = /^\/scrum\/api\/tasks\/\d+\/files\/\d+\/download$/;
+const WIKI_ATTACHMENT_PATTERN = /^\/wiki\/docs\/attachments\/file\/\d+$/;
+const MAX_REDIRECTS = 20;
+const TASK_FILE_PREVIEW_MAX_BYTES = 20 * BYTES_PER_MB;
+const TOO_LARGE_TO_PREVIEW = `The file is larger than ${TASK_FILE_PREVIEW_MAX_BYTES / BYTES_PER_MB} MB, so it cannot be previewed. Download it instead.`;
+
+const ATTACHMENT_LIMITS_PATH = '/scrum/api/tasks/attachment-limits';
+const ATTACHMENT_LIMITS_TTL_MS = 10 * 60_000;
+const ATTACHMENT_FIELD = 'file';
+const FILE_NAME_MAX_CHARS = 255;
+const MIME_PATTERN = /^[a-z\d][a-z\d.+-]*\/[a-z\d][a-z\d.+-]*$/;
+const DEFAULT_MIME = 'application/octet-stream';
+
+const PHOTO_NAME_PATTERN = /^[A-Za-z0-9._-]{1,200}$/;
+const PHOTO_SIZE_PX = '64';
+
+const isFilePath = (path: string) => TASK_FILE_DOWNLOAD_PATTERN.test(path) || WIKI_ATTACHMENT_PATTERN.test(path);
+
+interface Opened {
+  response: Response;
+  /** Where the redirects ended. */
+  address: string;
+}
+
+const drop = ({ body }: Response) => void body?.cancel().catch(() => {});
+
+/** Redirects are followed here, or the login page that an ended session leads to would pass for the file. */
+async function open({ origin, session, onSignedOut }: FileServer, path: string): Promise<Opened> {
+  let address = origin + path;
+  for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
+    const response = await session.fetch(address, { redirect: 'manual' });
+    const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null;
+    if (location === null) return { response, address };
+    drop(response);
+    if (hasLoginPath(location, address)) {
+      onSignedOut();
+      throw new Error('Signed out.');
+    }
+    address = new URL(location, address).href;
+  }
+  throw new Error('Too many redirects.');
+}
+
+/** As `open`, for a file that has to be there. */
+async function openFile(server: FileServer, path: string): Promise<Opened & { body: ReadableStream<Uint8Array> }> {
+  const opened = await open(server, path);
+  const { ok, status, body } = opened.response;
+  if (ok && body) return { ...opened, body };
+  drop(opened.response);
+  throw new Error(`The file could not be loaded (${status}).`);
+}
+
+/** The server may hand a file over to a storage host, which never sees the session's cookies. */
+function mayServe(address: string, origin: string): boolean {
+  const end = new URL(address);
+  return end.origin === origin || end.protocol === 'https:';
+}
+
+async function preview(server: FileServer, path: string): Promise<FilePreview> {
+  const { response, address, body } = await openFile(server, path);
+  const refuse = (reason: string) => {
+    drop(response);
+    throw new Error(reason);
+  };
+  if (!mayServe(address, server.origin))
+    refuse('This file is served from an address that cannot be previewed. Download it instead.');
+  if (Number(response.headers.get('content-length')) > TASK_FILE_PREVIEW_MAX_BYTES) refuse(TOO_LARGE_TO_PREVIEW);
+
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of body) {
+    size += part.length;
+    if (size > TASK_FILE_PREVIEW_MAX_BYTES) throw new Error(TOO_LARGE_TO_PREVIEW); // which also ends the transfer
+    parts.push(part);
+  }
+  const mime = (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase();
+  return { mime, base64: Buffer.concat(parts).toString('base64'), size };
+}
+
+function uploadName(name: unknown): string {
+  const base = String(name ?? '')
+    .split(/[/\\]/)
+    .pop()!;
+  // oxlint-disable-next-line no-control-regex
+  const clean = base.replace(/[\u0000-\u001f\u007f]/g, '').trim();
+  if (!clean || clean.length > FILE_NAME_MAX_CHARS)
+    throw new Error(`The file name must be 1 to ${FILE_NAME_MAX_CHARS} characters.`);
+  return clean;
+}
+
+export type TaskFiles = ReturnType<typeof createTaskFiles>;
+
+export function createTaskFiles(o: {
+  data: Pick<DataSource, 'dataRequest' | 'fileServer'>;
+  serverOrigin: () => string;
+  /** The desktop server's session has ended. */
+  onSignedOut: () => void;
+  now?: () => number;
+}) {
+  const { data, serverOrigin, onSignedOut, now = Date.now } = o;
+  const known = new Map<string, { at: number; limits: AttachmentLimits }>();
+  const serverOf = (source?: string) => data.fileServer(serverOrigin(), source, onSignedOut);
+
+  async function attachmentLimits(source?: string): Promise<AttachmentLimits> {
+    const origin = serverOrigin();
+    const key = `${origin}|${source === SOURCE_V4 ? SOURCE_V4 : SOURCE_DESKTOP}`;
+    const kept = known.get(key);
+    if (kept && now() - kept.at < ATTACHMENT_LIMITS_TTL_MS) return kept.limits;
+
+    const answer = await data.dataRequest(origin, { path: ATTACHMENT_LIMITS_PATH, ...(source && { source }) }, onSignedOut);
+    const rules = answer.ok && (Object(answer.data) as { data?: unknown }).data;
+    const { blockedExtensions, maxFileSizeMb } = Object(rules) as Record<string, unknown>;
+    if (!Array.isArray(blockedExtensions) || !(Number(maxFileSizeMb) > 0))
+      throw new Error(answer.error || 'The server did not say which files it accepts.');
+    const limits = {
+      blockedExtensions: blockedExtensions.map(extension => String(extension).toLowerCase()),
+      maxFileSizeMb: Number(maxFileSizeMb),
+    };
+    known.set(key, { at: now(), limits });
+    return limits;
+  }
+
+  return {
+    attachmentLimits,
+
+    async downloadTaskFile(filePath: string, source?: string, name?: string): Promise<void> {
+      if (!isFilePath(filePath)) throw new Error('This file cannot be downloaded from here.');
+      const server = serverOf(source);
+      try {
+        await server.session.save((await openFile(server, filePath)).response, name);
+      } catch (e) {
+        throw new Error(reasonOf(e), { cause: e });
+      }
+    },
+
+    async previewTaskFile(filePath: string, source?: string): Promise<FilePreview> {
+      if (!isFilePath(filePath)) throw new Error('This file cannot be previewed from here.');
+      try {
+        return await preview(serverOf(source), filePath);
+      } catch (e) {
+        throw new Error(reasonOf(e), { cause: e });
+      }
+    },
+
+    /** The server checks again; this spares a transfer that it would refuse. What comes in is untrusted. */
+    async uploadTaskFile(input: TaskFileUpload): Promise<TaskFilesAfterUpload> {
+      const taskId = Number(input.taskId);
+      if (!Number.isInteger(taskId) || taskId <= 0) throw new Error('Unknown task.');
+      const source = input.source === SOURCE_V4 ? SOURCE_V4 : SOURCE_DESKTOP;
+      const name = uploadName(input.name);
+      const mime = String(input.mime ?? '').toLowerCase();
+      const base64 = typeof input.base64 === 'string' ? input.base64 : '';
+
+      const limits = await attachmentLimits(source);
+      if (base64.length > Math.ceil((limits.maxFileSizeMb * BYTES_PER_MB) / 3) * 4) throw new Error(tooLargeToAttach(limits));
+      const bytes = Buffer.from(base64, 'base64');
+      const problem = attachmentProblem(limits, name, bytes.length);
+      if (problem) throw new Error(problem);
+
+      const file = { field: ATTACHMENT_FIELD, name, mime: MIME_PATTERN.test(mime) ? mime : DEFAULT_MIME, data: bytes };
+      const path = `/scrum/api/tasks/${taskId}/attachments`;
+      const answer = await data.dataRequest(serverOrigin(), { method: 'POST', path, source, file }, onSignedOut);
+      const body = Object(answer.data) as { success?: unknown; error?: unknown; data?: TaskFilesAfterUpload };
+      if (!answer.ok || body.success === false) {
+        const said = typeof body.error === 'string' ? body.error : '';
+        throw new Error(said || answer.error || `The upload failed (${answer.status}).`);
+      }
+      return body.data ?? { items: [], total: 0 };
+    },
+
+    /** Null for a photo that is not there. */
+    async userPhoto(file: string, source?: string): Promise<Served | null> {
+      if (!PHOTO_NAME_PATTERN.test(file)) return null;
+      const size = { sizex: PHOTO_SIZE_PX, sizey: PHOTO_SIZE_PX };
+      const query = new URLSearchParams({ type: 'photos', file, ...size, quality: '100' });
+      const { response } = await open(serverOf(source), `/users/image_thumb/?${query}`);
+      if (!response.ok) return (drop(response), null);
+      return { type: response.headers.get('content-type') ?? '', body: new Uint8Array(await response.arrayBuffer()) };
+    },
+  };
+}

@@ -1,0 +1,30 @@
+import type { Handlers } from '../../contract/channels.js';
+import type { DataSource } from '../servers/data-source.js';
+import type { AppWindows } from '../windows/windows.js';
+import type { Workbench } from '../windows/workbench.js';
+
+export const signInHandlers = ({
+  data,
+  windows,
+  workbench,
+  serverOrigin,
+  signOut,
+}: {
+  data: DataSource;
+  windows: AppWindows;
+  workbench: Workbench;
+  serverOrigin: () => string;
+  signOut: () => Promise<void>;
+}): Handlers<'wb:sign-out' | 'live'> => ({
+  'wb:sign-out': signOut,
+  'live:status': () => data.liveStatus(serverOrigin()),
+  async 'live:sign-in'() {
+    const connected = await windows.signInLive(workbench.getWorkbench(), serverOrigin());
+    if (connected) await workbench.reloadUi(); // every screen asks both servers anew
+    return connected;
+  },
+  async 'live:sign-out'() {
+    await data.signOutLive();
+    await workbench.reloadUi();
+  },
+});

@@ -1,0 +1,156 @@
+// Moves the user between the sign-in window, the server's login pages and the workbench, and ends sessions.
+// The next window always opens before the last one closes, or the app would quit.
+import type { SignInViewState } from '../../contract/signin.js';
+import type { Sessions } from '../../platform/platform.js';
+import type { SignInGrant } from '../servers/api-bridge.js';
+import type { Auth } from './auth.js';
+import { SESSION_PARTITION } from '../servers/cookie-stores.js';
+import type { DataSource } from '../servers/data-source.js';
+import type { Settings } from '../settings.js';
+import { LOGOUT_PATH, normalizeServerUrl } from '../servers/urls.js';
+import type { AppWindows } from '../windows/windows.js';
+import type { Workbench } from '../windows/workbench.js';
+
+export function createSessionController(o: {
+  settings: Settings;
+  sessions: Sessions;
+  auth: Auth;
+  exchangeCode: (grant: SignInGrant) => Promise<boolean>;
+  data: DataSource;
+  windows: AppWindows;
+  workbench: Workbench;
+  defaultServer: string;
+  serverOrigin: () => string;
+  version: string;
+}) {
+  const { settings, sessions, auth, data, windows, workbench, serverOrigin } = o;
+  let shown = { error: null as string | null, notice: null as string | null, focusServer: false };
+  /** The workbench is open for somebody. To anybody else, a call that finds the session gone has nothing to say. */
+  let inside = false;
+
+  const signInViewState = (): SignInViewState => ({
+    serverOrigin: serverOrigin(),
+    defaultServerOrigin: o.defaultServer,
+    pending: auth.isPending(),
+    ...shown,
+    version: o.version,
+  });
+
+  async function showSignIn(message: { error?: string; notice?: string; focusServer?: boolean } = {}): Promise<void> {
+    inside = false;
+    shown = { error: message.error ?? null, notice: message.notice ?? null, focusServer: Boolean(message.focusServer) };
+    const window = await windows.openSignInWindow();
+    void window.push('signin:state', signInViewState());
+    await Promise.all([windows.closeMainWindow(), workbench.closeWorkbench()]);
+  }
+
+  function markSignedIn(): void {
+    if (settings.get('signedIn') !== true) settings.set({ signedIn: true });
+  }
+
+  async function openWorkbenchFor(origin: string): Promise<void> {
+    inside = true;
+    await workbench.openWorkbench(origin, handleSessionExpired);
+    if (inside) await windows.closeSignInWindow(); // the page's first call may have found the session gone already
+  }
+
+  async function showMain(how: { grant?: SignInGrant; embeddedLogin?: boolean } = {}): Promise<void> {
+    const origin = how.grant?.serverOrigin ?? serverOrigin();
+    if (how.embeddedLogin) {
+      const onSignedIn = () => {
+        markSignedIn();
+        void openWorkbenchFor(origin).then(() => windows.closeMainWindow());
+      };
+      await windows.openMainWindow({
+        serverOrigin: origin,
+        embeddedLogin: true,
+        onSessionExpired: handleSessionExpired,
+        onSignedIn,
+      });
+      return windows.closeSignInWindow();
+    }
+    if (how.grant) {
+      if (!(await o.exchangeCode(how.grant))) return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
+      markSignedIn();
+    }
+    await openWorkbenchFor(origin);
+  }
+
+  function handleSessionExpired(): void {
+    if (!inside) return; // many calls find it out at once
+    settings.set({ signedIn: false });
+    void showSignIn({ notice: 'Your session ended. Please sign in again.' });
+  }
+
+  async function signOut({ focusServer = false } = {}): Promise<void> {
+    const session = sessions.get(SESSION_PARTITION);
+    // The user sees nothing happen until it answers.
+    await session
+      .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(3000) })
+      .catch(e => console.warn('[signout] server logout failed', e));
+    await session.clear();
+    inside = false;
+    await data.signOutLive().catch(e => console.warn('[signout] v4 sign-out failed', e));
+    auth.cancel();
+    settings.set({ signedIn: false });
+    await showSignIn({ notice: 'You have been signed out.', focusServer });
+  }
+
+  async function focusAny(): Promise<void> {
+    const open = workbench.getWorkbench();
+    if (open) await open.focus();
+    else await windows.focusExisting();
+  }
+
+  async function handleDeepLink(link: string): Promise<void> {
+    // Any web page can open such a link, and an old browser tab does: it must not end running work.
+    const result = inside && !auth.isPending() ? undefined : auth.consumeCallback(link);
+    if (result?.ok) {
+      settings.set({ serverUrl: result.serverOrigin });
+      await showMain({ grant: result });
+    } else if (result) {
+      await showSignIn({ error: result.error });
+    }
+    await focusAny();
+  }
+
+  /** Cookies and the v4 connection belong to the server and the person before. */
+  async function leaveServer(origin: string): Promise<boolean> {
+    if (origin === serverOrigin()) return false;
+    await sessions.get(SESSION_PARTITION).clear();
+    await data.signOutLive();
+    return true;
+  }
+  const typedServer = (server: string) => normalizeServerUrl(server || o.defaultServer);
+
+  return {
+    showSignIn,
+    showMain,
+    handleSessionExpired,
+    signOut,
+    handleDeepLink,
+    focusAny,
+    /** What the sign-in page asks for. */
+    requests: {
+      'signin:get-state': signInViewState,
+      async 'signin:start'(server: string) {
+        const origin = typedServer(server);
+        if (await leaveServer(origin)) settings.set({ serverUrl: origin, signedIn: false });
+        shown = { ...shown, error: null, notice: null };
+        await auth.beginSignIn(origin);
+        return signInViewState();
+      },
+      'signin:cancel'() {
+        auth.cancel();
+        return signInViewState();
+      },
+      async 'signin:embedded'(server: string) {
+        const origin = typedServer(server);
+        await leaveServer(origin);
+        settings.set({ serverUrl: origin, signedIn: false });
+        auth.cancel();
+        void showMain({ embeddedLogin: true });
+      },
+    },
+  };
+}

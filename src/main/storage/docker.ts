@@ -1,0 +1,58 @@
+// Docker's own account of the disk it uses.
+import type { DockerType, DockerUsage } from '../../contract/storage.js';
+import { run } from '../../system/run.js';
+
+const DOCKER_TIMEOUT_MS = 8000;
+const DOCKER_MAX_BUFFER = 1024 * 1024;
+const DOCKER_ERROR_MAX = 200;
+const DOCKER_UNITS: Record<string, number> = {
+  B: 1,
+  KB: 1e3,
+  MB: 1e6,
+  GB: 1e9,
+  TB: 1e12,
+  PB: 1e15,
+  KIB: 1024,
+  MIB: 1024 ** 2,
+  GIB: 1024 ** 3,
+  TIB: 1024 ** 4,
+};
+
+/** Of "1.2GB" and "512MB (91%)"; null for what is no size. */
+export function parseDockerSize(text: string): number | null {
+  const [, number, unit] = /^\s*([\d.]+)\s*([a-z]+)/i.exec(text) ?? [];
+  const bytes = Number(number) * (DOCKER_UNITS[unit?.toUpperCase() ?? ''] ?? NaN);
+  return Number.isFinite(bytes) ? Math.round(bytes) : null;
+}
+
+function typeOf(line: string): DockerType[] {
+  let row: Record<string, unknown>;
+  try {
+    row = Object(JSON.parse(line)) as typeof row;
+  } catch {
+    return [];
+  }
+  const text = (name: string) => String(row[name] ?? '');
+  return [
+    {
+      type: text('Type'),
+      count: Number(row['TotalCount']) || 0,
+      active: Number(row['Active']) || 0,
+      size: text('Size'),
+      sizeBytes: parseDockerSize(text('Size')),
+      reclaimable: text('Reclaimable'),
+      reclaimableBytes: parseDockerSize(text('Reclaimable')),
+    },
+  ];
+}
+
+export async function dockerUsage(): Promise<DockerUsage> {
+  const { ok, out, err, stopped } = await run('docker', ['system', 'df', '--format', '{{json .}}'], {
+    timeLimit: DOCKER_TIMEOUT_MS,
+    outputLimit: DOCKER_MAX_BUFFER,
+  });
+  if (stopped === 'missing') return { available: false, reason: 'Docker is not installed.' };
+  if (ok) return { available: true, types: out.split('\n').flatMap(typeOf) };
+  const reason = err.trim().split(/\r?\n/)[0] || 'The Docker daemon is not running.';
+  return { available: false, reason: reason.slice(0, DOCKER_ERROR_MAX) };
+}

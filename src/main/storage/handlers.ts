@@ -1,0 +1,10 @@
+import type { Handlers } from '../../contract/channels.js';
+import type { Storage } from './storage.js';
+
+export const storageHandlers = (storage: Storage): Handlers<'storage'> => ({
+  'storage:usage': storage.storageUsage,
+  'storage:cleanup-prompt': storage.cleanupPrompt,
+  'storage:report': storage.readCleanupReport,
+  'storage:get-template': storage.getTemplate,
+  'storage:set-template': storage.setTemplate,
+});

@@ -1,0 +1,74 @@
+// The disk that the app and the machine use. It only looks.
+import { stat, statfs } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import type { FolderSize, StorageUsage, VolumeInfo } from '../../contract/storage.js';
+import { isInside } from '../../system/inside.js';
+import type { Settings } from '../settings.js';
+import { createStorageCleanup } from './cleanup.js';
+import { dockerUsage } from './docker.js';
+import { folderUsage } from './folders.js';
+
+const CACHE_TTL_MS = 60_000;
+
+async function volumeOf(path: string): Promise<VolumeInfo[]> {
+  try {
+    const { bsize, blocks, bfree, bavail } = await statfs(path);
+    return [{ path, total: blocks * bsize, free: bfree * bsize, available: bavail * bsize }];
+  } catch {
+    return [];
+  }
+}
+
+const deviceOf = (path: string) =>
+  stat(path).then(
+    found => found.dev,
+    () => path,
+  );
+
+/** The disk of the home folder, and that of the data folder when it is another one. */
+async function systemVolumes(dataDir: string): Promise<VolumeInfo[]> {
+  const [[home], [data], homeDevice, dataDevice] = await Promise.all([
+    ...([volumeOf(homedir()), volumeOf(dataDir)] as const),
+    ...([deviceOf(homedir()), deviceOf(dataDir)] as const),
+  ]);
+  // Parts of one disk can count as devices of their own, and on a busy one the free space changes between two looks.
+  const same = home && data && home.total === data.total && (home.free === data.free || homeDevice === dataDevice);
+  return [home, same ? undefined : data].filter(volume => volume !== undefined);
+}
+
+async function folderSize(path: string): Promise<FolderSize> {
+  const { bytes, partial } = await folderUsage(path);
+  return { path, bytes, partial };
+}
+
+export type Storage = ReturnType<typeof createStorage>;
+
+export function createStorage(o: {
+  settings: Settings;
+  dataDir: string;
+  logDir: string;
+  /** Where the app itself lies. */
+  installDir: string;
+  now?: () => number;
+}) {
+  const { dataDir, logDir, now = Date.now } = o;
+  let last: StorageUsage | null = null;
+
+  return {
+    ...createStorageCleanup(o),
+
+    /** Looks again only when the last answer is old, unless told to. */
+    async storageUsage(force = false): Promise<StorageUsage> {
+      if (!force && last && now() - last.scannedAt < CACHE_TTL_MS) return last;
+      const [userData, install, logs, system, docker] = await Promise.all([
+        folderUsage(dataDir),
+        folderSize(o.installDir),
+        isInside(logDir, dataDir) ? null : folderSize(logDir),
+        systemVolumes(dataDir),
+        dockerUsage(),
+      ]);
+      const partial = userData.partial || install.partial || Boolean(logs?.partial);
+      return (last = { scannedAt: now(), app: { userData, install, logs, partial }, system, docker });
+    },
+  };
+}

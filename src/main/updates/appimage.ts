@@ -1,0 +1,44 @@
+// An AppImage is one file that nobody installs. So that quorvel:// links reach it, each start makes sure that the desktop knows it.
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { openLinksWith, quoteExecArg } from '../../system/link-handler.js';
+import { writeWhole } from '../../system/write-file.js';
+import { PROTOCOL } from '../sign-in/auth.js';
+
+const DESKTOP_FILE = 'quorvel.desktop';
+const ICON_FILE = 'quorvel.png';
+const WM_CLASS = 'quorvel';
+
+const desktopEntry = (appImage: string, icon: string) => `[Desktop Entry]
+Type=Application
+Name=Quorvel
+Comment=Quorvel project management
+Exec=${quoteExecArg(appImage)} %U
+Icon=${icon}
+Terminal=false
+Categories=Office;
+MimeType=x-scheme-handler/${PROTOCOL};
+StartupWMClass=${WM_CLASS}
+`;
+
+function writeIfChanged(file: string, content: Buffer): void {
+  try {
+    if (readFileSync(file).equals(content)) return;
+  } catch {
+    // missing, or not readable: written anew
+  }
+  mkdirSync(dirname(file), { recursive: true });
+  writeWhole(file, content, 0o644);
+}
+
+/** Never fails: without it the app runs, but links do not come back to it. */
+export async function integrateAppImage(o: { appImage: string; icon: string; dataHome: string }): Promise<void> {
+  try {
+    const icon = join(o.dataHome, 'icons', ICON_FILE);
+    writeIfChanged(icon, readFileSync(o.icon));
+    writeIfChanged(join(o.dataHome, 'applications', DESKTOP_FILE), Buffer.from(desktopEntry(o.appImage, icon)));
+    await openLinksWith(DESKTOP_FILE, PROTOCOL);
+  } catch (e) {
+    console.warn('[linux] could not register the AppImage desktop entry', e);
+  }
+}

@@ -1,0 +1,89 @@
+import { createHash, createPublicKey, generateKeyPairSync } from 'node:crypto';
+import { chmodSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../../../dev/test-folder.js';
+import { FEED_CONFIG_FILE, feedConfigText, feedText } from './feed.js';
+import { findUpdateSource, type UpdateSource } from './source.js';
+
+const { privateKey } = generateKeyPairSync('ed25519');
+const NEW = 'the new build';
+const release = {
+  ...{ version: '1.1.0', file: 'builds/new', size: NEW.length, notes: '' },
+  sha512: createHash('sha512').update(NEW).digest('base64'),
+};
+
+let server: Server;
+let sent: string;
+let folder: string;
+let appImage: string;
+let source: UpdateSource;
+
+beforeEach(async () => {
+  sent = NEW;
+  server = createServer((request, response) => {
+    if (request.url === '/a/feed.json') response.end(feedText(release, privateKey));
+    else if (request.url === '/a/builds/new') response.end(sent);
+    else response.writeHead(404).end();
+  });
+  await new Promise<void>(r => server.listen(0, '127.0.0.1', r));
+  folder = newFolder();
+  appImage = join(folder, 'quorvel.run');
+  writeFileSync(appImage, 'the old build');
+  chmodSync(appImage, 0o750);
+  const feed = `http://127.0.0.1:${(server.address() as AddressInfo).port}/a/feed.json`;
+  writeFileSync(join(folder, FEED_CONFIG_FILE), feedConfigText({ feed, key: createPublicKey(privateKey) }));
+  source = findUpdateSource({ resources: folder, appImage, folder: join(folder, 'update'), version: '1.0.0' })!;
+});
+afterEach(() => void server.close());
+
+const installed = () => readFileSync(appImage, 'utf8');
+
+test('the new build takes the place and the rights of the old one, and leaves nothing beside it', async () => {
+  const percents: number[] = [];
+  await source.download(await source.newest(), percent => percents.push(percent));
+  expect(percents.at(-1)).toBe(100);
+  expect(installed()).toBe('the old build');
+  await source.install();
+  expect(installed()).toBe(NEW);
+  expect(statSync(appImage).mode & 0o777).toBe(0o750);
+  expect(readdirSync(folder).sort()).toEqual([FEED_CONFIG_FILE, 'quorvel.run']);
+});
+
+test('what is not the promised build is never installed', async () => {
+  for (const wrong of ['', 'the new built', `${NEW} and more`]) {
+    sent = wrong;
+    await expect(
+      source.download(release, () => {}),
+      wrong,
+    ).rejects.toThrow('damaged');
+    await expect(source.install()).rejects.toThrow('No update is ready.');
+  }
+  sent = NEW;
+  await source.download(release, () => {});
+  writeFileSync(join(folder, 'update/build'), 'the new built'); // while it waits for the app to end
+  await expect(source.install()).rejects.toThrow('damaged');
+  expect(installed()).toBe('the old build');
+  await expect(source.download({ ...release, file: 'gone' }, () => {})).rejects.toThrow('status 404');
+});
+
+test('a build that the user has put there meanwhile stays', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await source.download(release, () => {});
+  writeFileSync(join(folder, 'by hand'), 'a still newer build');
+  renameSync(join(folder, 'by hand'), appImage);
+  await source.install();
+  expect(installed()).toBe('a still newer build');
+});
+
+test('only a packaged build with update settings can update itself', () => {
+  const o = { resources: folder, appImage, folder, version: '1.0.0' };
+  expect(findUpdateSource({ ...o, appImage: undefined })).toBeNull();
+  expect(findUpdateSource({ ...o, resources: tmpdir() })).toBeNull();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  writeFileSync(join(folder, FEED_CONFIG_FILE), 'feed: nowhere\n');
+  expect(findUpdateSource(o)).toBeNull();
+});

@@ -1,0 +1,115 @@
+// Fetches updates of a packaged build and puts them in its place. The build is one file, named by APPIMAGE.
+import { createHash } from 'node:crypto';
+import { constants, createReadStream, createWriteStream, readFileSync, statSync } from 'node:fs';
+import { access, chmod, copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { reasonOf } from '../servers/api-bridge.js';
+import { USER_AGENT_TOKEN } from '../servers/cookie-stores.js';
+import { FEED_CONFIG_FILE, readFeed, readFeedConfig, type Release } from './feed.js';
+
+/** All three fail with a sentence for the user. */
+export interface UpdateSource {
+  newest(): Promise<Release>;
+  /** Tells the percentage now and then. Only a build that is what the feed has promised is kept. */
+  download(release: Release, onProgress: (percent: number) => void): Promise<void>;
+  /** Puts the downloaded build where the running one lies; the next start is the new version. */
+  install(): Promise<void>;
+}
+
+const FEED_TIMEOUT_MS = 30_000;
+
+/** Null for a build that cannot update itself. */
+export function findUpdateSource(o: {
+  /** Where the app's own files lie. */
+  resources: string;
+  appImage: string | undefined;
+  /** For the download; whatever else is in it goes. */
+  folder: string;
+  version: string;
+}): UpdateSource | null {
+  const { appImage, folder } = o;
+  if (!appImage) return null;
+  let config: ReturnType<typeof readFeedConfig>;
+  try {
+    config = readFeedConfig(readFileSync(join(o.resources, FEED_CONFIG_FILE), 'utf8'));
+  } catch (e) {
+    if ((e as NodeJS.ErrnoException).code !== 'ENOENT') console.error('[updater] the update settings are not readable', e);
+    return null;
+  }
+  const { feed, key } = config;
+  const downloaded = join(folder, 'build');
+  const identity = () => {
+    const { ino, mtimeMs } = statSync(appImage);
+    return `${ino} ${mtimeMs}`;
+  };
+  const atStart = identity();
+  let ready: Release | null = null;
+
+  async function ask(url: string, signal?: AbortSignal): Promise<Response> {
+    const headers = { 'User-Agent': `${USER_AGENT_TOKEN}/${o.version}` };
+    const response = await fetch(url, { headers, ...(signal && { signal }) }).catch(e => {
+      throw new Error(`The update server cannot be reached: ${reasonOf(e)}.`, { cause: e });
+    });
+    if (!response.ok) throw new Error(`The update server answered with the status ${response.status}.`);
+    return response;
+  }
+
+  async function checkWhole(file: string, { size, sha512 }: Release): Promise<void> {
+    const hash = createHash('sha512');
+    await pipeline(createReadStream(file), hash);
+    if (statSync(file).size !== size || hash.digest('base64') !== sha512)
+      throw new Error('The downloaded update is damaged and was not installed.');
+  }
+
+  return {
+    newest: async () => readFeed(await (await ask(feed, AbortSignal.timeout(FEED_TIMEOUT_MS))).text(), key),
+
+    async download(release, onProgress) {
+      ready = null;
+      await access(dirname(appImage), constants.W_OK).catch(() => {
+        throw new Error(`Quorvel cannot be updated, because you may not change the folder ${dirname(appImage)}.`);
+      });
+      await rm(folder, { recursive: true, force: true });
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      const { body } = await ask(new URL(release.file, feed).href);
+      let received = 0;
+      async function* counted(parts: AsyncIterable<Uint8Array>) {
+        for await (const part of parts) {
+          received += part.length;
+          if (received > release.size) break; // not what was promised, and maybe without an end
+          onProgress((received / release.size) * 100);
+          yield part;
+        }
+      }
+      try {
+        await pipeline(body!, counted, createWriteStream(downloaded));
+      } catch (e) {
+        throw new Error(`The update could not be downloaded: ${reasonOf(e)}.`, { cause: e });
+      }
+      await checkWhole(downloaded, release);
+      ready = release;
+    },
+
+    async install() {
+      if (!ready) throw new Error('No update is ready.');
+      // Somebody has put another build there meanwhile, perhaps a newer one: it stays.
+      if (identity() !== atStart) return console.warn(`[updater] ${appImage} is no longer the build that runs`);
+      const beside = `${appImage}.${process.pid}.new`;
+      try {
+        await rm(beside, { force: true });
+        await copyFile(downloaded, beside, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
+        await checkWhole(beside, ready); // the download may have lain there for days
+        await chmod(beside, statSync(appImage).mode | 0o100);
+        const file = await open(beside, 'r+');
+        await file.sync();
+        await file.close();
+        await rename(beside, appImage);
+      } catch (e) {
+        await rm(beside, { force: true });
+        throw e;
+      }
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}

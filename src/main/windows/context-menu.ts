@@ -1,0 +1,62 @@
+// The menu of a right click in a page.
+import type { MenuContext, MenuLine, MenuPage, System } from '../../platform/platform.js';
+import { addToDictionary, suggestionsFor } from './spelling.js';
+import { isSafeExternalUrl } from '../servers/urls.js';
+
+const MAX_SUGGESTIONS = 5;
+
+export interface ContextMenuOptions {
+  system: Pick<System, 'copyText' | 'copyImage'>;
+  openExternalSafely: (url: string) => unknown;
+}
+
+/** `suggestions` belong to a misspelled word; null when there is none under the pointer. */
+export function contextMenu(page: MenuPage, at: MenuContext, suggestions: string[] | null, o: ContextMenuOptions): MenuLine[] {
+  const { link, image, can } = at;
+  const groups: MenuLine[][] = [];
+  if (suggestions)
+    groups.push([
+      ...suggestions.slice(0, MAX_SUGGESTIONS).map(label => ({ label, click: () => page.replaceWord(label) })),
+      { label: 'Add to Dictionary', click: () => addToDictionary(at.word) },
+    ]);
+  if (isSafeExternalUrl(link))
+    groups.push([
+      { label: 'Open Link in Browser', click: () => o.openExternalSafely(link) },
+      { label: 'Copy Link Address', click: () => o.system.copyText(link) },
+    ]);
+  if (image)
+    groups.push([
+      {
+        label: 'Copy Image',
+        async click() {
+          const file = await page.image?.(image);
+          if (file) await o.system.copyImage(file);
+        },
+      },
+      { label: 'Copy Image Address', click: () => o.system.copyText(image) },
+    ]);
+  const copy = { label: 'Copy', disabled: !can.copy, click: () => page.edit('copy') };
+  if (at.editable)
+    groups.push(
+      [
+        { label: 'Undo', disabled: !can.undo, click: () => page.edit('undo') },
+        { label: 'Redo', disabled: !can.redo, click: () => page.edit('redo') },
+      ],
+      [
+        { label: 'Cut', disabled: !can.cut, click: () => page.edit('cut') },
+        copy,
+        { label: 'Paste', disabled: !can.paste, click: () => page.edit('paste') },
+        { label: 'Paste and Match Style', disabled: !can.paste, click: () => page.edit('pasteAndMatchStyle') },
+        { label: 'Select All', click: () => page.edit('selectAll') },
+      ],
+    );
+  else if (at.selection) groups.push([copy]);
+  return groups.flatMap((group, i) => (i === 0 ? group : [null, ...group]));
+}
+
+export function attachContextMenu(page: MenuPage, o: ContextMenuOptions): void {
+  page.onContextMenu(async at => {
+    const menu = contextMenu(page, at, at.word ? await suggestionsFor(at.word) : null, o);
+    if (menu.length > 0) await page.showMenu(menu, at).catch(e => console.warn('[menu]', e));
+  });
+}

@@ -1,0 +1,55 @@
+// Keeps pages of a server on that server, wherever the app shows them.
+import type { ViewSetup } from '../../platform/platform.js';
+import { isLoginUrl, isServerUrl, tryParse } from '../servers/urls.js';
+
+/** For a server's origin, the further origins that its login pages hand over to. */
+export const EMBEDDED_LOGIN_ORIGINS: Record<string, string[]> = {};
+
+/** Shared by a page and all pop-ups that come from it. */
+export interface GuardContext {
+  serverOrigin: string;
+  /** The user is signing in on the server's own pages; false from the first page that is no login page. */
+  embeddedLogin: boolean;
+  onSessionExpired(): void;
+  /** At each server page that is no login page. */
+  onSignedIn(): void;
+}
+
+/** The page of ours that frames what a server's page opens in a window of its own. */
+const POPUP_PAGE = '/server.html';
+const ALLOWED_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'fullscreen', 'media'];
+
+const isEmbeddedLoginUrl = (url: string, serverOrigin: string) =>
+  (EMBEDDED_LOGIN_ORIGINS[serverOrigin] ?? []).includes(tryParse(url)?.origin ?? '');
+
+export function guardNavigation(
+  context: GuardContext,
+  openExternalSafely: (url: string) => void,
+): Pick<ViewSetup, 'guard' | 'attached'> {
+  const isPage = (url: string) => isServerUrl(url, context.serverOrigin) && !isLoginUrl(url, context.serverOrigin);
+  return {
+    guard: {
+      navigate(url) {
+        if (isLoginUrl(url, context.serverOrigin)) {
+          if (!context.embeddedLogin) context.onSessionExpired();
+          return context.embeddedLogin;
+        }
+        if (isPage(url) || (context.embeddedLogin && isEmbeddedLoginUrl(url, context.serverOrigin))) return true;
+        openExternalSafely(url);
+        return false;
+      },
+      open(url) {
+        if (url === 'about:blank' || isPage(url)) return POPUP_PAGE;
+        openExternalSafely(url);
+        return null;
+      },
+      permission: (name, origin) => ALLOWED_PERMISSIONS.includes(name) && origin === context.serverOrigin,
+    },
+    attached: view =>
+      void view.onNavigated((url, inPage) => {
+        if (inPage || !isPage(url)) return;
+        context.embeddedLogin = false;
+        context.onSignedIn();
+      }),
+  };
+}

@@ -1,0 +1,28 @@
+// Spelling by the program hunspell, with its dictionaries and the user's own words. Without it every word counts as right.
+import { run, type RunResult } from '../../system/run.js';
+
+const WORD = /^[\p{L}\p{M}'’]+$/u;
+/** The first is what the user's language asks for, which may not be installed. */
+const DICTIONARIES = [[], ['-d', 'en_US']];
+
+/** Each line of the input is a command or, after "^", a text. */
+async function hunspell(input: string): Promise<RunResult> {
+  let answer!: RunResult;
+  for (const dictionary of DICTIONARIES) {
+    answer = await run('hunspell', ['-i', 'utf-8', ...dictionary, '-a'], { input, timeLimit: 2000 });
+    if (answer.ok || answer.stopped) break;
+  }
+  return answer;
+}
+
+/** What a misspelled word may have meant, best first; null when the word is right. */
+export async function suggestionsFor(word: string): Promise<string[] | null> {
+  if (!WORD.test(word)) return null;
+  const { ok, out } = await hunspell(`^${word}\n`);
+  const found = ok && /^(?:& .*?: (.*)|# .*)$/m.exec(out);
+  return found ? (found[1]?.split(', ') ?? []) : null;
+}
+
+export async function addToDictionary(word: string): Promise<void> {
+  if (WORD.test(word)) await hunspell(`*${word}\n#\n`);
+}

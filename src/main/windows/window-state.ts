@@ -1,0 +1,47 @@
+// Where the classic window and the workbench open: each where the other was last.
+import type { AppWindow, Rect, Windows } from '../../platform/platform.js';
+import type { Settings } from '../settings.js';
+
+export const MAIN_WINDOW_DEFAULT = { bounds: { width: 1360, height: 860 }, minSize: { width: 760, height: 480 } };
+
+const WINDOW_STATE_SAVE_DEBOUNCE_MS = 400;
+
+export interface WindowState {
+  bounds?: Rect;
+  maximized: boolean;
+}
+
+const isRect = (r: unknown): r is Rect =>
+  typeof r === 'object' &&
+  r !== null &&
+  ['x', 'y', 'width', 'height'].every(side => Number.isFinite((r as Record<string, unknown>)[side]));
+
+const contains = (area: Rect, r: Rect) =>
+  r.x >= area.x && r.y >= area.y && r.x + r.width <= area.x + area.width && r.y + r.height <= area.y + area.height;
+
+/** Bounds that no display shows whole are left out: the monitor is gone. */
+export async function restoredWindowState(settings: Settings, windows: Windows): Promise<WindowState> {
+  const { bounds, maximized } = Object(settings.get('windowState')) as { bounds?: unknown; maximized?: unknown };
+  if (!isRect(bounds)) return { maximized: false };
+  const visible = (await windows.workAreas()).some(area => contains(area, bounds));
+  return { ...(visible && { bounds }), maximized: Boolean(maximized) };
+}
+
+export function trackWindowState(settings: Settings, window: AppWindow): void {
+  let timer: NodeJS.Timeout | undefined;
+  const save = async () => {
+    const { bounds, maximized, minimized } = await window.state();
+    if (!minimized) settings.set({ windowState: { bounds, maximized } });
+  };
+  const quietly = () => save().catch(() => {}); // it has closed meanwhile
+  window.onBoundsChanged(() => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void quietly(), WINDOW_STATE_SAVE_DEBOUNCE_MS);
+  });
+  window.onClosing(async () => {
+    clearTimeout(timer);
+    await quietly();
+    return true;
+  });
+  window.onClosed(() => clearTimeout(timer));
+}

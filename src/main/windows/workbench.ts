@@ -1,0 +1,94 @@
+// The workbench window: the signed-in app.
+import type { Push } from '../../contract/channels.js';
+import { THEME_SOURCES, type ThemeSource } from '../../contract/shell.js';
+import type { AppWindow, PageBridge, Platform } from '../../platform/platform.js';
+import { SESSION_PARTITION } from '../servers/cookie-stores.js';
+import { guardNavigation } from './navigation-guard.js';
+import { OneWindow } from './one-window.js';
+import type { Settings } from '../settings.js';
+import { isServerUrl } from '../servers/urls.js';
+import { MAIN_WINDOW_DEFAULT, restoredWindowState, trackWindowState } from './window-state.js';
+
+const UI_LOAD_RETRY_BUTTON = 0;
+const UI_LOAD_QUIT_BUTTON = 1;
+
+export type Workbench = ReturnType<typeof createWorkbench>;
+
+export function createWorkbench(o: {
+  platform: Platform;
+  settings: Settings;
+  bridge: PageBridge;
+  /** What pop-ups of the server's pages see of the app; web tabs see nothing. */
+  webGlobals: Record<string, unknown>;
+  openExternalSafely: (url: string) => void;
+  /** Asked when the user closes the window. */
+  mayClose: (window: AppWindow) => Promise<boolean>;
+  /** Ends the chats and terminals of somebody who signs out. */
+  stopWork: () => void;
+}) {
+  const { platform, settings, openExternalSafely } = o;
+  const workbench = new OneWindow();
+
+  const push: Push = async (channel, payload) => workbench.get()?.push(channel, payload);
+  const reloadUi = async () => void (await workbench.get()?.reload());
+
+  async function showUiLoadError(url: string, name: string): Promise<void> {
+    const pressed = await platform.dialogs.message({
+      kind: 'error',
+      message: 'Quorvel could not load its interface.',
+      detail: `${name} (${url})`,
+      buttons: ['Try again', 'Quit'],
+      defaultId: UI_LOAD_RETRY_BUTTON,
+      cancelId: UI_LOAD_QUIT_BUTTON,
+    });
+    if (pressed === UI_LOAD_RETRY_BUTTON) await reloadUi();
+    else await platform.app.quit();
+  }
+
+  function openWorkbench(serverOrigin: string, onSessionExpired: () => void): Promise<AppWindow> {
+    return workbench.open(async () => {
+      const state = await restoredWindowState(settings, platform.windows);
+      const w = await platform.windows.open({
+        ...MAIN_WINDOW_DEFAULT,
+        ...state,
+        page: '/index.html',
+        bridge: o.bridge,
+        // Whatever partition a web tab asks for, it gets the signed-in one, and only on the server itself.
+        attach: ({ url }) =>
+          isServerUrl(url, serverOrigin)
+            ? {
+                partition: SESSION_PARTITION,
+                popupGlobals: o.webGlobals,
+                ...guardNavigation(
+                  { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} },
+                  openExternalSafely,
+                ),
+              }
+            : null,
+      });
+      trackWindowState(settings, w);
+      w.onClosing(() => o.mayClose(w));
+      w.onLink(openExternalSafely);
+      w.onLoadFailed(e => {
+        if (e.mainFrame && !e.aborted) void showUiLoadError(e.url, e.name);
+      });
+      return w;
+    });
+  }
+
+  return {
+    openWorkbench,
+    getWorkbench: workbench.get,
+    push,
+    closeWorkbench() {
+      o.stopWork();
+      return workbench.destroy();
+    },
+    reloadUi,
+    async applyTheme(theme: string): Promise<{ dark: boolean }> {
+      const known = THEME_SOURCES.includes(theme as ThemeSource) ? (theme as ThemeSource) : 'system';
+      await platform.system.setTheme(known);
+      return { dark: await platform.system.dark() };
+    },
+  };
+}

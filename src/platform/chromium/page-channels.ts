@@ -1,0 +1,93 @@
+// Messages between one window's page and the main process.
+import type { AppWindow, PageBridge, BridgeMembers, Channels, Off } from '../platform.js';
+import { pageScript, type ToNode, type ToPage } from './page-script.js';
+import type { Session } from './pipe.js';
+import { Signal, next } from '../../system/signal.js';
+
+type Handler = (from: AppWindow, ...args: unknown[]) => unknown;
+
+export class ChannelTable implements Channels {
+  #handlers = new Map<string, Handler>();
+
+  handle = (channel: string, f: Handler): Off => {
+    if (this.#handlers.has(channel)) throw new Error(`The channel ${channel} has a handler already.`);
+    this.#handlers.set(channel, f);
+    return () => void this.#handlers.delete(channel);
+  };
+
+  on = this.handle;
+
+  async call(channel: string, from: AppWindow, args: unknown[]): Promise<unknown> {
+    const f = this.#handlers.get(channel);
+    if (!f) throw new Error(`No handler registered for '${channel}'`);
+    return f(from, ...args);
+  }
+}
+
+function channelsOf(members: BridgeMembers): string[] {
+  return Object.values(members).flatMap(m =>
+    typeof m.kind === 'string' ? (m.kind === 'subscribe' ? [] : [m.channel as string]) : channelsOf(m as BridgeMembers),
+  );
+}
+
+const messageOf = (e: unknown) => (e instanceof Error ? `${e.name}: ${e.message}` : String(e));
+
+export class PageChannels {
+  #context: number | null = null;
+  readonly #allowed: Set<string>;
+  #reached = new Signal();
+  /** Resolves when messages reach the page for the first time. */
+  readonly reached = next(this.#reached);
+
+  constructor(
+    private readonly page: Session,
+    private readonly mainFrame: string,
+    private readonly origin: string,
+    private readonly bridge: PageBridge | null,
+    private readonly call: (channel: string, args: unknown[], own: boolean) => Promise<unknown>,
+  ) {
+    this.#allowed = new Set(bridge ? channelsOf(bridge.members) : []);
+  }
+
+  /** Sends its commands without waiting for answers, to be ahead of the page's first script. */
+  install(): void {
+    this.page.on('Runtime.executionContextCreated', ({ context }) => {
+      const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
+      if (frameId !== this.mainFrame || !isDefault || context.origin !== this.origin) return;
+      this.#context = context.id;
+      this.#reached.emit();
+    });
+    this.page.on('Runtime.executionContextDestroyed', p => {
+      if (p.executionContextId === this.#context) this.#context = null;
+    });
+    this.page.on('Runtime.bindingCalled', p => {
+      if (p.name === 'qvPost' && p.executionContextId === this.#context)
+        void this.#take(JSON.parse(p.payload) as ToNode, p.executionContextId);
+    });
+    this.page.tell('Runtime.enable');
+    this.page.tell('Runtime.addBinding', { name: 'qvPost' });
+    const source = `(${pageScript.toString()})(${JSON.stringify({ origin: this.origin, bridge: this.bridge })})`;
+    this.page.tell('Page.addScriptToEvaluateOnNewDocument', { source });
+  }
+
+  /** Resolves when the page has taken the message in; messages keep their order. */
+  async send(m: ToPage, o: { gesture?: boolean; context?: number } = {}): Promise<void> {
+    const contextId = o.context ?? this.#context;
+    if (contextId === null) return; // no page, nobody listens
+    // JSON is also script, and this is twice as fast as Runtime.callFunctionOn.
+    const expression = `qvReceive(${JSON.stringify(m)})`;
+    await this.page.send('Runtime.evaluate', { expression, contextId, userGesture: o.gesture ?? false }).catch(() => {}); // the page has gone
+  }
+
+  async #take(m: ToNode, context: number): Promise<void> {
+    try {
+      if (!m.own && !this.#allowed.has(m.channel)) throw new Error('Forbidden');
+      const value = await this.call(m.channel, m.args, m.own === true);
+      if (m.n) await this.send({ answer: m.n, value }, { context });
+    } catch (e) {
+      if (m.n)
+        await this.send({ answer: m.n, error: `Error invoking remote method '${m.channel}': ${messageOf(e)}` }, { context });
+      else console.error(`[page-bridge] ${m.channel}`, e);
+    }
+  }
+}

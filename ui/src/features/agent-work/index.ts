@@ -1,0 +1,10 @@
+export { AiThread } from './AiThread.js';
+export {
+  AgentStartCancelled,
+  launchTaskAgent,
+  openToolForTask,
+  startAgentOnTask,
+  type AgentPurpose,
+  type DefectBrief,
+  type TaskLaunchRef,
+} from './launch-task-agent.js';

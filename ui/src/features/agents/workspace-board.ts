@@ -1,0 +1,86 @@
+// The board of workspaces: one folder and branch with the agents' sessions that ran there.
+import type { SessionStatus } from '#contract/agents.js';
+import { readStoredJson, writeStoredJson } from '../../stores/local-storage.js';
+import { lastPathSegment } from '../../shared/agents/agent-sessions.js';
+
+export interface WorkspaceFacts {
+  /** "<folder in lower case>|<branch>" */
+  key: string;
+  root: string;
+  repo: string | null;
+  sessions: readonly { status: SessionStatus }[];
+  lastEventAt: number;
+  live: boolean;
+  needsAttention: boolean;
+}
+
+export const WORKSPACE_LANES = ['todo', 'in_progress', 'in_review', 'done'] as const;
+export type WorkspaceLane = (typeof WORKSPACE_LANES)[number];
+export const WORKSPACE_LANE_LABELS: Record<WorkspaceLane, string> = {
+  todo: 'Todo',
+  in_progress: 'In progress',
+  in_review: 'In review',
+  done: 'Done',
+};
+
+export const WORKSPACE_STATUSES = ['needs_you', 'working', 'idle', 'done'] as const;
+export type WorkspaceStatus = (typeof WORKSPACE_STATUSES)[number];
+export const WORKSPACE_STATUS_LABELS: Record<WorkspaceStatus, string> = {
+  needs_you: 'Needs you',
+  working: 'Working',
+  idle: 'Idle',
+  done: 'Done',
+};
+
+export const WORKSPACE_DONE_AFTER_MS = 604_800_000;
+
+/** What the user has done to the board, by the keys of the workspaces. */
+export interface WorkspaceBoardState {
+  lanes: Record<string, WorkspaceLane>;
+  pinned: string[];
+  /** To the uniq id of a task. */
+  links: Record<string, string>;
+}
+export interface WorkspaceBoardFilters {
+  statuses: WorkspaceStatus[];
+  agents: string[];
+  repos: string[];
+}
+
+const isOver = ({ sessions, lastEventAt }: WorkspaceFacts) =>
+  sessions.every(({ status }) => status === 'done' || status === 'error') || Date.now() - lastEventAt > WORKSPACE_DONE_AFTER_MS;
+
+/** Only the user puts a workspace into "Todo" or "In review". */
+export function workspaceLane(workspace: WorkspaceFacts, { lanes }: WorkspaceBoardState): WorkspaceLane {
+  const chosen = WORKSPACE_LANES.find(lane => lane === lanes[workspace.key]); // in a lane that is not there nobody would see it
+  return chosen ?? (isOver(workspace) ? 'done' : 'in_progress');
+}
+
+export function workspaceStatus(workspace: WorkspaceFacts): WorkspaceStatus {
+  if (workspace.needsAttention) return 'needs_you';
+  if (workspace.live) return 'working';
+  return isOver(workspace) ? 'done' : 'idle';
+}
+
+export const workspaceName = ({ repo, root }: Pick<WorkspaceFacts, 'repo' | 'root'>): string => repo || lastPathSegment(root);
+
+const BOARD_KEY = 'qv.workspaceBoard';
+const FILTERS_KEY = 'qv.workspaceBoard.filters';
+
+const storedRecord = (key: string) => Object(readStoredJson(key)) as Record<string, unknown>;
+const recordOr = <T extends object>(value: unknown): T =>
+  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as T;
+const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter(item => typeof item === 'string') : []);
+
+export function loadWorkspaceBoard(): WorkspaceBoardState {
+  const { lanes, pinned, links } = storedRecord(BOARD_KEY);
+  return { lanes: recordOr(lanes), pinned: textsOf(pinned), links: recordOr(links) };
+}
+export const saveWorkspaceBoard = (state: WorkspaceBoardState): void => writeStoredJson(BOARD_KEY, state);
+
+export function loadWorkspaceFilters(): WorkspaceBoardFilters {
+  const { statuses, agents, repos } = storedRecord(FILTERS_KEY);
+  const known = textsOf(statuses);
+  return { statuses: WORKSPACE_STATUSES.filter(id => known.includes(id)), agents: textsOf(agents), repos: textsOf(repos) };
+}
+export const saveWorkspaceFilters = (filters: WorkspaceBoardFilters): void => writeStoredJson(FILTERS_KEY, filters);

@@ -1,0 +1,42 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import type { SessionSummary } from '#contract/agents.js';
+import { runResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.js';
+import { matchRunSession, scheduleLabel } from './automation-runs.js';
+
+const session = (facts: Partial<SessionSummary>) =>
+  ({ uuid: 'u', resumeId: 'r', cli: 'claude_code', cwd: '/code', title: null, model: null, ...facts }) as SessionSummary;
+
+test('folders are the same however they are written', () => {
+  expect(sameFolder('C:\\Code\\App\\', 'c:/code/app')).toBe(true);
+  expect(sameFolder('/code/app/', '/code/app')).toBe(true);
+  expect(sameFolder('/Work', '/work')).toBe(false);
+  expect(sameFolder('', '')).toBe(false);
+});
+
+test('a run belongs to the first session of its tool and folder from its start on', () => {
+  const run = { sessionUuid: null, toolId: 'claude', cwd: '/code/', startedAt: 1e6 };
+  const at = (uuid: string, delay: number, facts = {}) => session({ uuid, startedAt: 1e6 + delay, ...facts });
+  const others = [at('early', -10_001), at('late', 600_001), at('codex', 0, { cli: 'codex' }), at('elsewhere', 0, { cwd: '/' })];
+  expect(matchRunSession(run, others)).toBeUndefined();
+  const near = [...others, at('before', -10_000), at('second', 9000), at('first', 2000)];
+  expect(matchRunSession(run, near)?.uuid).toBe('first');
+  expect(matchRunSession({ ...run, sessionUuid: 'late' }, near)?.uuid).toBe('late');
+  expect(matchRunSession({ ...run, sessionUuid: 'gone' }, near)).toBeUndefined();
+});
+
+test('a session goes on under its title, its model or a plain name', () => {
+  expect(runResumeTarget(session({ resumeId: null }))).toBeNull();
+  expect(runResumeTarget(session({}))).toMatchObject({ toolId: 'claude', title: 'Agent session', fork: false });
+  expect(runResumeTarget(session({ model: 'opus' }))?.title).toBe('Opus 5.5');
+});
+
+test('schedules in words', () => {
+  const texts = [
+    scheduleLabel({ kind: 'interval', hours: 1 }),
+    scheduleLabel({ kind: 'interval', hours: 6 }),
+    scheduleLabel({ kind: 'weekdays', time: '09:00' }),
+    scheduleLabel({ kind: 'daily', time: '17:30' }),
+  ];
+  expect(texts).toEqual(['Every hour', 'Every 6 hours', 'Weekdays at 09:00', 'Every day at 17:30']);
+});

@@ -1,0 +1,1 @@
+export { TaskGitSection } from './TaskGitSection.js';

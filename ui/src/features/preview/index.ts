@@ -1,0 +1,1 @@
+export { FilePreviewBody, type FilePreviewBodyProps } from './FilePreviewBody.js';

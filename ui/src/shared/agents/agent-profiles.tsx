@@ -1,0 +1,45 @@
+// The agents that a task can be given to: asked for once, for the whole page.
+import { useEffect, useState } from 'react';
+import { fetchAgentProfiles } from '../../api/agent-board.js';
+import type { AgentProfile } from '../../api/agent-board-records.js';
+import { AgentIcon } from './AgentIcon.js';
+import { toolIdOf } from './agent-icons.js';
+import type { SelectOption } from '../fields/InlineSelectField.js';
+
+export const loadActiveProfiles = async (): Promise<AgentProfile[]> =>
+  (await fetchAgentProfiles()).profiles.filter(profile => profile.is_active === true);
+
+const NONE: readonly AgentProfile[] = [];
+let shared: Promise<readonly AgentProfile[]> | null = null;
+
+function loadShared(): Promise<readonly AgentProfile[]> {
+  shared ??= loadActiveProfiles().catch(() => {
+    shared = null; // the next screen tries again
+    return NONE;
+  });
+  return shared;
+}
+
+/** Without those that are switched off; empty until they are known. */
+export function useAgentProfiles(): readonly AgentProfile[] {
+  const [profiles, setProfiles] = useState(NONE);
+  useEffect(() => {
+    let late = false;
+    void loadShared().then(loaded => late || setProfiles(loaded));
+    return () => {
+      late = true;
+    };
+  }, []);
+  return profiles;
+}
+
+/** A profile as a choice. */
+export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 'kind'>): SelectOption => ({
+  value: String(profile.id),
+  label: (
+    <span className="flex items-center gap-1.5">
+      <AgentIcon id={toolIdOf(profile)} className="size-3.5" />
+      <span className="truncate">{profile.name}</span>
+    </span>
+  ),
+});

@@ -1,0 +1,30 @@
+// What several screens make of an agent's session on this machine.
+import type { SessionSummary } from '#contract/agents.js';
+import type { ResumeTarget } from '../../stores/workbench.js';
+import { modelLabel } from './models.js';
+
+/** Sessions name Claude Code in another way than the tool catalogue does. */
+export const toolIdForCli = (cli: string): string => (cli === 'claude_code' ? 'claude' : cli);
+
+export const sessionTokenTotal = (
+  s: Pick<SessionSummary, 'tokensInput' | 'tokensOutput' | 'tokensCacheRead' | 'tokensCacheWrite'>,
+): number => s.tokensInput + s.tokensOutput + s.tokensCacheRead + s.tokensCacheWrite;
+
+export const lastPathSegment = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
+
+/** One folder may be written in several ways; on Windows the case does not count either. */
+export function sameFolder(a: string | null | undefined, b: string | null | undefined): boolean {
+  const plain = (path: string) => {
+    const slashed = path.replaceAll('\\', '/').replace(/\/+$/, '');
+    return /^[a-z]:(\/|$)/i.test(slashed) ? slashed.toLowerCase() : slashed;
+  };
+  return Boolean(a && b) && plain(a!) === plain(b!);
+}
+
+/** Null for a session that its tool cannot reopen. */
+export function runResumeTarget(session: SessionSummary): ResumeTarget | null {
+  const { uuid, resumeId, cli, cwd, title, model } = session;
+  if (!resumeId) return null;
+  const shown = title || modelLabel(model) || 'Agent session';
+  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: shown, fork: false };
+}

@@ -1,0 +1,153 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ApiRequest } from '#contract/data.js';
+import { KitProvider } from '../../kit/provider.js';
+
+const BASE = '/agent-board/api';
+const agent = (id: number, name: string) => ({ id, name, cli: 'claude_code', kind: 'cli', is_active: true });
+const idsIn = ({ query }: ApiRequest) => String(query?.['ids']).split(',').map(Number);
+
+/** The desktop server's side: who works on which task. */
+let dev: Record<number, object | null>;
+let rights: Record<number, unknown>;
+let failing: RegExp | null;
+let sent: string[];
+/** What answers have to wait for; they tell how things were when they were asked. */
+let delay: Promise<void> | null = null;
+function answer(request: ApiRequest): unknown {
+  const { method, path, body } = request;
+  if (method === 'PUT') dev[12] = (body as { agent_profile_id: number | null }).agent_profile_id ? agent(2, 'Codex') : null;
+  if (path.endsWith('/task-agents')) return Object.fromEntries(idsIn(request).map(id => [id, dev[id]]));
+  if (path.endsWith('/task-qa-agents')) return { 12: agent(3, 'Gemini') };
+  if (path.endsWith('/task-agent-rights')) return rights;
+  if (path.endsWith('/agent-profiles'))
+    return { profiles: [agent(1, 'Claude'), agent(2, 'Codex'), { ...agent(4, 'Old'), is_active: false }] };
+  return dev[12] ?? null;
+}
+const shortOf = ({ method, path, query }: ApiRequest) =>
+  `${method} ${path.replace(BASE, '')}${query?.['ids'] ? ` ${String(query['ids']).split(',').length}` : ''}`;
+
+// Each test has a page of its own, with nothing looked up yet.
+let agents: typeof import('./task-agents.js');
+let field: typeof import('./AgentField.js');
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const take = () => sent.splice(0);
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.resetModules();
+  [dev, rights, failing, sent] = [{ 12: agent(1, 'Claude') }, {}, null, []];
+  window.qv = {
+    toolIcons: async () => ({}),
+    api: async (request: ApiRequest) => {
+      sent.push(shortOf(request));
+      if (failing?.test(request.path)) return { ok: false, status: 500, data: { error: 'Broken.' } };
+      const data = answer(request);
+      await delay;
+      return { ok: true, status: 200, data: { success: true, data } };
+    },
+  } as unknown as typeof window.qv;
+  agents = await import('./task-agents.js');
+  field = await import('./AgentField.js');
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test('what several screens ask for goes in batches of 200, once each', async () => {
+  const ids = Array.from({ length: 450 }, (_, i) => i + 1);
+  const all = renderHook(() => agents.useTaskAgents(ids, 'qd'));
+  const qa = renderHook(() => agents.useTaskQaAgents([12, 13], 'qd'));
+  await pass(49);
+  expect(take()).toEqual([]);
+  await pass(1);
+  expect(take()).toEqual([200, 200, 50].flatMap(n => [`GET /task-qa-agents ${n}`, `GET /task-agents ${n}`]));
+  expect([all.result.current.get(12)?.name, all.result.current.get(450)]).toEqual(['Claude', null]);
+  expect([qa.result.current.get(12)?.name, qa.result.current.get(13)]).toEqual(['Gemini', null]);
+  renderHook(() => agents.useTaskAgents([449, 3], 'qd'));
+  await pass(60_000);
+  expect(take()).toEqual([]);
+});
+
+test('after a failure the tasks have no agent, and are asked for again by whoever asks 30 s later', async () => {
+  failing = /task-agents/;
+  const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
+  await pass(50);
+  expect([take().length, result.current.get(12)]).toEqual([2, null]);
+  failing = null;
+  await pass(29_000);
+  renderHook(() => agents.useTaskAgents([12], 'qd'));
+  await pass(2000);
+  expect(take()).toEqual([]);
+  renderHook(() => agents.useTaskAgents([12], 'qd'));
+  await pass(50);
+  expect([take().length, result.current.get(12)?.name]).toEqual([2, 'Claude']);
+});
+
+test('tasks of v4 have no agents and are never asked about', async () => {
+  const { result } = renderHook(() => [
+    agents.useTaskAgents([12], 'v4').get(12) ?? null,
+    agents.useTaskAgentRights([12], 'v4').get(12),
+    agents.useCanEditTaskAgent(12, 'v4'),
+  ]);
+  await pass(1000);
+  expect([result.current, take()]).toEqual([[null, undefined, true], []]);
+});
+
+test('only a clear yes lets the user change the agent, but no answer does not stop anybody', async () => {
+  rights = { 1: true, 2: 'yes', 3: false };
+  const { result } = renderHook(() => [1, 2, 3, 4].map(id => agents.useCanEditTaskAgent(id, 'qd')));
+  expect(result.current).toEqual([true, true, true, true]);
+  await pass(50);
+  expect(result.current).toEqual([true, false, false, false]);
+  expect(take()).toEqual(['GET /task-agent-rights 4']);
+});
+
+test('a new agent shows at once, also when an older answer is still on its way', async () => {
+  const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
+  let release!: () => void;
+  delay = new Promise<void>(resolve => (release = resolve));
+  await pass(50);
+  delay = null;
+  await act(() => agents.assignTaskAgent({ id: 12, uniq_id: 'u12' }, 2));
+  expect(result.current.get(12)?.name).toBe('Codex');
+  release();
+  await pass(49);
+  expect(result.current.get(12)?.name).toBe('Codex');
+  take();
+  await pass(1);
+  expect([take(), result.current.get(12)?.name]).toEqual([['GET /task-qa-agents 1', 'GET /task-agents 1'], 'Codex']);
+  expect(await agents.assignTaskAgentIfUnset({ id: 12, uniq_id: 'u12' }, 1)).toBe(false);
+  expect(take()).toEqual(['GET /tasks/u12/agent']);
+});
+
+test('the field offers active agents, saves the choice, and keeps it when a refresh fails', async () => {
+  const { AgentField } = field;
+  failing = /u12/;
+  await act(async () =>
+    render(
+      <KitProvider>
+        <AgentField taskId={12} taskUniqId="u12" source="qd" />
+      </KitProvider>,
+    ),
+  );
+  expect(screen.getByText('Unavailable').title).toBe('Broken.');
+  failing = null;
+  const changed = () => act(async () => void window.dispatchEvent(new CustomEvent('qv:task-agent-changed')));
+  await changed();
+  const select = screen.getByRole('combobox', { name: 'Agent' });
+  expect(select.textContent).toBe('Claude');
+  fireEvent.keyDown(select, { key: 'Enter' });
+  expect(screen.getAllByRole('option').map(option => option.textContent)).toEqual(['No agent', 'Claude', 'Codex']);
+  take();
+  await act(async () => void fireEvent.keyDown(screen.getAllByRole('option')[2]!, { key: 'Enter' }));
+  expect(take()).toEqual(['PUT /tasks/u12/agent', 'GET /agent-profiles', 'GET /tasks/u12/agent']);
+  failing = /u12/;
+  await changed();
+  expect(select.textContent).toBe('Codex');
+  failing = null;
+  await act(async () => fireEvent.click(screen.getByRole('button', { name: 'Retry loading agent' })));
+  expect(screen.queryByRole('button', { name: 'Retry loading agent' })).toBeNull();
+});

@@ -1,0 +1,85 @@
+// Which agents a task has, and who may change that. Only the desktop server knows agents: tasks of v4 have none.
+import { fetchTaskAgent, fetchTaskAgentRights, fetchTaskAgents, fetchTaskQaAgents, setTaskAgent } from '../../api/agent-board.js';
+import type { TaskAgent } from '../../api/agent-board-records.js';
+import { onPageEvent, tellPage } from '../../api/page-events.js';
+import { currentSource, type Source } from '../../api/source.js';
+import { SOURCE_V4 } from '#contract/data.js';
+import { BatchedLookup, useLookup } from './batched-lookup.js';
+
+export const AGENT_RIGHTS_TTL_MS = 300_000;
+export const TASK_AGENT_CHANGED_EVENT = 'qv:task-agent-changed';
+export const TASK_AGENT_NO_RIGHTS_MESSAGE =
+  'Your role cannot edit this task, so you cannot assign an agent or start agent work on it.';
+
+interface TaskAgents {
+  agent: TaskAgent | null;
+  /** Missing while only the agent is known. */
+  qaAgent?: TaskAgent | null;
+}
+
+const agents = new BatchedLookup<TaskAgents>(
+  async ids => {
+    const qa = fetchTaskQaAgents(ids).catch(() => ({}) as Record<string, TaskAgent | null>);
+    const [dev, qaAgents] = await Promise.all([fetchTaskAgents(ids), qa]);
+    return id => ({ agent: dev[id] ?? null, qaAgent: qaAgents[id] ?? null });
+  },
+  entry => entry.qaAgent !== undefined,
+);
+onPageEvent(TASK_AGENT_CHANGED_EVENT, () => agents.forget());
+
+const rights = new BatchedLookup<{ allowed: boolean; at: number }>(
+  async ids => {
+    const allowed = await fetchTaskAgentRights(ids);
+    const at = Date.now();
+    return id => ({ allowed: allowed[id] === true, at });
+  },
+  entry => Date.now() - entry.at < AGENT_RIGHTS_TTL_MS,
+);
+
+const NO_IDS: readonly number[] = [];
+const agentOf = (entry: TaskAgents | undefined) => entry?.agent ?? null;
+const qaAgentOf = (entry: TaskAgents | undefined) => entry?.qaAgent ?? null;
+const rightOf = (entry: { allowed: boolean } | undefined) => entry?.allowed;
+const asked = (taskIds: readonly number[], source: Source) => (source === SOURCE_V4 ? NO_IDS : taskIds);
+
+export type TaskAgentMap = ReadonlyMap<number, TaskAgent | null>;
+
+/** By task id. Nobody is in it for a task without an agent, before the answer, and for tasks of v4. */
+export const useTaskAgents = (taskIds: readonly number[], source: Source = currentSource()): TaskAgentMap =>
+  useLookup(agents, asked(taskIds, source), agentOf);
+export const useTaskQaAgents = (taskIds: readonly number[], source: Source = currentSource()): TaskAgentMap =>
+  useLookup(agents, asked(taskIds, source), qaAgentOf);
+
+/** Whether the user may change the agent of each task; nothing until it is known. */
+export const useTaskAgentRights = (
+  taskIds: readonly number[],
+  source: Source = currentSource(),
+): ReadonlyMap<number, boolean | undefined> => useLookup(rights, asked(taskIds, source), rightOf);
+
+/** True until the server says otherwise; it checks again when something is saved. */
+export function useCanEditTaskAgent(taskId: number | null | undefined, source?: Source): boolean {
+  const allowed = useTaskAgentRights(taskId ? [taskId] : NO_IDS, source);
+  return !taskId || allowed.get(taskId) !== false;
+}
+
+interface TaskRef {
+  id: number;
+  uniq_id: string;
+}
+
+/** Null takes the agent away. */
+export async function assignTaskAgent(task: TaskRef, profileId: number | null): Promise<void> {
+  const profile = await setTaskAgent(task.uniq_id, profileId);
+  tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id);
+  // Shown at once; the rest comes with the next lookup.
+  agents.set(task.id, {
+    agent: profile && { id: profile.id, name: profile.name, cli: profile.cli, kind: profile.kind, assigned: true },
+  });
+}
+
+/** False when the task had an agent already. */
+export async function assignTaskAgentIfUnset(task: TaskRef, profileId: number): Promise<boolean> {
+  if (await fetchTaskAgent(task.uniq_id)) return false;
+  await assignTaskAgent(task, profileId);
+  return true;
+}

@@ -1,0 +1,28 @@
+import { DateField } from '../../kit/date-field.js';
+import { useSavedValue } from './use-saved-value.js';
+
+export interface InlineDateFieldProps {
+  /** Of a longer time only the day counts. */
+  value: string | null | undefined;
+  /** Gets YYYY-MM-DD, or null when the field was emptied. */
+  onSave: (date: string | null) => Promise<unknown>;
+  ariaLabel: string;
+  autoFocus?: boolean;
+  className?: string;
+}
+
+/** A date that is saved with every change. */
+export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className }: InlineDateFieldProps) {
+  const { shown, saving, choose } = useSavedValue(value?.slice(0, 10) || null, onSave);
+  return (
+    <DateField
+      quiet
+      value={shown}
+      onChange={date => void choose(date)}
+      busy={saving}
+      aria-label={ariaLabel}
+      autoFocus={autoFocus}
+      className={className}
+    />
+  );
+}

@@ -1,0 +1,71 @@
+import type { ReactNode } from 'react';
+import { Select } from '../../kit/select.js';
+import { Tooltip } from '../../kit/tooltip.js';
+import { useSavedValue } from './use-saved-value.js';
+
+export interface SelectOption {
+  value: string;
+  label: ReactNode;
+}
+
+/** Stands for "no value" in the list; nobody is asked to save it. */
+const NONE_OPTION = '__none__';
+
+export interface InlineSelectFieldProps {
+  value: string | null | undefined;
+  options: readonly SelectOption[];
+  /** Gets null for the clearing entry. */
+  onSave: (value: string | null) => Promise<unknown>;
+  /** Shown when nothing is chosen, or something that is not among the options. */
+  placeholder?: ReactNode;
+  /** Adds a first entry that takes the value away, such as "Unassigned". */
+  clearLabel?: string | undefined;
+  ariaLabel: string;
+  disabled?: boolean;
+  disabledReason?: string | undefined;
+  className?: string | undefined;
+}
+
+/** A choice that is saved as soon as it is made. */
+export function InlineSelectField({
+  value = null,
+  options,
+  onSave,
+  placeholder = 'Select',
+  clearLabel,
+  ariaLabel,
+  disabled = false,
+  disabledReason,
+  className,
+}: InlineSelectFieldProps) {
+  const { shown, saving, choose } = useSavedValue(value, onSave);
+  const pick = (picked: string) => {
+    const next = picked === NONE_OPTION ? null : picked;
+    if (next !== shown) void choose(next);
+  };
+  const none = { value: NONE_OPTION, label: <span className="text-muted-foreground">{clearLabel}</span> };
+  const all = clearLabel ? [none, ...options] : options;
+  const chosen = shown ?? NONE_OPTION;
+  const select = (
+    <Select
+      quiet
+      options={all}
+      value={all.some(option => option.value === chosen) ? chosen : undefined}
+      onChange={pick}
+      placeholder={placeholder}
+      busy={saving}
+      disabled={disabled}
+      aria-label={ariaLabel}
+      className={className}
+    />
+  );
+  if (!disabled || !disabledReason) return select;
+  // A disabled control takes neither the pointer nor the focus, so something around it has to tell why.
+  return (
+    <Tooltip label={disabledReason}>
+      <span role="group" aria-label={ariaLabel} tabIndex={0} className="flex min-w-0 rounded-md">
+        {select}
+      </span>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,147 @@
+import { useState, type KeyboardEvent, type ReactNode } from 'react';
+import { cx } from '../../kit/cx.js';
+import { floating } from '../../kit/popover.js';
+import { Spinner } from '../../kit/spinner.js';
+import { focusIfLost } from './focus-if-lost.js';
+import { saveWithToast } from './save-with-toast.js';
+
+export interface InlineTextFieldProps {
+  value: string | null | undefined;
+  /** What the closed field shows in place of the value. */
+  display?: ReactNode;
+  placeholder?: string;
+  /** What is wrong with a text, in words for the user. */
+  validate?: (text: string) => string | null | undefined;
+  /** Gets the text exactly as typed. */
+  onSave: (text: string) => Promise<unknown>;
+  ariaLabel: string;
+  /** Tooltip of the closed field. */
+  title?: string | undefined;
+  /** A long text takes several lines in place of being cut. */
+  wrap?: boolean;
+  className?: string | undefined;
+  inputClassName?: string | undefined;
+}
+
+const focusAll = (input: HTMLInputElement | null) => {
+  input?.focus();
+  input?.select();
+};
+
+const show = (popover: HTMLElement | null) => popover?.showPopover();
+
+/** One line of text that turns into an input when clicked. It takes its font from the text around it. */
+export function InlineTextField({
+  value,
+  display,
+  placeholder = '-',
+  validate,
+  onSave,
+  ariaLabel,
+  title,
+  wrap = false,
+  className,
+  inputClassName,
+}: InlineTextFieldProps) {
+  const saved = value ?? '';
+  /** Null while it is closed. */
+  const [text, setText] = useState<string | null>(null);
+  /** The value it was opened with; an agent may have saved another one since. */
+  const [before, setBefore] = useState(saved);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [saving, setSaving] = useState(false);
+  const [hadFocus, setHadFocus] = useState(false);
+
+  if (text === null)
+    return (
+      <button
+        type="button"
+        aria-label={`Edit ${ariaLabel}`}
+        aria-description={saved || undefined}
+        title={title}
+        ref={hadFocus ? focusIfLost : undefined}
+        onClick={() => {
+          setText(saved);
+          setBefore(saved);
+        }}
+        className={cx(
+          'field-width relative min-h-7 min-w-0 border border-transparent pr-6.5 pl-2 text-left transition-colors mark-pencil hover:rounded-md hover:bg-hover hover:mark focus-visible:rounded-md focus-visible:mark',
+          !wrap && 'truncate',
+          !display && !saved && 'text-muted-foreground',
+          className,
+        )}
+      >
+        {display || saved || placeholder}
+      </button>
+    );
+
+  const close = (input: HTMLInputElement) => {
+    setHadFocus(document.activeElement === input); // the closed field gets it back
+    setProblem(null);
+    setText(null);
+  };
+  const commit = async (input: HTMLInputElement) => {
+    if (saving) return;
+    if (text === saved || text === before) return close(input);
+    const found = validate?.(text) || null;
+    setProblem(found);
+    if (found) return;
+    setSaving(true);
+    const done = await saveWithToast(() => onSave(text));
+    setSaving(false);
+    if (done) close(input);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const isCommit = event.key === 'Enter' && !event.nativeEvent.isComposing;
+    if (!isCommit && event.key !== 'Escape') return;
+    // The row or dialog around it may have a use for the same key.
+    event.preventDefault();
+    event.stopPropagation();
+    if (isCommit) void commit(event.currentTarget);
+    else if (!saving) close(event.currentTarget);
+  };
+  return (
+    <span className={cx('field-width relative flex min-w-0 [anchor-name:--field] [anchor-scope:--field]', className)}>
+      <input
+        ref={focusAll}
+        value={text}
+        // Disabled, it would lose the focus, and with it the next try after a failed save.
+        readOnly={saving}
+        aria-disabled={saving || undefined}
+        aria-busy={saving || undefined}
+        aria-invalid={problem !== null || undefined}
+        aria-label={ariaLabel}
+        placeholder={placeholder === '-' ? undefined : placeholder}
+        onChange={event => {
+          setText(event.target.value);
+          setProblem(null);
+        }}
+        onKeyDown={onKeyDown}
+        onBlur={event => {
+          // Another window in front is no end of typing.
+          if (document.activeElement !== event.target) void commit(event.currentTarget);
+        }}
+        className={cx(
+          'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0 aria-busy:text-muted-foreground',
+          problem ? 'border-destructive outline-destructive' : 'border-edge focus-visible:border-ring',
+          inputClassName,
+        )}
+      />
+      {saving && <Spinner className="absolute top-1.5 right-2 mt-px text-muted-foreground" />}
+      {/* Over the edges of tables and panes, and yet a part of them: it goes out of sight with its tab. */}
+      {problem && (
+        <span
+          role="alert"
+          popover="manual"
+          ref={show}
+          className={cx(
+            floating,
+            'inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:bottom_span-right] [position-try-fallbacks:flip-block]',
+          )}
+        >
+          <span className="text-sm font-normal text-destructive">{problem}</span>
+        </span>
+      )}
+    </span>
+  );
+}

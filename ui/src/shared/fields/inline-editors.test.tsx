@@ -1,0 +1,176 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { KitProvider } from '../../kit/provider.js';
+import { toast } from '../../kit/toaster.js';
+import { InlineDateField } from './InlineDateField.js';
+import { InlineTextField } from './InlineTextField.js';
+import { RichTextField } from './RichTextField.js';
+import { useSavedValue } from './use-saved-value.js';
+
+interface Save {
+  value: unknown;
+  accept: () => Promise<void>;
+  refuse: (reason?: unknown) => Promise<void>;
+}
+HTMLElement.prototype.showPopover = () => {}; // the test's page has no such layer
+
+let saves: Save[];
+/** A server that answers when the test says so. */
+const onSave = (value: unknown) =>
+  new Promise<void>((resolve, reject) =>
+    saves.push({ value, accept: () => act(async () => resolve()), refuse: reason => act(async () => reject(reason)) }),
+  );
+const sent = () => saves.map(save => save.value);
+const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
+
+beforeEach(() => {
+  saves = [];
+  errors.mockClear();
+});
+afterEach(cleanup);
+
+test('a text is sent once, stays open when refused, and closes when it was saved', async () => {
+  const validate = (text: string) => (text ? null : 'Title cannot be empty');
+  render(<InlineTextField ariaLabel="Title" value="Old" validate={validate} onSave={onSave} />);
+  const open = () => {
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+    return screen.getByRole<HTMLInputElement>('textbox', { name: 'Title' });
+  };
+  const isOpen = () => screen.queryByRole('textbox') !== null;
+
+  const untouched = open();
+  act(() => untouched.blur());
+  expect([isOpen(), sent()]).toEqual([false, []]);
+
+  const input = open();
+  fireEvent.change(input, { target: { value: '' } });
+  fireEvent.keyDown(input, { key: 'Enter' });
+  expect(screen.getByRole('alert').textContent).toBe('Title cannot be empty');
+  fireEvent.change(input, { target: { value: 'New ' } });
+  expect(screen.queryByRole('alert')).toBeNull();
+  fireEvent.keyDown(input, { key: 'Enter' });
+  act(() => input.blur());
+  expect(sent()).toEqual(['New ']);
+  await saves[0]!.refuse(new Error("Error invoking remote method 'api:request': Error: You may not edit this task."));
+  expect(errors.mock.calls).toEqual([['You may not edit this task.']]);
+  expect(input.value).toBe('New ');
+
+  fireEvent.keyDown(input, { key: 'Enter' });
+  await saves[1]!.accept();
+  expect([isOpen(), sent().length]).toEqual([false, 2]);
+
+  const again = open();
+  fireEvent.change(again, { target: { value: 'Other' } });
+  fireEvent.keyDown(again, { key: 'Escape' });
+  expect([isOpen(), sent().length, screen.getByRole('button').textContent]).toEqual([false, 2, 'Old']);
+});
+
+test('a field that was only looked at does not undo what somebody else has saved meanwhile', () => {
+  const { rerender } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
+  fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+  rerender(<InlineTextField ariaLabel="Title" value="From an agent" onSave={onSave} />);
+  act(() => screen.getByRole('textbox').blur());
+  expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
+});
+
+test('whoever has moved on while a text was saved keeps the keyboard', async () => {
+  document.execCommand = () => true;
+  document.queryCommandState = () => false;
+  const all = (
+    <>
+      <InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />
+      <RichTextField html="<p>Old</p>" onSave={onSave} />
+      <input aria-label="Elsewhere" />
+    </>
+  );
+  render(all, { wrapper: KitProvider });
+  const title = () => screen.getByRole('textbox', { name: 'Title' });
+  const editTitle = async (save: () => Promise<void>) => {
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+    fireEvent.change(title(), { target: { value: 'New' } });
+    fireEvent.keyDown(title(), { key: 'Enter' });
+    await save();
+  };
+  const elsewhere = screen.getByLabelText('Elsewhere');
+  await editTitle(() => saves[0]!.accept());
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Edit Title' }));
+  // The answer is there, and the page is not drawn anew yet.
+  await editTitle(() =>
+    act(async () => {
+      await saves[1]!.accept();
+      elsewhere.focus();
+    }),
+  );
+  expect([screen.queryByRole('textbox', { name: 'Title' }), document.activeElement]).toEqual([null, elsewhere]);
+
+  fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
+  const area = screen.getByRole('textbox', { name: 'Task description' });
+  area.innerHTML = '<p>New</p>';
+  fireEvent.keyDown(area, { key: 'Enter', ctrlKey: true });
+  elsewhere.focus();
+  await saves[2]!.accept();
+  expect([screen.queryByRole('textbox', { name: 'Task description' }), document.activeElement]).toEqual([null, elsewhere]);
+});
+
+test('a choice shows at once, and goes back when it is refused', async () => {
+  let field!: ReturnType<typeof useSavedValue<string | null>>;
+  const Field = ({ value }: { value: string }) => {
+    field = useSavedValue<string | null>(value, onSave);
+    return null;
+  };
+  const { rerender } = render(<Field value="a" />);
+  act(() => void field.choose('b'));
+  expect(field).toMatchObject({ shown: 'b', saving: true });
+  await saves[0]!.refuse('no error');
+  expect(field).toMatchObject({ shown: 'a', saving: false });
+  expect(errors.mock.calls).toEqual([['Could not save']]);
+
+  act(() => void field.choose('b'));
+  rerender(<Field value="c" />);
+  await saves[1]!.refuse(new Error('Refused.'));
+  expect(field.shown).toBe('c');
+});
+
+test('a date is saved with every change, but not while its year is being typed', async () => {
+  render(<InlineDateField ariaLabel="Due date" value="2025-05-10 08:00:00" onSave={onSave} />);
+  const input = screen.getByLabelText<HTMLInputElement>('Due date');
+  const type = (value: string) => fireEvent.change(input, { target: { value } });
+  for (const year of ['0002', '0020', '0202']) type(`${year}-05-10`);
+  expect(input.value).toBe('0202-05-10');
+  fireEvent.blur(input);
+  expect([input.value, sent()]).toEqual(['2025-05-10', []]);
+
+  // The month 12 begins as 1. What is typed during a save follows it.
+  type('2025-01-10');
+  type('2025-12-10');
+  expect([input.value, sent()]).toEqual(['2025-12-10', ['2025-01-10']]);
+  await saves[0]!.accept();
+  expect(sent()).toEqual(['2025-01-10', '2025-12-10']);
+  await saves[1]!.refuse(new Error('Refused.'));
+  expect(input.value).toBe('2025-01-10');
+
+  fireEvent.click(screen.getByRole('button', { name: 'Clear due date' }));
+  expect(sent().at(-1)).toBeNull();
+});
+
+test('a description that says the same is not saved, whatever else its HTML holds', async () => {
+  document.execCommand = () => true;
+  document.queryCommandState = () => false;
+  const stored = '<script>x()</script><p style="color:red">Old <img src="/1.png"></p>';
+  render(<RichTextField html={stored} onSave={onSave} />, { wrapper: KitProvider });
+  const edit = () => fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
+  const area = () => screen.getByRole('textbox', { name: 'Task description' });
+  edit();
+  fireEvent.keyDown(area(), { key: 'Enter', ctrlKey: true });
+  expect([screen.queryByRole('textbox'), sent()]).toEqual([null, []]);
+
+  edit();
+  area().querySelector('p')!.firstChild!.nodeValue = 'New ';
+  fireEvent.keyDown(area(), { key: 'Enter', metaKey: true });
+  expect(sent()).toEqual(['<p>New <img src="/1.png"></p>']);
+  await saves[0]!.refuse(new Error('Refused.'));
+  expect(area().textContent).toContain('New');
+  fireEvent.keyDown(area(), { key: 'Escape' });
+  expect([screen.queryByRole('textbox'), sent().length]).toEqual([null, 1]);
+});

@@ -1,0 +1,51 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { editableHtml } from '../fields/editable-html.js';
+import { sanitizeHtml } from './sanitize-html.js';
+
+const LINK = 'rel="noopener noreferrer" target="_blank"';
+
+test.each([
+  [null, ''],
+  ['a < b', 'a &lt; b'],
+  ['<p onclick="x()" style="color:red" class="a">Hi</p>', '<p>Hi</p>'],
+  ['<h5>Five</h5><font color="red">red <b>bold</b></font>', 'Fivered <b>bold</b>'],
+  ['one<script>two()</script><style>p{}</style><form>three<p>four</p></form><!-- five -->six', 'onesix'],
+  ['<img src="x" onerror="x()"><input value="y"><p>text</p>', '<p>text</p>'],
+  ['<a title="t" onclick="x()">no address</a>', `<a title="t" ${LINK}>no address</a>`],
+  ['<a href="/tasks#1" target="_top">relative</a>', '<a href="/tasks#1" target="_blank" rel="noopener noreferrer">relative</a>'],
+  ['<table><tr><td onclick="x()">1</td></tr></table>', '<table><tbody><tr><td>1</td></tr></tbody></table>'],
+  ['<svg><a href="javascript:x()"><text>drawn</text></a></svg>', `<a ${LINK}>drawn</a>`],
+  ['<template><img src=x></template><p><b>open', '<p><b>open</b></p>'],
+])('%s', (html, clean) => {
+  expect(sanitizeHtml(html)).toBe(clean);
+  expect(sanitizeHtml(clean)).toBe(clean);
+});
+
+test.each([
+  ['https://x.example/a?b=c:d', true],
+  ['MAILTO:ann@x.example', true],
+  ['#part', true],
+  ['a b:c', true],
+  ['javascript:x()', false],
+  [' \n\u0001jAvA\tscr\nipt:x()', false],
+  ['data:text/html,x', false],
+  ['file:///etc/passwd', false],
+])('the link %j stays: %s', (href, stays) => {
+  const link = document.createElement('a');
+  link.setAttribute('href', href);
+  const clean = sanitizeHtml(link.outerHTML);
+  expect(clean.includes('href')).toBe(stays);
+});
+
+test('pictures survive editing', () => {
+  const picture = '<img src="/files/7" alt="Seat map" width="300">';
+  const text = editableHtml(`<p onclick="x()">Before ${picture} after</p><video src="/v"></video>`);
+  expect(text.html).not.toContain('<img');
+  expect(text.html).toContain('>Seat map</span>');
+  const edited = text.html.replace('Before', '<b style="x">Now</b>');
+  expect(text.toSaved(edited)).toBe(`<p><b>Now</b> ${picture} after</p><video src="/v"></video>`);
+  // Cut out and pasted elsewhere, with a picture from somewhere else beside it.
+  const moved = text.toPasted(`<i>${text.html}</i><img src="https://x.example/b.png">`);
+  expect(text.toSaved(moved).match(/<img[^>]*>/g)).toEqual([picture]);
+});

@@ -1,0 +1,105 @@
+import { Fragment, type ReactNode } from 'react';
+import {
+  Command,
+  CommandEmpty,
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandSeparator,
+} from '../../kit/command.js';
+import { cx } from '../../kit/cx.js';
+
+export interface CommandEntry {
+  /** Unique within the list; typing it finds the entry too. */
+  id: string;
+  label: string;
+  /** Further words that find it. */
+  keywords?: readonly string[];
+  icon?: ReactNode;
+  /** Small print at the right end: keys, a status, a kind. */
+  hint?: ReactNode;
+  /** After the hint. */
+  trailing?: ReactNode;
+  /** In sight, but not to be chosen. */
+  disabled?: boolean;
+  muted?: boolean;
+  onSelect: () => void;
+}
+
+export interface CommandSectionsProps {
+  sections: readonly (readonly CommandEntry[])[];
+  placeholder?: string;
+  /** Without the two the list keeps its text itself. */
+  query?: string;
+  onQueryChange?: (query: string) => void;
+  /** False when the caller has left out already what does not match. */
+  shouldFilter?: boolean;
+  emptyText?: string;
+  /** Before the chosen entry does its work: closes what the list stands in. */
+  onChosen?: () => void;
+  className?: string;
+}
+
+const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted, onSelect }: CommandEntry) => (
+  <CommandItem value={id} keywords={[label, ...keywords]} disabled={disabled ?? false} onSelect={onSelect}>
+    {icon}
+    <span className={cx('min-w-0 flex-1 truncate', muted && 'text-muted-foreground')}>{label}</span>
+    {hint && <span className="max-w-1/2 flex-none truncate pl-4 text-xs text-muted-foreground">{hint}</span>}
+    {trailing}
+  </CommandItem>
+);
+
+/**
+ * Every word that is typed has to occur. The list's own search also takes letters that lie far apart, and as it leaves the
+ * sections where they are, "cod" would choose the preview before "Codex".
+ */
+function rank(id: string, query: string, [label = '', ...keywords]: string[] = []): number {
+  const search = query.trim().toLowerCase();
+  const words = [label, ...keywords, id].join(' ').toLowerCase();
+  if (!search.split(/\s+/).every(part => words.includes(part))) return 0;
+  return label.toLowerCase().startsWith(search) ? 1 : 0.5;
+}
+
+/** A searchable list of things to do or to open, in sections: the palette and the menus that start something. */
+export const CommandSections = ({
+  sections,
+  placeholder = 'Search tabs, terminals, agents...',
+  query,
+  onQueryChange,
+  shouldFilter = true,
+  emptyText = 'Nothing found.',
+  onChosen,
+  className = 'w-[380px]',
+}: CommandSectionsProps) => (
+  <Command shouldFilter={shouldFilter} filter={rank} label={placeholder} className={className}>
+    <CommandInput
+      placeholder={placeholder}
+      {...(query !== undefined && { value: query })}
+      {...(onQueryChange && { onValueChange: onQueryChange })}
+    />
+    <CommandList>
+      <CommandEmpty>{emptyText}</CommandEmpty>
+      {sections.map(
+        (entries, i) =>
+          entries.length > 0 && (
+            <Fragment key={i}>
+              {sections.slice(0, i).some(before => before.length > 0) && <CommandSeparator alwaysRender={!shouldFilter} />}
+              <CommandGroup>
+                {entries.map(entry => (
+                  <Entry
+                    key={entry.id}
+                    {...entry}
+                    onSelect={() => {
+                      onChosen?.();
+                      entry.onSelect();
+                    }}
+                  />
+                ))}
+              </CommandGroup>
+            </Fragment>
+          ),
+      )}
+    </CommandList>
+  </Command>
+);

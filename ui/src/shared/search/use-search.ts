@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react';
+import { sentenceOf } from '../../api/sentence.js';
+
+interface Found<Hit> {
+  /** Null before the first answer, and while nothing is searched for. */
+  hits: readonly Hit[] | null;
+  /** Why nothing was found: one sentence. */
+  error?: string;
+}
+
+/**
+ * Asks the server in a pause of the typing. What was found stays in sight until the next answer. `search` says all that `find`
+ * asks for; nothing is asked while it is empty.
+ */
+export function useSearch<Hit>(search: string, find: () => Promise<readonly Hit[]>, delayMs: number) {
+  const [last, setLast] = useState<Found<Hit> & { search: string }>({ search: '', hits: null });
+  if (!search && last.search) setLast({ search: '', hits: null });
+  useEffect(() => {
+    if (!search) return;
+    let late = false;
+    const show = (found: Found<Hit>) => late || setLast({ search, ...found });
+    const timer = setTimeout(() => {
+      find().then(
+        hits => show({ hits }),
+        (e: unknown) => show({ hits: [], error: sentenceOf(e) }),
+      );
+    }, delayMs);
+    return () => {
+      late = true;
+      clearTimeout(timer);
+    };
+    // `find` is a new function at each render, but asks the same as long as `search` is the same.
+    // oxlint-disable-next-line react/exhaustive-deps
+  }, [search, delayMs]);
+  return { hits: last.hits, error: last.error, searching: last.search !== search };
+}

@@ -1,0 +1,57 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { RotateCw, TriangleAlert } from 'lucide-react';
+import { Button } from '../../kit/button.js';
+import { cx } from '../../kit/cx.js';
+
+interface Props {
+  /** Around the whole app there is nothing left to go back to, so it only offers to reload. */
+  scope?: 'app';
+  /** What the children are about: they get another try whenever it changes. */
+  about?: string;
+  children: ReactNode;
+}
+
+interface State {
+  about: string | undefined;
+  failure: { error: unknown } | null;
+}
+
+/** A screen that fails leaves the rest of the window working. */
+export class ViewErrorBoundary extends Component<Props, State> {
+  override state: State = { about: this.props.about, failure: null };
+
+  static getDerivedStateFromProps({ about }: Props, state: State): State | null {
+    return about === state.about ? null : { about, failure: null };
+  }
+
+  static getDerivedStateFromError(error: unknown) {
+    return { failure: { error } };
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error('View crashed', error, componentStack);
+  }
+
+  override render() {
+    const { failure } = this.state;
+    if (!failure) return this.props.children;
+    const app = this.props.scope === 'app';
+    const { error } = failure;
+    return (
+      <div
+        role="alert"
+        className={cx('flex flex-col items-center justify-center gap-1 p-6 text-center', app ? 'h-screen' : 'h-full')}
+      >
+        <TriangleAlert className="mb-2 size-5 text-warning" />
+        <p className="font-medium">{app ? 'Quorvel ran into a problem.' : 'This view ran into a problem.'}</p>
+        <p className="max-w-120 text-muted-foreground">{(error instanceof Error && error.message) || String(error)}</p>
+        <div className="mt-3 flex gap-2">
+          {!app && <Button onClick={() => this.setState({ failure: null })}>Try again</Button>}
+          <Button icon={<RotateCw />} onClick={() => location.reload()}>
+            Reload
+          </Button>
+        </div>
+      </div>
+    );
+  }
+}

@@ -1,0 +1,16 @@
+import type { Source } from '../../api/source.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { openServerPage } from './open-server-page.js';
+
+interface WikiPageRef {
+  id: number;
+  title: string;
+}
+
+/** To read: a page that is open already comes to the front. */
+export const openWikiPageTab = ({ id, title }: WikiPageRef, source: Source): string =>
+  useWorkbench.getState().openTab({ kind: 'wiki-page', title, params: { docId: id, source } });
+
+/** On the server's own wiki, which is where pages are edited. */
+export const openWikiInWeb = ({ id, title }: WikiPageRef, source: Source, edit = false): Promise<void> =>
+  openServerPage({ path: `/wiki/docs#/doc/${id}${edit ? '?edit=1' : ''}`, title, source });

@@ -1,0 +1,20 @@
+import type { Member } from '../../api/backlog.js';
+import { photoUrl } from '../../api/photo.js';
+import type { Source } from '../../api/source.js';
+import { Avatar, type AvatarProps } from '../../kit/avatar.js';
+
+export const memberName = ({ raw_name, name }: Pick<Member, 'raw_name' | 'name'>): string => raw_name || name;
+
+export const memberInitials = ({ short_name, raw_name }: Pick<Member, 'short_name' | 'raw_name'>): string =>
+  short_name || (raw_name ?? '').slice(0, 2).toUpperCase() || '?';
+
+interface MemberAvatarProps extends Omit<AvatarProps, 'name' | 'initials' | 'src'> {
+  member: Member;
+  /** The server that knows them; that of the current project without one. */
+  source?: Source | undefined;
+}
+
+/** Of somebody in a project. Set `title` to the name where the name does not stand beside it. */
+export const MemberAvatar = ({ member, source, ...props }: MemberAvatarProps) => (
+  <Avatar name={memberName(member)} initials={memberInitials(member)} src={photoUrl(member.photo, source)} {...props} />
+);

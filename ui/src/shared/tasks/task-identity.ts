@@ -1,0 +1,11 @@
+import type { TaskIdentity } from '#contract/task.js';
+import { taskKeyOf, type TaskDetail } from '../../api/tasks.js';
+
+/** How a task is named to everything that works on branches, worktrees and agents. */
+export const toTaskIdentity = (task: TaskDetail): TaskIdentity => ({
+  taskUniqId: task.uniq_id,
+  taskId: task.id,
+  ...(task.project.short_name && { taskKey: taskKeyOf(task) }),
+  caseNo: task.case_no,
+  title: task.title,
+});

@@ -1,0 +1,22 @@
+import { useEffect, useRef } from 'react';
+import { onPageEvent } from '../../api/page-events.js';
+import type { Source } from '../../api/source.js';
+
+type Handler = (taskId: number, source: Source | undefined) => void;
+
+/** Hears of every task that was changed anywhere in the page, or of one task of one server. */
+export function useTaskUpdated(handler: Handler, taskId?: number, source?: Source): void {
+  const latest = useRef(handler);
+  useEffect(() => {
+    latest.current = handler;
+  });
+  useEffect(
+    () =>
+      onPageEvent('qv:task-updated', detail => {
+        const id = Number(detail.taskId);
+        const meant = (taskId === undefined || id === taskId) && (!source || !detail.source || detail.source === source);
+        if (meant) latest.current(id, detail.source);
+      }),
+    [taskId, source],
+  );
+}
