@@ -148,6 +148,8 @@ export interface AppWindow extends MenuPage {
   destroy(): Promise<void>;
   onClosing(f: () => boolean | Promise<boolean>): Off;
   onClosed(f: () => void): Off;
+  /** The page has lost all that it knew: it was loaded anew (told before the new one says anything), has died or was closed. */
+  onPageEnded(f: () => void): Off;
   onBoundsChanged(f: () => void): Off;
   /** A link or window.open of the page. Nothing opens by itself. */
   onLink(f: (url: string) => void): Off;

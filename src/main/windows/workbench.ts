@@ -2,6 +2,7 @@
 import type { Push } from '../../contract/channels.js';
 import { THEME_SOURCES, type ThemeSource } from '../../contract/shell.js';
 import type { AppWindow, PageBridge, Platform } from '../../platform/platform.js';
+import { Signal } from '../../system/signal.js';
 import { SESSION_PARTITION } from '../servers/cookie-stores.js';
 import { guardNavigation } from './navigation-guard.js';
 import { OneWindow } from './one-window.js';
@@ -28,6 +29,7 @@ export function createWorkbench(o: {
 }) {
   const { platform, settings, openExternalSafely } = o;
   const workbench = new OneWindow();
+  const pageEnded = new Signal();
 
   const push: Push = async (channel, payload) => workbench.get()?.push(channel, payload);
   const reloadUi = async () => void (await workbench.get()?.reload());
@@ -68,6 +70,7 @@ export function createWorkbench(o: {
       });
       trackWindowState(settings, w);
       w.onClosing(() => o.mayClose(w));
+      w.onPageEnded(() => void pageEnded.emit());
       w.onLink(openExternalSafely);
       w.onLoadFailed(e => {
         if (e.mainFrame && !e.aborted) void showUiLoadError(e.url, e.name);
@@ -80,6 +83,8 @@ export function createWorkbench(o: {
     openWorkbench,
     getWorkbench: workbench.get,
     push,
+    /** The page has reloaded, died or closed: work that only it knew of has to end, or it would go on unseen. */
+    onPageEnded: pageEnded.on,
     closeWorkbench() {
       o.stopWork();
       return workbench.destroy();

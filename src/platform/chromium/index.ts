@@ -124,6 +124,7 @@ export function createPlatform(o: PlatformOptions): Platform {
         const window = windows.ofTarget(targetId);
         const view = views.ofTarget(targetId);
         if (view?.targetId === targetId) view.crashed();
+        window?.endPage();
         const page = window ?? view;
         if (page)
           pageGone.emit({ window, url: page.url, reason: status === 'normal' ? 'clean-exit' : status, exitCode: errorCode });

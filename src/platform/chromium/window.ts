@@ -44,6 +44,8 @@ export class ChromiumWindow implements AppWindow {
   #closing = new Signal<[], boolean | Promise<boolean>>();
   #closed = new Signal();
   #moved = new Signal();
+  readonly #pageEnded = new Signal();
+  #hasPage = false;
   /** An address that the page asked for, in this window or a new one. */
   readonly link = new Signal<[string]>();
   #failed = new Signal<[LoadError]>();
@@ -52,6 +54,7 @@ export class ChromiumWindow implements AppWindow {
   readonly pressed = new Signal<[string]>();
   onClosing = this.#closing.on;
   onClosed = this.#closed.on;
+  onPageEnded = this.#pageEnded.on;
   onBoundsChanged = this.#moved.on;
   onLink = this.link.on;
   onLoadFailed = this.#failed.on;
@@ -92,6 +95,7 @@ export class ChromiumWindow implements AppWindow {
       clearTimeout(this.#settled);
       this.closed = true;
       this.#focused.clear();
+      this.endPage();
       this.#closed.emit();
     });
     let loader = '';
@@ -105,6 +109,8 @@ export class ChromiumWindow implements AppWindow {
     page.on('Page.frameNavigated', p => {
       if (p.frame.parentId) return;
       this.#reloading = this.#broken = false;
+      this.endPage();
+      this.#hasPage = true;
       // The browser asks before closing only a page that was used; this counts as use.
       page.tell('Runtime.evaluate', { expression: '0', userGesture: true });
     });
@@ -158,6 +164,13 @@ export class ChromiumWindow implements AppWindow {
   handOver(): this {
     setImmediate(() => this.#handedOver.emit());
     return this;
+  }
+
+  /** Tells of each page's end once, also when a crash is followed by a reload. */
+  endPage(): void {
+    if (!this.#hasPage) return;
+    this.#hasPage = false;
+    this.#pageEnded.emit();
   }
 
   get focused(): boolean {
