@@ -32,9 +32,18 @@ export interface WorkspaceSession extends SessionSummary {
   repo: string | null;
 }
 
+export interface LocalSessionList<Session = SessionSummary> {
+  /** False while the user is signed out or has tracking turned off; there are no sessions then. */
+  tracking: boolean;
+  /** Newest first. */
+  sessions: Session[];
+}
+export type WorkspaceSessions = LocalSessionList<WorkspaceSession>;
+
 export const agents = {
-  agentSessions: request('agents:sessions').as<() => { tracking: boolean; sessions: WorkspaceSession[] }>(),
-  agentLastMessage: request('agents:last-message', text).as<(uuid: string) => unknown>(),
+  agentSessions: request('agents:sessions').as<() => WorkspaceSessions>(),
+  /** The agent's last reply in a session; null when there is none, or its tool keeps no transcript. */
+  agentLastMessage: request('agents:last-message', text).as<(uuid: string) => string | null>(),
   /** Where agents work on a task whose project has no code folder; made when missing. */
   agentTaskFolder: request('agents:task-folder', text).as<(key: string) => string>(),
 };

@@ -21,13 +21,10 @@ export interface Automation {
   lastSlotAt: number | null;
 }
 
-export type RunStatus =
-  | (
-      | 'starting'
-      | 'running'
-      | 'attention' // live
-    )
-  | ('finished' | 'failed' | 'closed' | 'skipped' | 'interrupted'); // ended
+export const LIVE_STATUSES = ['starting', 'running', 'attention'] as const;
+export type RunStatus = (typeof LIVE_STATUSES)[number] | 'finished' | 'failed' | 'closed' | 'skipped' | 'interrupted';
+/** The other statuses are final. */
+export const isLiveRun = ({ status }: { status: string }): boolean => LIVE_STATUSES.some(live => live === status);
 
 export interface AutomationRun {
   id: string;
@@ -64,13 +61,58 @@ export interface AutomationState {
   limits: AutomationLimits;
 }
 
+export const DEFAULT_AUTOMATION_LIMITS: AutomationLimits = {
+  maxAutomations: 20,
+  nameMaxChars: 80,
+  promptMaxChars: 8000,
+  intervalMinHours: 1,
+  intervalMaxHours: 24,
+  maxRuns: 20,
+  tools: ['claude', 'codex', 'cursor', 'opencode'],
+  models: {},
+};
+/** HH:MM from 00:00 to 23:59. */
+export const TIME_PATTERN = /^([01]\d|2[0-3]):([0-5]\d)$/;
+/** Automation ids, project keys and template ids. */
+export const ID_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
+
+/** The fields of an automation that the user sets. */
+export type AutomationFields = Omit<Automation, 'id' | 'enabled' | 'createdAt' | 'updatedAt' | 'armedAt' | 'lastSlotAt'>;
+/** With an id it changes that automation, without one it makes a new one. */
+export type AutomationDraft = AutomationFields & { id?: string };
+
+/** A run that has started and needs its terminal. */
+export interface AutomationFire {
+  run: AutomationRun;
+  automation: Pick<Automation, 'id' | 'name' | 'toolId' | 'projectKey' | 'projectName' | 'model' | 'runWithoutAsking'>;
+  cwd: string;
+  prompt: string;
+}
+
+export const REPORTED_STATUSES = ['running', 'attention', 'finished', 'failed', 'closed'] as const;
+/** What the page has learnt about a live run. */
+export interface RunReport {
+  status?: (typeof REPORTED_STATUSES)[number];
+  tabId?: string;
+  sessionUuid?: string;
+  note?: string;
+}
+
+export interface RunNowResult {
+  ok: boolean;
+  /** Why the run did not start. */
+  note: string | null;
+  state: AutomationState;
+}
+
 export const automations = {
   list: request('automations:list').as<() => AutomationState>(),
-  save: request('automations:save', asGiven).as<(input: unknown) => unknown>(),
-  remove: request('automations:delete', text).as<(id: string) => unknown>(),
-  setEnabled: request('automations:set-enabled', text, flag).as<(id: string, on: boolean) => unknown>(),
-  runNow: request('automations:run-now', text).as<(id: string) => unknown>(),
-  report: request('automations:report', text, record).as<(runId: string, patch: object) => unknown>(),
-  onFire: push('automations:fire').of<unknown>(),
+  save: request('automations:save', asGiven).as<(draft: AutomationDraft) => AutomationState>(),
+  remove: request('automations:delete', text).as<(id: string) => AutomationState>(),
+  setEnabled: request('automations:set-enabled', text, flag).as<(id: string, on: boolean) => AutomationState>(),
+  runNow: request('automations:run-now', text).as<(id: string) => RunNowResult>(),
+  /** Null when the report changed nothing. */
+  report: request('automations:report', text, record).as<(runId: string, report: RunReport) => AutomationRun | null>(),
+  onFire: push('automations:fire').of<AutomationFire>(),
   onChanged: push('automations:changed').of<AutomationState>(),
 };
