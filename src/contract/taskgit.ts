@@ -1,6 +1,144 @@
 import { type Argument, count, fields, flag, number, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
 
+export interface GithubRepository {
+  owner: string;
+  repo: string;
+}
+
+export interface RepositoryFacts {
+  /** Top folder of the working tree. */
+  root: string;
+  /** The main checkout: of a linked worktree, the one it belongs to. */
+  mainRoot: string;
+  defaultBranch: string;
+  /** Null when origin is not on GitHub. */
+  github: GithubRepository | null;
+  /** Origin's address, without the user name and password that it may hold. */
+  remoteUrl: string | null;
+}
+
+/** Branch names, the one with the newest commit first. */
+export interface BranchList {
+  local: string[];
+  /** Origin's branches, without "origin/". */
+  remote: string[];
+  /** "HEAD" when it is detached, null when git cannot tell. */
+  current: string | null;
+}
+
+export interface GhCliState {
+  installed: boolean;
+  authenticated: boolean;
+  account: string | null;
+}
+
+export interface LastCommit {
+  /** Abbreviated. */
+  hash: string;
+  subject: string;
+  /** In git's words, such as "2 hours ago". */
+  when: string;
+}
+
+/** Read-only facts about any folder. */
+export type GitSummary =
+  | { repo: false }
+  | {
+      repo: true;
+      root: string;
+      /** "HEAD" when it is detached, null without commits. */
+      branch: string | null;
+      /** Against the upstream; null without one. */
+      ahead: number | null;
+      behind: number | null;
+      changedCount: number;
+      /** The first entries, as `git status --porcelain` prints them. */
+      files: { status: string; path: string }[];
+      lastCommit: LastCommit | null;
+    };
+
+export interface TaskBranchState {
+  name: string;
+  local: boolean;
+  remote: boolean;
+  /** The folder in which the branch is checked out; that may be the main checkout. */
+  worktree: string | null;
+  /** Commits that origin's copy lacks, and the reverse. Known only when both copies exist. */
+  ahead: number | null;
+  behind: number | null;
+  /** Uncommitted entries. Known only when the branch is checked out. */
+  changed: number | null;
+  lastCommit: LastCommit | null;
+}
+
+export interface CheckCounts {
+  passed: number;
+  failed: number;
+  pending: number;
+}
+
+export interface PullRequestView {
+  number: number;
+  title: string;
+  /** Null unless it is an https address. */
+  url: string | null;
+  /** "OPEN", "DRAFT", "MERGED" or "CLOSED". */
+  state: string;
+  /** GitHub's word, such as "CONFLICTING". */
+  mergeable: string;
+  mergeState: string;
+  reviewDecision: string | null;
+  base: string;
+  head: string;
+  headSha: string | null;
+  checks: CheckCounts;
+}
+
+/** A task's state in a project whose code folder lies in a repository. */
+export interface TaskRepositoryState {
+  folder: string;
+  repo: RepositoryFacts;
+  branches: BranchList;
+  gh: GhCliState;
+  suggestedBranch: string;
+  branch: TaskBranchState | null;
+  pr: PullRequestView | null;
+  /** Why the pull request could not be looked up. */
+  prError: string | null;
+}
+
+/** `folder` is null when the project has no code folder. Test `repo` to reach the rest. */
+export type TaskGitState = TaskRepositoryState | { folder: string | null; repo: null };
+
+export type TaskGitAnswer = TaskGitState & {
+  /** The linked folder that the one repository in it has just replaced. */
+  detectedFrom: string | null;
+  /** The repositories in a linked folder that is none itself. */
+  candidates: string[];
+};
+
+export interface TaskWorktree {
+  path: string;
+  branch: string;
+  /** False when an existing worktree was reused. */
+  created: boolean;
+}
+
+export interface CreatedBranch {
+  branch: string;
+  /** Null for a branch without a worktree. */
+  path: string | null;
+}
+
+/** Where an agent works on a task. */
+export interface AgentCheckout {
+  path: string;
+  branch: string | null;
+  /** The task's pull request is merged, so `path` is the project's own folder. */
+  merged?: true;
+}
+
 export interface CommitInput {
   paths: string[];
   message: string;
@@ -27,6 +165,10 @@ export interface PullRequestInput {
 }
 const pullRequest = fields({ branch: text, base: text, title: text, body: text, draft: flag });
 
+/** The first is the default. */
+export const MERGE_METHODS = ['squash', 'merge', 'rebase'] as const;
+export type MergeMethod = (typeof MERGE_METHODS)[number];
+
 export interface MergeInput {
   number: number;
   branch: string;
@@ -49,6 +191,28 @@ export interface StatusEntry {
   conflicted: boolean;
 }
 
+export interface CommitLimits {
+  maxMessage: number;
+  maxPaths: number;
+}
+
+export interface TaskStatusResult {
+  branch: string | null;
+  files: StatusEntry[];
+  /** Why there is nothing to commit. */
+  unavailable: string | null;
+  limits: CommitLimits;
+}
+
+export interface CommitResult {
+  branch: string;
+  /** Abbreviated. */
+  commit: string;
+  pushed: boolean;
+  /** Why the push that was asked for failed; the commit stands. */
+  pushError: string | null;
+}
+
 export interface ChangedFile {
   path: string;
   /** Before it was renamed or copied. */
@@ -65,6 +229,22 @@ export interface ChangedFile {
   untracked: boolean;
 }
 
+/** What is uncommitted in the task's checkout, or what the branch's commits changed since it left the default branch. */
+export type DiffMode = 'working' | 'branch';
+
+export interface TaskDiffResult {
+  mode: DiffMode;
+  branch: string | null;
+  /** The default branch in mode `branch`. */
+  base: string | null;
+  files: ChangedFile[];
+  /** Unified diff text. */
+  diff: string;
+  truncated: boolean;
+  /** Why there is nothing to show. */
+  unavailable: string | null;
+}
+
 export type CheckBucket = 'pass' | 'fail' | 'pending' | 'skipping' | 'cancel';
 export interface PullRequestCheck {
   name: string;
@@ -75,26 +255,33 @@ export interface PullRequestCheck {
   link: string | null;
 }
 
-type OfTask = (projectKey: string, task: TaskIdentity) => unknown;
+export interface PullRequestChecksResult {
+  available: boolean;
+  /** Why the checks cannot be shown. */
+  reason: string | null;
+  checks: PullRequestCheck[];
+}
+
+type OfTask<Answer> = (projectKey: string, task: TaskIdentity) => Answer;
 
 export const taskGit = {
-  state: request('taskgit:state', text, task).as<OfTask>(),
-  diff: request('taskgit:diff', text, task, text).as<(projectKey: string, task: TaskIdentity, mode: string) => unknown>(),
+  state: request('taskgit:state', text, task).as<OfTask<TaskGitAnswer>>(),
+  diff: request('taskgit:diff', text, task, text).as<(projectKey: string, task: TaskIdentity, mode: string) => TaskDiffResult>(),
   file: request('taskgit:file', text, task, text, text).as<
     (projectKey: string, task: TaskIdentity, filePath: string, mode: string) => unknown
   >(),
-  status: request('taskgit:status', text, task).as<OfTask>(),
+  status: request('taskgit:status', text, task).as<OfTask<TaskStatusResult>>(),
   commit: request('taskgit:commit', text, task, commit).as<
-    (projectKey: string, task: TaskIdentity, input: CommitInput) => unknown
+    (projectKey: string, task: TaskIdentity, input: CommitInput) => CommitResult
   >(),
-  prChecks: request('taskgit:pr-checks', text, count).as<(projectKey: string, number: number) => unknown>(),
+  prChecks: request('taskgit:pr-checks', text, count).as<(projectKey: string, number: number) => PullRequestChecksResult>(),
   createBranch: request('taskgit:create-branch', text, task, branchOptions).as<
-    (projectKey: string, task: TaskIdentity, options?: BranchOptions) => unknown
+    (projectKey: string, task: TaskIdentity, options?: BranchOptions) => CreatedBranch
   >(),
-  ensureWorktree: request('taskgit:ensure-worktree', text, task).as<OfTask>(),
-  push: request('taskgit:push', text, text).as<(projectKey: string, branch: string) => unknown>(),
+  ensureWorktree: request('taskgit:ensure-worktree', text, task).as<OfTask<AgentCheckout>>(),
+  push: request('taskgit:push', text, text).as<(projectKey: string, branch: string) => { branch: string }>(),
   createPullRequest: request('taskgit:create-pr', text, pullRequest).as<
-    (projectKey: string, input: PullRequestInput) => unknown
+    (projectKey: string, input: PullRequestInput) => PullRequestView | null
   >(),
-  merge: request('taskgit:merge', text, merge).as<(projectKey: string, input: MergeInput) => unknown>(),
+  merge: request('taskgit:merge', text, merge).as<(projectKey: string, input: MergeInput) => PullRequestView | null>(),
 };

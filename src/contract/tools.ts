@@ -1,5 +1,6 @@
 import { flag, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
+import type { GitSummary, TaskWorktree } from './taskgit.js';
 
 export interface Tool {
   id: string;
@@ -31,6 +32,9 @@ export const tools = {
   /** Image addresses by tool; "<id>@dark" is the one for dark surroundings. */
   toolIcons: request('tools:icons').as<() => Record<string, string>>(),
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
-  git: request('git:info', text).as<(cwd: string) => unknown>(),
-  createTaskWorktree: request('git:create-worktree', text, task).as<(projectKey: string, task: TaskIdentity) => unknown>(),
+  git: request('git:info', text).as<(cwd: string) => GitSummary>(),
+  /** Null when the project has no folder and the user chooses none. */
+  createTaskWorktree: request('git:create-worktree', text, task).as<
+    (projectKey: string, task: TaskIdentity) => TaskWorktree | null
+  >(),
 };

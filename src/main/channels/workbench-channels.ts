@@ -46,10 +46,12 @@ const UNBUILT_CHANNELS = [
   'qa:check-now',
   'qa:started',
 
+  // Task file preview
+  'taskgit:file',
+
   // Task git
   'taskgit:state',
   'taskgit:diff',
-  'taskgit:file',
   'taskgit:status',
   'taskgit:commit',
   'taskgit:pr-checks',
