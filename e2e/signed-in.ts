@@ -1,6 +1,9 @@
 // The app, signed in to a stand-in of each project server, for all tests of the file that imports it.
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect } from 'vitest';
+import { startModel, type Model } from '../dev/agents/model/model.js';
+import { prepareHome, type ToolId } from '../dev/agents/tools.js';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { TestApp } from './app.js';
@@ -10,15 +13,44 @@ export let v4: StandIn;
 export let app: TestApp;
 /** The workbench. */
 export let page: Page;
+/** The scripted model behind the tools of `withAgents`. */
+export let model: Model;
+
+/** The app's folder, which is also its home, exists by now. What it adds to `env` reaches the app. */
+type Preparation = (env: Record<string, string>) => unknown;
+const preparations: Preparation[] = [];
+
+/** Call it at the top of a test file, for what has to be there when the app starts. */
+export const beforeStart = (prepare: Preparation) => void preparations.push(prepare);
+
+/**
+ * Call it at the top of a test file: the app then finds these real agent tools, and they talk to `model`.
+ * `trusted` names the folders, relative to the app's, in which no tool asks "Do you trust this folder?".
+ */
+export function withAgents(tools: readonly ToolId[], { trusted = [] }: { trusted?: string[] } = {}): void {
+  beforeStart(async env => {
+    model = await startModel();
+    const [home, path] = [app.folder, app.env['PATH']!];
+    const folders = [home, ...trusted.map(folder => join(home, folder))];
+    // As on a desktop, only a login shell has the tools on its search path.
+    Object.assign(env, await prepareHome(tools, { home, path, modelUrl: model.url, trusted: folders }), { PATH: path });
+  });
+  afterAll(() => model.close());
+}
+
+/** The first start on a machine may have to install agent tools. */
+const START_LIMIT_MS = 300_000;
 
 beforeAll(async () => {
   [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-  app = await TestApp.prepare({ env: { LIVE_SERVER_URL: v4.url } });
+  const env = { LIVE_SERVER_URL: v4.url };
+  app = await TestApp.prepare({ env });
   await prepareSignedIn(app.dataDir, desktop.url, v4.url);
+  for (const prepare of preparations) await prepare(env);
   await app.restart();
   page = await app.page('/index.html');
   await isReady();
-});
+}, START_LIMIT_MS);
 afterAll(async () => {
   await app.stop();
   await Promise.all([desktop.close(), v4.close()]);

@@ -1,12 +1,177 @@
 import { push, record, request, text } from './channel.js';
 
+/** The agents that speak the Agent Client Protocol. */
+export const ACP_CLIS = ['opencode', 'gemini', 'qwen'] as const;
+export type AcpCli = (typeof ACP_CLIS)[number];
+export const CHAT_CLIS = ['claude', 'codex', ...ACP_CLIS] as const;
+export type ChatCli = (typeof CHAT_CLIS)[number];
+
+export const isAcpCli = (cli: unknown): cli is AcpCli => ACP_CLIS.includes(cli as AcpCli);
+export const isChatCli = (cli: unknown): cli is ChatCli => CHAT_CLIS.includes(cli as ChatCli);
+
+export const CHAT_EFFORTS = ['low', 'medium', 'high'] as const;
+export type ChatEffort = (typeof CHAT_EFFORTS)[number];
+/** With "ask", each change waits for its card. */
+export type ChatAccess = 'full' | 'ask' | 'read';
+export const CODEX_ASK_MESSAGE = 'Codex cannot ask before changes. Pick Full access or Read only.';
+
+export const CONTEXT_SOURCES = ['terminal', 'diff', 'file', 'preview'] as const;
+export type ContextSource = (typeof CONTEXT_SOURCES)[number];
+export const CHAT_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
+export type ChatImageType = (typeof CHAT_IMAGE_TYPES)[number];
+
+// The page tests a request against these limits before it sends it, and the main process tests it again.
+export const CHAT_ID_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
+export const MAX_PROMPT_CHARS = 20_000;
+export const MAX_HISTORY_CHARS = 12_000;
+export const MAX_CHAT_IMAGES = 4;
+export const MAX_CHAT_IMAGE_BYTES = 5 * 1024 * 1024;
+export const MAX_CONTEXT_ITEMS = 8;
+/** Of all context items together. */
+export const MAX_CONTEXT_CHARS = 12_000;
+export const MAX_CONTEXT_LABEL_CHARS = 120;
+export const MAX_ANSWER_CHARS = 1000;
+export const MAX_FILE_QUERY_CHARS = 200;
+export const MAX_FILE_RESULTS = 20;
+
+/** A tool of the bridge has this before its name in a `tool` event and on a card, whichever agent calls it. */
+export const BRIDGE_TOOL_PREFIX = 'mcp__quorvel__';
+
+export interface ChatImage {
+  type: ChatImageType;
+  /** Base64, without a data URL's prefix. */
+  data: string;
+}
+
+export interface ChatContext {
+  source: ContextSource;
+  label?: string | undefined;
+  text: string;
+}
+
+/** One message of the user, which starts a turn. */
+export interface ChatRequest {
+  chatId: string;
+  cli: ChatCli;
+  /** May be empty only beside images or context. */
+  text: string;
+  access: ChatAccess;
+  /** A model or an effort that the agent cannot take is left out without a message. */
+  model?: string | undefined;
+  effort?: string | undefined;
+  /** The agent's own session to go on with, from an earlier `session` or `done` event. */
+  resume?: string | undefined;
+  /** Goes on with `resume` as a new session. Only Claude Code can. */
+  fork?: boolean | undefined;
+  /** A transcript carried over from another chat. */
+  history?: string | undefined;
+  project?: { uniqId: string; name: string } | null | undefined;
+  images?: ChatImage[] | undefined;
+  context?: ChatContext[] | undefined;
+  /** The id of a saved account of Claude Code or Codex. */
+  account?: string | undefined;
+}
+
+export interface ChatModel {
+  value: string;
+  label: string;
+}
+
+/** Claude Code is missing here: the page knows its models. */
+export interface ChatModelLists {
+  codex: ChatModel[];
+  /** What each agent reported in its last turn. */
+  acp: Record<AcpCli, ChatModel[]>;
+}
+
+/** A slash command that runs inside the agent. */
+export interface AgentCommand {
+  name: string;
+  description: string;
+  hint: string | null;
+}
+
+export interface PromptQuestion {
+  /** Unique within its card, and the key of its answer. */
+  question: string;
+  header: string;
+  options: { label: string; description: string }[];
+  multiSelect: boolean;
+}
+
+export type PromptDecision = 'allow' | 'always' | 'deny';
+/** A question card takes an answer for every question, or "deny" to skip it. */
+export type PromptAnswer = { decision: PromptDecision } | { answers: Record<string, string> };
+export type PromptOutcome = 'allowed' | 'always' | 'denied' | 'answered' | 'expired';
+
+/** A card that waits for the user. */
+export interface PendingPrompt {
+  chatId: string;
+  promptId: string;
+  kind: 'approval' | 'question';
+  tool: string;
+  description: string;
+  target: string | null;
+  /** ISO time, UTC. */
+  at: string;
+}
+
+export type ToolStatus = 'running' | 'done' | 'error';
+
+/** Null is "not reported": the last value holds. */
+export interface ChatUsage {
+  inputTokens: number | null;
+  outputTokens: number | null;
+  cacheRead: number | null;
+  contextWindow: number | null;
+}
+
+/** What happens in a turn. Each turn has exactly one `done`; only `prompt-closed` and `commands` can follow it. */
+export type TurnEvent =
+  | { type: 'session'; sessionId: string; model?: string; models?: ChatModel[] }
+  /** A `whole` text is a complete message and starts a new block; any other continues the text that is streaming. */
+  | { type: 'text'; delta: string; whole?: true }
+  | { type: 'thinking' }
+  /** The first event of an id introduces the call. Later ones update its status and whatever else they carry, the name too. */
+  | { type: 'tool'; id: string; status: ToolStatus; name?: string; input?: unknown; output?: string }
+  | ({ type: 'usage' } & ChatUsage)
+  /** A line that is not the agent's text: a retry, a plan, a fallback. */
+  | { type: 'notice'; text: string }
+  | { type: 'commands'; cli: AcpCli; commands: AgentCommand[] }
+  | {
+      type: 'prompt';
+      promptId: string;
+      kind: 'approval';
+      tool: string;
+      description: string;
+      target: string | null;
+      detail: string;
+    }
+  | { type: 'prompt'; promptId: string; kind: 'question'; questions: PromptQuestion[] }
+  | { type: 'prompt-closed'; promptId: string; outcome: PromptOutcome; answer?: string }
+  /** `costUsd` is the total of the whole session so far, so the costs of turns must not be added up. */
+  | { type: 'done'; ok: boolean; error: string | null; sessionId?: string; costUsd?: number | null };
+
+export type ChatEvent = { chatId: string } & TurnEvent;
+
+export interface ProjectFiles {
+  /** Whether the project has a code folder. */
+  folder: boolean;
+  /** Relative to it, the best first. */
+  files: string[];
+}
+
 export const chat = {
-  send: request('chat:send', record).as<(request: object) => unknown>(),
-  stop: request('chat:stop', text).as<(chatId: string) => unknown>(),
-  answer: request('chat:answer', text, text, record).as<(chatId: string, promptId: string, answer: object) => unknown>(),
-  prompts: request('chat:prompts').as<() => unknown>(),
-  forget: request('chat:forget', text).as<(chatId: string) => unknown>(),
-  files: request('chat:files', text, text).as<(projectKey: string, query: string) => unknown>(),
-  models: request('chat:models', text).as<(codexAccount?: string) => unknown>(),
-  onEvent: push('chat:event').of<unknown>(),
+  /** Answers once the agent has started. A refusal fails the call, and no event follows it. */
+  send: request('chat:send', record).as<(request: ChatRequest) => { ok: true }>(),
+  /** False when no turn of the chat runs. */
+  stop: request('chat:stop', text).as<(chatId: string) => boolean>(),
+  /** False when the card no longer waits. Fails when the answer does not fit it. */
+  answer: request('chat:answer', text, text, record).as<(chatId: string, promptId: string, answer: PromptAnswer) => boolean>(),
+  prompts: request('chat:prompts').as<() => PendingPrompt[]>(),
+  /** Drops what the user has allowed "always" in the chat. */
+  forget: request('chat:forget', text).as<(chatId: string) => void>(),
+  files: request('chat:files', text, text).as<(projectKey: string, query: string) => ProjectFiles>(),
+  models: request('chat:models', text).as<(codexAccount?: string) => ChatModelLists>(),
+  onEvent: push('chat:event').of<ChatEvent>(),
 };

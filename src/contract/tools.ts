@@ -2,6 +2,10 @@ import { flag, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
 import type { GitSummary, TaskWorktree } from './taskgit.js';
 
+// Both go onto an agent's command line, where a leading hyphen would make an option of them.
+export const MODEL_PATTERN = /^(?!-)[A-Za-z0-9._:/@-]{1,100}$/;
+export const RESUME_ID_PATTERN = /^(?!-)[A-Za-z0-9-]{8,64}$/;
+
 export interface Tool {
   id: string;
   name: string;

@@ -1,0 +1,163 @@
+// The five real agent tools: installed on demand, and set up in a home folder of their own to talk to the scripted model.
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+
+export const TOOLS = ['claude', 'codex', 'opencode', 'gemini', 'qwen'] as const;
+export type ToolId = (typeof TOOLS)[number];
+export type Environment = Record<string, string>;
+
+export interface HomeOptions {
+  /** An empty folder. */
+  home: string;
+  modelUrl: string;
+  /** The folders in which no tool asks "Do you trust this folder?". */
+  trusted?: string[];
+  /** The search path that follows the tools' own folders. It has to hold Node.js. */
+  path?: string;
+}
+
+/** The files of a home by their paths in it, each a text or JSON, and the variables that go with them. */
+type Setup = (options: { modelUrl: string; trusted: string[] }) => { files: Record<string, string | object>; env: Environment };
+
+const KEY = 'scripted';
+
+const SETUPS: Record<ToolId, Setup> = {
+  claude: ({ modelUrl, trusted }) => ({
+    files: {
+      '.claude.json': {
+        hasCompletedOnboarding: true,
+        customApiKeyResponses: { approved: [KEY], rejected: [] },
+        projects: Object.fromEntries(trusted.map(folder => [folder, { hasTrustDialogAccepted: true }])),
+      },
+    },
+    env: {
+      ANTHROPIC_BASE_URL: modelUrl,
+      ANTHROPIC_API_KEY: KEY,
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      CLAUDE_CODE_DISABLE_OFFICIAL_MARKETPLACE_AUTOINSTALL: '1',
+    },
+  }),
+
+  codex: ({ modelUrl, trusted }) => ({
+    files: {
+      '.codex/config.toml': [
+        'model_provider = "scripted"',
+        'check_for_update_on_startup = false',
+        '[analytics]\nenabled = false',
+        // The daemon would outlive the test, and copies 400 MB into the home.
+        '[features]\nplugins = false\ndaemon_auto_start = false',
+        `[model_providers.scripted]\nname = "Scripted"\nbase_url = "${modelUrl}/v1"\nwire_api = "responses"`,
+        'request_max_retries = 0\nstream_max_retries = 0',
+        ...trusted.map(folder => `[projects.${JSON.stringify(folder)}]\ntrust_level = "trusted"`),
+        '',
+      ].join('\n'),
+    },
+    env: {},
+  }),
+
+  opencode: ({ modelUrl }) => ({
+    files: {
+      '.config/opencode/opencode.json': {
+        model: 'scripted/stand-in',
+        enabled_providers: ['scripted'],
+        share: 'disabled',
+        provider: {
+          scripted: {
+            npm: '@ai-sdk/openai-compatible',
+            options: { baseURL: `${modelUrl}/v1`, apiKey: KEY },
+            models: {
+              'stand-in': { attachment: true, limit: { context: 200_000, output: 8000 }, cost: { input: 1, output: 5 } },
+            },
+          },
+        },
+      },
+    },
+    env: {
+      OPENCODE_DISABLE_AUTOUPDATE: '1',
+      OPENCODE_DISABLE_MODELS_FETCH: '1',
+      OPENCODE_DISABLE_LSP_DOWNLOAD: '1',
+      // It installs its plugin library into every configuration folder that it meets.
+      npm_config_offline: 'true',
+    },
+  }),
+
+  gemini: ({ modelUrl, trusted }) => ({
+    files: {
+      '.gemini/settings.json': {
+        security: { auth: { selectedType: 'gemini-api-key' } },
+        privacy: { usageStatisticsEnabled: false },
+        general: { enableAutoUpdate: false, enableAutoUpdateNotification: false, maxAttempts: 1 },
+      },
+      '.gemini/trustedFolders.json': Object.fromEntries(trusted.map(folder => [folder, 'TRUST_FOLDER'])),
+    },
+    env: { GOOGLE_GEMINI_BASE_URL: modelUrl, GEMINI_API_KEY: KEY },
+  }),
+
+  qwen: ({ modelUrl }) => ({
+    files: {
+      '.qwen/settings.json': {
+        security: { auth: { selectedType: 'openai' } },
+        privacy: { usageStatisticsEnabled: false },
+        general: { enableAutoUpdate: false },
+        model: { generationConfig: { maxRetries: 0 } },
+        // Each of these asks the model on its own after every turn.
+        memory: { enableManagedAutoMemory: false, enableManagedAutoDream: false, enableAutoSkill: false },
+        ui: { enableFollowupSuggestions: false },
+      },
+    },
+    env: { OPENAI_BASE_URL: `${modelUrl}/v1`, OPENAI_API_KEY: KEY, OPENAI_MODEL: 'stand-in' },
+  }),
+};
+
+// The build copies only code, so the compiled module looks among the sources too.
+const PINNED = fileURLToPath(new URL('pinned', import.meta.url.replace('/build/dev/agents/', '/dev/agents/')));
+const CACHE = join(process.env['XDG_CACHE_HOME'] || join(homedir(), '.cache'), 'quorvel-agents');
+
+/** These two put their program in place by an install script. The others' scripts compile or download what is not needed. */
+const NEED_SCRIPTS: ToolId[] = ['claude', 'opencode'];
+
+/** The folder that holds the tool's command, in the pinned version. Several processes may ask at once: the first to finish wins. */
+export async function install(tool: ToolId): Promise<string> {
+  const lock = await readFile(join(PINNED, tool, 'package-lock.json'));
+  const folder = join(CACHE, `${tool}-${createHash('sha256').update(lock).digest('hex').slice(0, 12)}`);
+  if (!existsSync(folder)) {
+    await mkdir(CACHE, { recursive: true });
+    const draft = await mkdtemp(`${folder}-draft-`);
+    try {
+      await cp(join(PINNED, tool), draft, { recursive: true });
+      // Not `npm ci`: it refuses a lock that lacks one of the builds for other systems, and OpenCode's does.
+      const args = ['install', '--no-audit', '--no-fund', `--ignore-scripts=${!NEED_SCRIPTS.includes(tool)}`];
+      await promisify(execFile)('npm', args, { cwd: draft });
+      await rename(draft, folder);
+    } catch (error) {
+      if (!existsSync(folder)) throw error; // else another test file was quicker
+    } finally {
+      await rm(draft, { recursive: true, force: true });
+    }
+  }
+  return join(folder, 'node_modules/.bin');
+}
+
+/** Sets the tools up in the home folder. The answer is their whole environment: nothing of this process's goes with it. */
+export async function prepareHome(tools: readonly ToolId[], options: HomeOptions): Promise<Environment> {
+  const { home, modelUrl, trusted = [], path = [dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter) } = options;
+  const commands = await Promise.all(tools.map(install));
+  const PATH = [...commands, path].join(delimiter);
+  const setups = tools.map(tool => SETUPS[tool]({ modelUrl, trusted }));
+  // The app looks for agents through a login shell, and Debian's /etc/profile sets the search path anew.
+  const profile = { '.profile': `export PATH='${PATH}'\n` };
+  for (const [file, content] of [profile, ...setups.map(({ files }) => files)].flatMap(files => Object.entries(files))) {
+    await mkdir(dirname(join(home, file)), { recursive: true });
+    await writeFile(join(home, file), typeof content === 'string' ? content : JSON.stringify(content, null, 2));
+  }
+  await mkdir(join(home, 'tmp'), { recursive: true });
+  const base = { HOME: home, TMPDIR: join(home, 'tmp'), PATH, SHELL: '/bin/bash', LANG: 'C.UTF-8' };
+  const proxy = { HTTP_PROXY: modelUrl, HTTPS_PROXY: modelUrl, NO_PROXY: '127.0.0.1,localhost' };
+  return Object.assign(base, proxy, ...setups.map(({ env }) => env));
+}
