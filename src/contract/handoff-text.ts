@@ -48,6 +48,21 @@ export interface HandoffText {
   nextStep: string;
 }
 
+/** A handoff as the page reads it back from its action item. */
+export interface HandoffRecord extends HandoffText {
+  itemId: number;
+  pageId: number;
+  pageTitle: string;
+  /** The name of the person it is handed to. */
+  to: string | null;
+  toUserId: number | null;
+  dueDate: string | null;
+  done: boolean;
+  source: 'qd' | 'v4';
+  /** The task that its page is linked to; missing where that was not looked up. */
+  taskId?: number | null;
+}
+
 /** Null for any other action item. */
 export function readHandoffItem(text: string | null | undefined): HandoffText | null {
   const [, stateLabel, taskKey, sender, nextStep] = ITEM.exec(text ?? '') ?? [];

@@ -1,2 +1,130 @@
-/** Answers of the wiki lie beside "success": ask with `requestApiEnvelope`. */
-export const WIKI_API_BASE = '/wiki/docs/api';
+// The calls about the wiki's tree and its pages. What people do around a page is in wiki-teamwork.ts.
+import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
+import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
+import { ApiError } from './request.js';
+import type { Source } from './source.js';
+import {
+  readAttachment,
+  readDraft,
+  readLink,
+  readNode,
+  readOwnAction,
+  readPage,
+  readPageContent,
+  readPageInSpace,
+  readRevision,
+  type WikiAttachment,
+  type WikiBacklink,
+  type WikiHit,
+  type WikiLink,
+  type WikiMyWork,
+  type WikiNode,
+  type WikiPage,
+  type WikiRevision,
+} from './wiki-records.js';
+import { idInPath, wikiGet, wikiPost } from './wiki-request.js';
+
+const SEARCH_LIMIT = 50;
+const RECENT_LIMIT = 15;
+
+/** Never fails: v4 production counts as not connected when its status cannot be read. */
+export async function connectedSources(): Promise<Source[]> {
+  const status = await window.qv.liveStatus().catch(() => null);
+  return status?.signedIn ? [SOURCE_DESKTOP, SOURCE_V4] : [SOURCE_DESKTOP];
+}
+
+export const wikiPageKey = (docId: number): string => `page:${docId}`;
+
+const tagged = <T>(entries: unknown, read: (entry: unknown) => T, source: Source) =>
+  listOf(entries).map(entry => ({ ...read(entry), source }));
+
+const nodes = async (list: string, source: Source, query?: Record<string, unknown>): Promise<WikiNode[]> =>
+  tagged((await wikiGet(`explorer/${list}`, source, query))['nodes'], readNode, source);
+
+export const wikiExplorerRoots = (source: Source) => nodes('roots', source);
+export const wikiExplorerChildren = (key: string, source: Source) => nodes('children', source, { key });
+/** The ancestors from the top down, without the node itself. */
+export const wikiExplorerPath = (key: string, source: Source) => nodes('path', source, { key });
+
+export async function searchWiki(query: string, source: Source): Promise<WikiHit[]> {
+  const { hits } = await wikiGet('explorer/search', source, { q: query, limit: SEARCH_LIMIT });
+  return listOf(hits)
+    .map(recordOf)
+    .map(({ node, match }) => ({ node: { ...readNode(node), source }, match: textOf(match) }));
+}
+
+export async function wikiFavouritesAndRecent(source: Source): Promise<{ favourites: WikiNode[]; recent: WikiNode[] }> {
+  const [favourites, recent] = await Promise.all([nodes('favourites', source), nodes('recent', source, { limit: RECENT_LIMIT })]);
+  return { favourites, recent };
+}
+
+export async function setWikiFavourite(key: string, on: boolean, source: Source): Promise<void> {
+  await wikiPost('explorer/favourite', source, { key, on });
+}
+
+export async function recordWikiVisit(docId: number, source: Source): Promise<void> {
+  await wikiPost('explorer/visit', source, { key: wikiPageKey(docId) });
+}
+
+export async function wikiMyWork(source: Source): Promise<WikiMyWork> {
+  const { drafts, reviews, actions } = await wikiGet('my-work', source);
+  return {
+    drafts: tagged(drafts, readDraft, source),
+    reviews: tagged(reviews, readPageInSpace, source),
+    actions: tagged(actions, readOwnAction, source),
+  };
+}
+
+export async function wikiDoc(docId: number, source: Source): Promise<{ doc: WikiPage; links: WikiLink[] }> {
+  const { doc, links } = await wikiGet(`doc/${idInPath(docId)}`, source);
+  if (!isRecord(doc)) throw new ApiError('not_found', 404);
+  return { doc: readPage(doc), links: listOf(links).map(readLink) };
+}
+
+export async function wikiPageContent(docId: number, source: Source): Promise<{ title: string; icon: string; content: string }> {
+  return readPageContent(await wikiGet(`page-content/${idInPath(docId)}`, source));
+}
+
+export async function wikiExcerpt(docId: number, name: string, source: Source): Promise<{ content: string }> {
+  const { content } = await wikiGet(`excerpt/${idInPath(docId)}`, source, { name });
+  return { content: textOf(content) };
+}
+
+/** Newest first. */
+export async function wikiRevisions(docId: number, source: Source): Promise<WikiRevision[]> {
+  const { revisions } = await wikiGet(`revisions/${idInPath(docId)}`, source);
+  return listOf(revisions).map(readRevision);
+}
+
+export async function wikiRevisionContent(revisionId: number, source: Source): Promise<{ title: string; content: string }> {
+  const { revision } = await wikiGet(`revision-content/${idInPath(revisionId)}`, source);
+  const { title, content } = readPageContent(revision);
+  return { title, content };
+}
+
+export async function restoreWikiRevision(revisionId: number, source: Source): Promise<void> {
+  await wikiPost(`revision-restore/${idInPath(revisionId)}`, source);
+}
+
+export async function wikiAttachments(docId: number, source: Source): Promise<WikiAttachment[]> {
+  const { attachments } = await wikiGet(`attachments/${idInPath(docId)}`, source);
+  return listOf(attachments).map(readAttachment);
+}
+
+export async function wikiBacklinks(docId: number, source: Source): Promise<WikiBacklink[]> {
+  const { backlinks } = await wikiGet(`backlinks/${idInPath(docId)}`, source);
+  return listOf(backlinks).map(readPageInSpace);
+}
+
+/** Adds a section of HTML to the end of a page. */
+export async function appendToWikiDoc(docId: number, content: string, source: Source): Promise<void> {
+  const id = idInPath(docId);
+  try {
+    await wikiPost(`doc-append/${id}`, source, { content });
+  } catch (e) {
+    if (!(e instanceof ApiError && e.status === 404)) throw e;
+    // This server cannot append. With the lock value it refuses the save if somebody edits the page in between.
+    const { doc } = await wikiDoc(id, source);
+    await wikiPost(`doc-save/${id}`, source, { content: `${doc.content}\n${content}`, base_modified: doc.modified });
+  }
+}

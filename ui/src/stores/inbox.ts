@@ -1,6 +1,7 @@
 // What needs the user or has ended while they were elsewhere. Whoever learns of an event writes a row under a fixed id.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
+import type { HandoffRecord } from '#contract/handoff-text.js';
 import type { Source } from '../api/source.js';
 import { persistedIn } from './local-storage.js';
 import type { ResumeTarget } from './workbench.js';
@@ -21,6 +22,8 @@ export interface InboxEvent {
   wiki?: { docId: number; title: string; source?: Source | undefined } | undefined;
   /** The server's own notification, which is read too when the row is opened. */
   wikiNotice?: { id: number; source: Source } | undefined;
+  /** `merged` is the pull request whose merge the row tells of. */
+  handoff?: (HandoffRecord & { merged?: { number: number; url: string; base: string } | null | undefined }) | undefined;
   resume?: ResumeTarget | undefined;
   chatId?: string | undefined;
 }
@@ -82,3 +85,10 @@ export const useInbox = create<Inbox>()(
 
 export const inboxUnreadCount = ({ items }: Pick<Inbox, 'items'>): number =>
   items.filter(({ read, archived }) => !read && !archived).length;
+
+export type InboxFilter = 'all' | 'attention' | 'done';
+
+export function inboxFilterMatches({ attention }: Pick<InboxItem, 'attention'>, filter: InboxFilter): boolean {
+  if (filter === 'attention') return attention;
+  return filter === 'done' ? !attention : true;
+}

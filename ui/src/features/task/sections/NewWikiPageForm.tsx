@@ -1,13 +1,19 @@
 import { useEffect, useRef, useState, type FormEvent } from 'react';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/tasks.js';
+import {
+  createProjectSpace,
+  createWikiPage,
+  fetchSpaceChoices,
+  linkWikiPage,
+  type SpaceChoices,
+} from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
 import { Select } from '../../../kit/select.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { TextField } from '../../../kit/text-field.js';
 import { toast } from '../../../kit/toaster.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
-import { createProjectSpace, createWikiPage, fetchSpaceChoices, linkWikiPage, type SpaceChoices } from './task-wiki.js';
 
 /** The value of the choice that makes a space for the project. */
 const NEW_SPACE_CHOICE = 'new';

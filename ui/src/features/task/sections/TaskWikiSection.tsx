@@ -3,6 +3,8 @@ import { BookOpen, FilePlus, Forward, Link, SquareArrowOutUpRight, Unlink } from
 import { useAnswer } from '../../../api/answer.js';
 import { sourceOf } from '../../../api/source.js';
 import { taskKeyOf, type TaskDetail } from '../../../api/tasks.js';
+import type { LinkedPage } from '../../../api/wiki-records.js';
+import { fetchTaskWikiPages, unlinkWikiPage } from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { InlineError } from '../../../kit/inline-error.js';
@@ -15,9 +17,10 @@ import { openWikiInWeb, openWikiPageTab } from '../../../shared/tabs/open-wiki-p
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { NewWikiPageForm, type WikiPageDraft } from './NewWikiPageForm.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
-import { TASK_WIKI_POLL_MS, fetchTaskWikiPages, unlinkWikiPage, type LinkedPage } from './task-wiki.js';
 import { useKeptFresh } from './use-kept-fresh.js';
 import { WikiLinkDialog } from './WikiLinkDialog.js';
+
+const TASK_WIKI_POLL_MS = 60_000;
 
 interface TaskWikiSectionProps {
   task: TaskDetail;

@@ -1,12 +1,16 @@
 import { useState } from 'react';
 import { BookOpen } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
+import type { PageHit } from '../../../api/wiki-records.js';
+import { linkWikiPage, searchWikiPages } from '../../../api/wiki-tasks.js';
 import { Command, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { toast } from '../../../kit/toaster.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { useSearch } from '../../../shared/search/use-search.js';
-import { WIKI_SEARCH_DELAY_MS, WIKI_SEARCH_MIN_CHARS, linkWikiPage, searchWikiPages, type PageHit } from './task-wiki.js';
+
+const WIKI_SEARCH_MIN_CHARS = 2;
+const WIKI_SEARCH_DELAY_MS = 300;
 
 export interface WikiLinkDialogProps {
   taskId: number;

@@ -1,0 +1,169 @@
+// The records of the wiki, and how each is read from an answer: what is missing is filled in, and flags may come as 0 or 1.
+import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
+import type { Source } from './source.js';
+
+type Reader<T> = (value: unknown) => T;
+
+const integer: Reader<number> = value => numberOf(value) ?? 0;
+export const flagOf: Reader<boolean> = value => value === true || value === 1 || value === '1';
+
+/** A reader of a record, from the readers of its fields. */
+const record =
+  <Fields extends Record<string, Reader<unknown>>>(fields: Fields) =>
+  (value: unknown) => {
+    const given = recordOf(value);
+    const read = Object.entries(fields).map(([name, reader]) => [name, reader(given[name])]);
+    return Object.fromEntries(read) as { [Name in keyof Fields]: ReturnType<Fields[Name]> };
+  };
+
+const list =
+  <T>(reader: Reader<T>): Reader<T[]> =>
+  value =>
+    listOf(value).map(reader);
+
+/** Lists of both servers are merged, so their entries remember where they came from. */
+export type Tagged<T> = T & { source: Source };
+
+export const readNode = record({
+  /** A page's is "page:<id>". */
+  key: textOf,
+  /** "book", "folder", "page" or a type that this app does not know. */
+  type: textOf,
+  id: integer,
+  title: textOf,
+  /** An emoji, or empty. */
+  icon: textOf,
+  has_children: flagOf,
+  child_count: integer,
+  flags: record({ favourite: flagOf }),
+});
+export type WikiNode = Tagged<ReturnType<typeof readNode>>;
+
+export interface WikiHit {
+  node: WikiNode;
+  /** "title", or anything else for a hit in the content. */
+  match: string;
+}
+
+export const readDraft = record({ id: integer, title: textOf, icon: textOf, modified: textOf });
+export const readPageInSpace = record({ id: integer, title: textOf, icon: textOf, space: textOf });
+export const readOwnAction = record({ id: integer, text: textOf, document_id: integer, doc_title: textOf });
+export type WikiBacklink = ReturnType<typeof readPageInSpace>;
+
+export interface WikiMyWork {
+  drafts: Tagged<ReturnType<typeof readDraft>>[];
+  /** Pages that wait for the user's review. */
+  reviews: Tagged<ReturnType<typeof readPageInSpace>>[];
+  actions: Tagged<ReturnType<typeof readOwnAction>>[];
+}
+
+const anyText: Reader<string> = value =>
+  typeof value === 'number' || typeof value === 'boolean' ? String(value) : textOf(value);
+
+export const readPage = record({
+  id: integer,
+  title: textOf,
+  icon: textOf,
+  /** HTML as it was written: it has to be sanitized before it is shown. */
+  content: textOf,
+  /** "html" marks a published web page. */
+  content_mode: textOf,
+  pub_state: textOf,
+  review_state: textOf,
+  review: record({ reviewer: textOf, is_reviewer: flagOf, note: textOf }),
+  caps: record({ edit: flagOf, comment: flagOf }),
+  /** Also the lock value of a save. */
+  modified: textOf,
+  editor: textOf,
+  author: textOf,
+  frontmatter: list(record({ key: anyText, value: anyText })),
+});
+export type WikiPage = ReturnType<typeof readPage>;
+
+export const readLink = record({
+  target_type: textOf,
+  target_id: integer,
+  case_no: numberOf,
+  title: textOf,
+  url: textOf,
+  closed: flagOf,
+  type_name: textOf,
+  status: textOf,
+});
+export type WikiLink = ReturnType<typeof readLink>;
+
+export const readPageContent = record({ title: textOf, icon: textOf, content: textOf });
+
+export const readReaction = record({ emoji: textOf, count: integer, mine: flagOf });
+export const readComment = record({
+  id: integer,
+  author: textOf,
+  created: textOf,
+  is_resolved: flagOf,
+  /** The words of the page that it is about, or empty. */
+  anchor_text: textOf,
+  /** HTML. */
+  body: textOf,
+  reactions: list(readReaction),
+});
+export type WikiComment = ReturnType<typeof readComment>;
+
+export const readRevision = record({
+  id: integer,
+  revision_no: integer,
+  title: textOf,
+  author: textOf,
+  note: textOf,
+  created: textOf,
+});
+export type WikiRevision = ReturnType<typeof readRevision>;
+
+export const readReviewEvent = record({ actor: textOf, action: textOf, reviewer: textOf, note: textOf, created: textOf });
+export type WikiReviewEvent = ReturnType<typeof readReviewEvent>;
+
+export const readActionItem = record({
+  id: integer,
+  document_id: integer,
+  doc_title: textOf,
+  text: textOf,
+  is_done: flagOf,
+  /** A name, or empty. */
+  assignee: textOf,
+  assignee_id: numberOf,
+  /** "YYYY-MM-DD", or empty. */
+  due_date: textOf,
+});
+export type WikiActionItem = ReturnType<typeof readActionItem>;
+
+export const readAttachment = record({
+  id: integer,
+  file_name: textOf,
+  file_size: integer,
+  author: textOf,
+  /** Where the file is kept, not which server lists it. */
+  source: textOf,
+  url: textOf,
+});
+export type WikiAttachment = ReturnType<typeof readAttachment>;
+
+export const readWatch = record({ page: flagOf });
+
+export const readPerson = record({ id: integer, name: textOf });
+export type WikiPerson = ReturnType<typeof readPerson>;
+
+export const readLinkedPage = record({
+  id: integer,
+  title: textOf,
+  /** The name of its space. */
+  space: textOf,
+  modified: textOf,
+  /** All tasks that it is linked to. */
+  target_ids: list(integer),
+});
+export type LinkedPage = ReturnType<typeof readLinkedPage>;
+
+export const readPageHit = record({ id: integer, title: textOf });
+export type PageHit = ReturnType<typeof readPageHit>;
+
+export const readSpace = record({ id: integer, name: textOf, project_id: numberOf });
+export type WikiSpace = ReturnType<typeof readSpace>;

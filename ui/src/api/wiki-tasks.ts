@@ -1,0 +1,57 @@
+// The calls about the wiki pages of tasks.
+import { listOf, numberOf, recordOf } from '#contract/values.js';
+import type { Source } from './source.js';
+import type { TaskDetail } from './tasks.js';
+import { flagOf, readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
+import { wikiGet, wikiPost } from './wiki-request.js';
+
+/** The pages of one task, or of a list of at most 20: then each page comes once. */
+export async function fetchTaskWikiPages(tasks: number | readonly number[], source: Source): Promise<LinkedPage[]> {
+  const target = typeof tasks === 'number' ? { target_id: tasks } : { target_ids: tasks.join(',') };
+  const { documents } = await wikiGet('wiki-for-target', source, { target_type: 'task', ...target });
+  return listOf(documents).map(readLinkedPage);
+}
+
+export async function searchWikiPages(text: string, source: Source): Promise<PageHit[]> {
+  const { results } = await wikiGet('search', source, { q: text });
+  return listOf(results).map(readPageHit);
+}
+
+export const linkWikiPage = (pageId: number, taskId: number, source: Source) =>
+  wikiPost('link-task', source, { document_id: pageId, task_id: taskId });
+
+export const unlinkWikiPage = (pageId: number, taskId: number, source: Source) =>
+  wikiPost('unlink', source, { document_id: pageId, target_type: 'task', target_id: taskId });
+
+export interface SpaceChoices {
+  /** Those of the task's project, in front. */
+  own: WikiSpace[];
+  others: WikiSpace[];
+  /** The project has none, and the user may make one. */
+  offersNew: boolean;
+}
+
+export async function fetchSpaceChoices({ project, source }: TaskDetail): Promise<SpaceChoices> {
+  const answer = await wikiGet('spaces', source);
+  const spaces = listOf(answer['spaces']).map(readSpace);
+  const isOwn = (space: WikiSpace) => space.project_id === Number(project.id);
+  const own = spaces.filter(isOwn);
+  const others = spaces.filter(space => !isOwn(space));
+  return { own, others, offersNew: own.length === 0 && flagOf(recordOf(answer['permissions'])['manageSpaces']) };
+}
+
+function createdId(answer: Record<string, unknown>): number {
+  const id = numberOf(answer['id'] ?? recordOf(answer['doc'])['id']);
+  if (id === null) throw new Error('The wiki did not say what it has created.');
+  return id;
+}
+
+/** Answers its id. */
+export async function createProjectSpace({ project, source }: TaskDetail): Promise<number> {
+  const description = `Shared docs for ${project.name}: specs, screens, decisions and how-tos.`;
+  return createdId(await wikiPost('spaces/save', source, { name: project.name, project_id: project.id, description }));
+}
+
+/** Answers its id. */
+export const createWikiPage = async (spaceId: number, title: string, source: Source): Promise<number> =>
+  createdId(await wikiPost('doc-create', source, { space_id: spaceId, title }));

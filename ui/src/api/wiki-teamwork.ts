@@ -1,0 +1,98 @@
+// What people do around a wiki page: comments, reviews, action items and watching.
+import { listOf } from '#contract/values.js';
+import type { Source } from './source.js';
+import {
+  flagOf,
+  readActionItem,
+  readComment,
+  readPerson,
+  readReaction,
+  readReviewEvent,
+  readWatch,
+  type WikiActionItem,
+  type WikiComment,
+  type WikiPerson,
+  type WikiReviewEvent,
+} from './wiki-records.js';
+import { idInPath, wikiGet, wikiPost } from './wiki-request.js';
+
+export async function wikiComments(docId: number, source: Source): Promise<WikiComment[]> {
+  const { comments } = await wikiGet(`comments/${idInPath(docId)}`, source);
+  return listOf(comments).map(readComment);
+}
+
+/** `body` is plain text. */
+export async function addWikiComment(docId: number, body: string, source: Source): Promise<void> {
+  await wikiPost(`comments/${idInPath(docId)}/add`, source, { body });
+}
+
+/** Flips the comment between open and resolved, and answers whether it is resolved now. */
+export async function resolveWikiComment(commentId: number, source: Source): Promise<boolean> {
+  const { is_resolved } = await wikiPost(`comment-resolve/${idInPath(commentId)}`, source);
+  return flagOf(is_resolved);
+}
+
+/** Adds the user's reaction, or takes it away when it was there. */
+export async function reactToWikiComment(commentId: number, emoji: string, source: Source): Promise<WikiComment['reactions']> {
+  const { reactions } = await wikiPost(`comment-reaction/${idInPath(commentId)}`, source, { emoji });
+  return listOf(reactions).map(readReaction);
+}
+
+export async function wikiReviewEvents(docId: number, source: Source): Promise<WikiReviewEvent[]> {
+  const { events } = await wikiGet(`review/${idInPath(docId)}/events`, source);
+  return listOf(events).map(readReviewEvent);
+}
+
+export async function submitWikiReview(docId: number, reviewerId: number, note: string, source: Source): Promise<void> {
+  await wikiPost(`review/${idInPath(docId)}/submit`, source, { reviewer_id: reviewerId, note });
+}
+
+export type WikiReviewDecision = 'approve' | 'request_changes';
+
+export async function decideWikiReview(docId: number, action: WikiReviewDecision, note: string, source: Source): Promise<void> {
+  await wikiPost(`review/${idInPath(docId)}/decide`, source, { action, note });
+}
+
+/** Oldest first. */
+export async function wikiActionItems(docId: number, source: Source): Promise<WikiActionItem[]> {
+  const { items } = await wikiGet(`action-items/${idInPath(docId)}`, source);
+  return listOf(items).map(readActionItem);
+}
+
+interface NewActionItem {
+  docId: number;
+  text: string;
+  assigneeId: number | null;
+  /** "YYYY-MM-DD" */
+  dueDate: string | null;
+}
+
+export async function saveWikiActionItem({ docId, text, assigneeId, dueDate }: NewActionItem, source: Source): Promise<void> {
+  await wikiPost('action-items/save', source, { document_id: docId, text, assignee_id: assigneeId, due_date: dueDate });
+}
+
+/** Flips the item, and answers whether it is done now. */
+export async function toggleWikiActionItem(itemId: number, source: Source): Promise<boolean> {
+  const { is_done } = await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source);
+  return flagOf(is_done);
+}
+
+export async function deleteWikiActionItem(itemId: number, source: Source): Promise<void> {
+  await wikiPost(`action-items/delete/${idInPath(itemId)}`, source);
+}
+
+export async function wikiWatch(docId: number, source: Source): Promise<{ page: boolean }> {
+  const { watch } = await wikiGet(`watch/${idInPath(docId)}`, source);
+  return readWatch(watch);
+}
+
+export async function setWikiWatch(docId: number, scope: 'page', on: boolean, source: Source): Promise<{ page: boolean }> {
+  const { watch } = await wikiPost(`watch/${idInPath(docId)}`, source, { scope, on });
+  return readWatch(watch);
+}
+
+/** An empty query lists everybody. */
+export async function wikiMentionUsers(query: string, source: Source): Promise<WikiPerson[]> {
+  const { users } = await wikiGet('mention', source, { q: query });
+  return listOf(users).map(readPerson);
+}
