@@ -1,30 +1,24 @@
-import type { ComponentProps } from 'react';
 import { CircleAlert } from 'lucide-react';
 import { Button } from './button.js';
-import { cx } from './cx.js';
+import { Callout, type CalloutProps } from './callout.js';
 
-export interface InlineErrorProps extends Omit<ComponentProps<'div'>, 'children'> {
+export interface InlineErrorProps extends Omit<CalloutProps, 'children' | 'tone' | 'icon' | 'action'> {
   /** One whole sentence. */
   message: string;
-  onRetry?: () => void;
-  retrying?: boolean;
+  onRetry?: (() => void) | undefined;
+  retrying?: boolean | undefined;
 }
 
-/** Stands where the content would be, or above content that could not be refreshed. */
-export function InlineError({ message, onRetry, retrying = false, className, ...props }: InlineErrorProps) {
+/** A failure within a section or a form. A whole screen has ViewState for that. */
+export function InlineError({ message, onRetry, retrying = false, ...props }: InlineErrorProps) {
+  const retry = onRetry && (
+    <Button size="sm" busy={retrying} onClick={() => onRetry()}>
+      Retry
+    </Button>
+  );
   return (
-    <div
-      role="alert"
-      className={cx('flex min-h-8 items-center gap-2 rounded-md bg-destructive/8 py-1 pr-1 pl-2.5 text-destructive', className)}
-      {...props}
-    >
-      <CircleAlert />
-      <span className="min-w-0 flex-1">{message}</span>
-      {onRetry && (
-        <Button size="sm" busy={retrying} onClick={onRetry}>
-          Retry
-        </Button>
-      )}
-    </div>
+    <Callout tone="danger" icon={<CircleAlert />} action={retry} {...props}>
+      {message}
+    </Callout>
   );
 }

@@ -7,10 +7,12 @@ export interface ProgressProps extends ComponentProps<'div'> {
   /** 0 to 100; without it, work goes on and nobody knows how long. */
   value?: number;
   tone?: Tone;
+  /** Any CSS colour, in place of a tone. */
+  color?: string;
   large?: boolean;
 }
 
-export function Progress({ label, value, tone, large, className, ...props }: ProgressProps) {
+export function Progress({ label, value, tone, color, large, className, ...props }: ProgressProps) {
   const percent = value === undefined ? undefined : Math.round(Math.min(100, Math.max(0, value)));
   return (
     <div
@@ -28,7 +30,7 @@ export function Progress({ label, value, tone, large, className, ...props }: Pro
           tone ? toneClasses[tone].dot : 'bg-primary',
           percent === undefined && 'animate-breathe opacity-35',
         )}
-        style={{ width: `${percent ?? 100}%` }}
+        style={{ width: `${percent ?? 100}%`, background: color }}
       />
     </div>
   );

@@ -6,6 +6,7 @@ export interface Segment<Value extends string> {
   value: Value;
   label: string;
   icon?: ReactNode;
+  count?: number;
   /** When the accessible name says more than the label. */
   name?: string;
 }
@@ -39,12 +40,13 @@ export function Segmented<Value extends string>({
         <ToggleGroup.Item
           key={option.value}
           value={option.value}
-          aria-label={option.name ?? option.label}
+          aria-label={option.name ?? (option.count === undefined ? option.label : `${option.label} ${option.count}`)}
           title={option.name}
-          className="relative flex items-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
+          className="relative flex items-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium whitespace-nowrap text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
         >
           {option.icon}
           <span>{option.label}</span>
+          {option.count !== undefined && <span className="text-sm font-normal tabular-nums">{option.count}</span>}
         </ToggleGroup.Item>
       ))}
     </ToggleGroup.Root>

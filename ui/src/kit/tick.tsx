@@ -21,7 +21,7 @@ export function Tick({ kind, label, className, ...props }: ComponentProps<'span'
       className={cx('inline-flex h-3.5 w-[3px] flex-none flex-col justify-end gap-0.5', className)}
       {...props}
     >
-      {kind === 'works' && <i className={cx(bar, 'h-3.5 animate-breathe bg-info')} />}
+      {kind === 'works' && <i className={cx(bar, 'h-3.5 animate-beats bg-info')} />}
       {kind === 'asks' && (
         <>
           <i className={cx(bar, 'h-[9px] bg-warning')} />

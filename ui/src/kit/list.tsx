@@ -1,0 +1,144 @@
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
+import { cx } from './cx.js';
+
+function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-list-row]')];
+  const at = rows.indexOf(event.target as HTMLElement);
+  if (at < 0 || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
+  const places: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: rows.length - 1 };
+  const next = rows[places[event.key] ?? -1];
+  if (!next) return;
+  event.preventDefault();
+  next.focus({ preventScroll: true });
+  next.scrollIntoView({ block: 'nearest' });
+}
+
+/** Up, Down, Home and End move between the rows in it, across headings: ListRows, NavRows and any `data-list-row`. */
+export const List = (props: ComponentProps<'div'>) => <div onKeyDown={moveBetweenRows} {...props} />;
+
+export interface ListHeadingProps extends ComponentProps<'div'> {
+  icon?: ReactNode;
+  count?: ReactNode;
+  actions?: ReactNode;
+}
+
+export const ListHeading = ({ icon, count, actions, className, children, ...props }: ListHeadingProps) => (
+  <div
+    className={cx('flex h-7 flex-none items-center gap-1.5 px-3 text-xs text-muted-foreground [&>.lucide]:size-3', className)}
+    {...props}
+  >
+    {icon}
+    <h2 className="truncate font-medium">{children}</h2>
+    <span className="tabular-nums">{count}</span>
+    <div className="ml-auto flex items-center gap-0.5">{actions}</div>
+  </div>
+);
+
+export interface ListRowProps extends Omit<ComponentProps<'div'>, 'title'> {
+  title: ReactNode;
+  /** An icon, a tick or an avatar. */
+  mark?: ReactNode;
+  /** The second line. */
+  detail?: ReactNode;
+  /** Small print at the right end. */
+  time?: ReactNode;
+  /** Badges before the time; always in sight. */
+  trailing?: ReactNode;
+  /** Small icon buttons that show under the pointer and with the focus. */
+  actions?: ReactNode;
+  /** Give it, true or false, to every row of a list that knows unread ones: the dot has a column of its own. */
+  unread?: boolean | undefined;
+  selected?: boolean | undefined;
+  /** A click anywhere on the row, or Enter. */
+  onOpen?: (() => void) | undefined;
+  /** For the button that `onOpen` makes: an aria-label, aria-expanded. */
+  buttonProps?: ComponentProps<'button'>;
+}
+
+export function ListRow(row: ListRowProps) {
+  const { title, mark, detail, time, trailing, actions, unread, selected, onOpen, buttonProps, className, ...props } = row;
+  const text = (
+    <>
+      <span dir="auto" className={cx('block truncate text-left', unread && 'font-semibold')}>
+        {title}
+      </span>
+      {detail && (
+        <span dir="auto" className="block truncate text-left text-sm text-muted-foreground">
+          {detail}
+        </span>
+      )}
+    </>
+  );
+  const slot = 'flex h-5 flex-none items-center';
+  return (
+    <div
+      className={cx(
+        'group/row relative flex flex-none items-start gap-2 border-b px-3 py-1.5 last:border-b-0',
+        selected ? 'bg-selected' : (onOpen || actions) && 'hover:bg-hover',
+        className,
+      )}
+      {...props}
+    >
+      {unread !== undefined && (
+        <span className={cx(slot, 'w-1.5')}>
+          {unread && <span role="img" aria-label="Unread" className="size-1.5 rounded-full bg-info" />}
+        </span>
+      )}
+      {mark && <span className={cx(slot, 'text-muted-foreground')}>{mark}</span>}
+      {onOpen ? (
+        <button
+          type="button"
+          data-list-row
+          aria-current={selected || undefined}
+          onClick={onOpen}
+          className="min-w-0 flex-1 scroll-my-2 outline-none after:absolute after:inset-0 focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-ring"
+          {...buttonProps}
+        >
+          {text}
+        </button>
+      ) : (
+        <div className="min-w-0 flex-1">{text}</div>
+      )}
+      {actions && (
+        <span
+          className={cx(
+            slot,
+            'relative gap-0.5 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 has-aria-expanded:opacity-100',
+          )}
+        >
+          {actions}
+        </span>
+      )}
+      {trailing && <span className={cx(slot, 'relative gap-1.5')}>{trailing}</span>}
+      {time && <span className={cx(slot, 'text-sm text-muted-foreground tabular-nums')}>{time}</span>}
+    </div>
+  );
+}
+
+export interface NavRowProps extends ComponentProps<'button'> {
+  icon?: ReactNode;
+  /** What it leads to is in sight. */
+  current?: boolean;
+  trailing?: ReactNode;
+}
+
+/** A place to go to, in a column of such places. The column gives the rows their margin (`p-2`). */
+export const NavRow = ({ icon, current = false, trailing, className, children, ...props }: NavRowProps) => (
+  <button
+    type="button"
+    data-list-row
+    aria-current={current ? 'page' : undefined}
+    className={cx(
+      'flex h-7 w-full min-w-0 items-center gap-2 rounded-md px-2 text-left transition-colors focus-inset',
+      current ? 'bg-selected [&>.lucide]:text-primary' : 'hover:bg-hover [&>.lucide]:text-muted-foreground',
+      className,
+    )}
+    {...props}
+  >
+    {icon}
+    <span dir="auto" className="min-w-0 flex-1 truncate">
+      {children}
+    </span>
+    {trailing}
+  </button>
+);

@@ -1,0 +1,41 @@
+// What stands in a ViewState while it loads, in the measures of the layouts that follow.
+import { cx } from './cx.js';
+import { Lane } from './lane.js';
+import { Skeleton } from './skeleton.js';
+
+const upTo = (count: number) => Array.from({ length: count }, (_, index) => index);
+const TEXT_WIDTHS = ['46%', '62%', '38%', '54%', '43%'];
+
+/** Rows of a table, or with `twoLines` those of a list. */
+export const RowsPlaceholder = ({ rows = 8, twoLines = false }: { rows?: number; twoLines?: boolean }) =>
+  upTo(rows).map(row => (
+    <div key={row} className={cx('flex flex-none items-center gap-3 border-b px-3', twoLines ? 'h-[49px]' : 'h-8')}>
+      <Skeleton className="size-3.5" />
+      <div className="flex flex-1 flex-col gap-2">
+        <Skeleton className="h-3" style={{ width: TEXT_WIDTHS[row % TEXT_WIDTHS.length] }} />
+        {twoLines && <Skeleton className="h-2.5 w-1/4" />}
+      </div>
+      <Skeleton className="h-3 w-12" />
+    </div>
+  ));
+
+/** The sections of a ViewBody, each of the given height in pixels. */
+export const BlocksPlaceholder = ({ heights = [120, 240] }: { heights?: readonly number[] }) => (
+  <div className="mx-auto flex w-full max-w-[1120px] flex-col gap-4 p-4">
+    {heights.map((height, index) => (
+      <Skeleton key={index} className="flex-none rounded-lg" style={{ height }} />
+    ))}
+  </div>
+);
+
+export const LanesPlaceholder = ({ lanes = 4 }: { lanes?: number }) => (
+  <div aria-hidden className="flex min-h-0 flex-1 gap-2 p-2">
+    {upTo(lanes).map(lane => (
+      <Lane key={lane} title={<Skeleton className="h-3 w-24" />}>
+        {upTo(3 - (lane % 2)).map(card => (
+          <Skeleton key={card} className="h-24 rounded-lg" />
+        ))}
+      </Lane>
+    ))}
+  </div>
+);

@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react';
+
+export interface SettingsSectionProps {
+  title: string;
+  description?: ReactNode;
+  /** Small buttons at the right of the heading. */
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+export const SettingsSection = ({ title, description, actions, children }: SettingsSectionProps) => (
+  <section aria-label={title} className="not-first:mt-2">
+    <div className="flex flex-wrap items-end gap-x-4 gap-y-1">
+      <div className="min-w-0 flex-1 basis-48">
+        <h3 className="font-medium">{title}</h3>
+        {description && <p className="text-muted-foreground">{description}</p>}
+      </div>
+      {actions && <div className="flex items-center gap-1.5">{actions}</div>}
+    </div>
+    <div className="mt-2 divide-y divide-border rounded-lg border">{children}</div>
+  </section>
+);
+
+/** A label with its controls, which move under it in a narrow pane. Without children it is a plain statement. */
+export const SettingsRow = ({ label, hint, children }: { label: ReactNode; hint?: ReactNode; children?: ReactNode }) => (
+  <div className="flex min-h-11 flex-wrap items-center gap-x-4 gap-y-1.5 px-3 py-1.5">
+    <div className="min-w-0 flex-1 basis-40">
+      <div>{label}</div>
+      {hint && (
+        <div className="truncate text-sm text-muted-foreground" title={typeof hint === 'string' ? hint : undefined}>
+          {hint}
+        </div>
+      )}
+    </div>
+    {children && <div className="flex max-w-full flex-wrap items-center gap-2">{children}</div>}
+  </div>
+);

@@ -1,0 +1,45 @@
+// The status of an agent's session, in each form that a screen needs. A status that this version does not know looks idle.
+import type { ReactNode } from 'react';
+import { CircleAlert, CircleCheck, CircleX, LoaderCircle } from 'lucide-react';
+import { Badge, Dot } from '../../kit/badge.js';
+import { cx } from '../../kit/cx.js';
+import { Tick } from '../../kit/tick.js';
+import { sessionStatusLabels } from '../format/labels.js';
+import { knownStatus, tickOf } from './session-ticks.js';
+
+interface StatusProps {
+  status: string;
+  className?: string;
+}
+
+const lookOf = (status: string) => sessionStatusLabels[knownStatus(status)];
+
+/** At the left edge of the row or the tab that the session works on. */
+export const SessionStatusTick = ({ status, ...props }: StatusProps) => (
+  <Tick kind={tickOf(status)} label={lookOf(status).label} {...props} />
+);
+
+export const SessionStatusDot = ({ status, ...props }: StatusProps) => (
+  <Dot tone={lookOf(status).tone} title={lookOf(status).label} {...props} />
+);
+
+/** Says the status in words; children take the place of the usual label. */
+export const SessionStatusBadge = ({ status, children, ...props }: StatusProps & { children?: ReactNode }) => (
+  <Badge tone={lookOf(status).tone} {...props}>
+    {children ?? lookOf(status).label}
+  </Badge>
+);
+
+const atRest = { Icon: CircleCheck, label: 'Idle', look: 'text-ok' };
+const icons = {
+  working: { Icon: LoaderCircle, label: 'Working', look: 'animate-turns text-info' },
+  needs_attention: { Icon: CircleAlert, label: 'Needs attention', look: 'text-warning' },
+  error: { Icon: CircleX, label: 'Error', look: 'text-destructive' },
+  idle: atRest,
+  done: atRest,
+};
+
+export function SessionStatusIcon({ status, className }: StatusProps) {
+  const { Icon, label, look } = icons[knownStatus(status)];
+  return <Icon role="img" aria-label={label} className={cx(look, className)} />;
+}
