@@ -74,7 +74,7 @@ export function ListRow(row: ListRowProps) {
     <div
       className={cx(
         'group/row relative flex flex-none items-start gap-2 border-b px-3 py-1.5 last:border-b-0',
-        selected ? 'bg-selected' : (onOpen || actions) && 'hover:bg-hover',
+        selected ? 'bg-selected' : Boolean(onOpen || actions) && 'hover:bg-hover',
         className,
       )}
       {...props}
