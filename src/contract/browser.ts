@@ -24,15 +24,49 @@ export const BROWSER_LIMITS = Object.freeze({
   bugConsoleErrors: 5,
 });
 
+/** The cookie store of dev-server previews. It lives in memory, apart from the signed-in ones. */
+export const PREVIEW_PARTITION = 'qv-preview';
+
+const PREVIEW_PROTOCOLS = ['http:', 'https:'];
+const PREVIEW_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
+
+/** The preview shows what runs on this machine, on any port, and nothing else. */
+export function isLocalPreviewUrl(value: string): boolean {
+  if (!URL.canParse(value)) return false;
+  const { protocol, hostname, username, password } = new URL(value);
+  return PREVIEW_PROTOCOLS.includes(protocol) && PREVIEW_HOSTS.includes(hostname) && !username && !password;
+}
+
+/** An agent wants to see this address. The tab that opens for it names the request when it registers. */
+export interface PreviewOpenRequest {
+  url: string;
+  requestId: string;
+}
+
+/** Whether the user has taken a preview away from the agents. */
+export interface AgentControl {
+  stopped: boolean;
+}
+
+/** What an agent is doing in a preview. */
+export interface BrowserActivity extends AgentControl {
+  tabId: string;
+  /** Never holds what was typed, which may be a password. */
+  summary: string;
+  /** In milliseconds since 1970. */
+  at: number;
+}
+
 export const browserAgent = {
+  /** Makes this preview the one that agents act on. */
   register: request('browser:register', text, count, text).as<
-    (tabId: string, contentsId: number, requestId?: string) => unknown
+    (tabId: string, contentsId: number, requestId?: string) => AgentControl
   >(),
-  unregister: request('browser:unregister', text).as<(tabId: string) => unknown>(),
-  setStopped: request('browser:set-stopped', text, flag).as<(tabId: string, stopped: boolean) => unknown>(),
-  evalEnabled: request('browser:eval-enabled').as<() => unknown>(),
-  setEvalEnabled: request('browser:set-eval', flag).as<(enabled: boolean) => unknown>(),
-  /** An agent wants to see this address. */
-  onOpen: push('browser:open').of<{ url: string; requestId: string }>(),
-  onActivity: push('browser:activity').of<unknown>(),
+  unregister: request('browser:unregister', text).as<(tabId: string) => void>(),
+  setStopped: request('browser:set-stopped', text, flag).as<(tabId: string, stopped: boolean) => AgentControl>(),
+  /** Whether agents may run their own scripts in the preview. */
+  evalEnabled: request('browser:eval-enabled').as<() => boolean>(),
+  setEvalEnabled: request('browser:set-eval', flag).as<(enabled: boolean) => boolean>(),
+  onOpen: push('browser:open').of<PreviewOpenRequest>(),
+  onActivity: push('browser:activity').of<BrowserActivity>(),
 };

@@ -1,21 +1,52 @@
 import { type Argument, fields, flag, number, push, request, text } from './channel.js';
+import type { PullRequestView } from './taskgit.js';
+
+/** The newest commit of a task's pull request has not been tested on this machine. The task is the desktop server's. */
+export interface QaStartRequest {
+  taskId: number;
+  taskKey: string;
+  /** Of the QA agent that the task is assigned to. */
+  profileId: number;
+  pr: PullRequestView;
+}
 
 /** How the start of a QA agent went, as the page reports it. */
-export interface QaStartReport {
+export interface QaLaunchReport {
   taskId: number;
+  /** The head commit of the request. */
   sha: string;
   ok: boolean;
+  error: string | null;
+}
+
+export interface QaRun {
+  taskId: number;
+  taskKey: string;
+  pr: PullRequestView;
+  /** When the page confirmed the start, in ISO 8601. */
+  at: string;
+}
+
+export interface QaStatus {
+  enabled: boolean;
+  /** When the last check began, in ISO 8601. */
+  lastCheck: string | null;
+  /** Tasks assigned to the QA agent, with or without a code folder on this machine. */
+  queued: number;
+  /** Newest first. */
+  started: QaRun[];
   error: string | null;
 }
 
 const reason: Argument<string | null> = { page: 'text', main: v => (v ? String(v).slice(0, 500) : null) };
 
 export const qa = {
-  status: request('qa:status').as<() => unknown>(),
-  setAuto: request('qa:set-auto', flag).as<(on: boolean) => unknown>(),
-  checkNow: request('qa:check-now').as<() => unknown>(),
-  onStart: push('qa:start').of<unknown>(),
+  status: request('qa:status').as<() => QaStatus>(),
+  setAuto: request('qa:set-auto', flag).as<(on: boolean) => QaStatus>(),
+  checkNow: request('qa:check-now').as<() => QaStatus>(),
+  /** Answer each with `started`. */
+  onStart: push('qa:start').of<QaStartRequest>(),
   started: request('qa:started', fields({ taskId: number, sha: text, ok: flag, error: reason })).as<
-    (report: QaStartReport) => unknown
+    (report: QaLaunchReport) => QaStatus
   >(),
 };

@@ -1,10 +1,10 @@
 // A bug that an agent found in the preview, filed as a task with what the preview knows about it.
+import { escapeHtml } from '../../contract/escape-html.js';
 import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import type { BugInput } from './browser-inputs.js';
 import { messageOf } from './client.js';
 import type { TaskType } from './records.js';
 import { isSource } from './router.js';
-import { escapeHtml } from './views.js';
 
 const BUG_TYPE = /bug|defect/i;
 

@@ -11,13 +11,14 @@ import {
   readHandoffItem,
   type HandoffState,
 } from '../../contract/handoff-text.js';
+import { escapeHtml } from '../../contract/escape-html.js';
 import type { ToolClient } from './client.js';
 import { day, taskRef, text } from './inputs.js';
 import { inline, markdownToHtml } from './markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import type { TaskDetail } from './records.js';
 import { tool } from './tool.js';
-import { escapeHtml, fullName } from './views.js';
+import { fullName } from './views.js';
 import {
   actionItems,
   appendSection,

@@ -1,5 +1,6 @@
 // Agents write Markdown and read plain text, the wiki keeps HTML. The dialect is small: lists have one level, HTML stays text.
-import { escapeHtml, textOfHtml } from './views.js';
+import { escapeHtml } from '../../contract/escape-html.js';
+import { textOfHtml } from './views.js';
 
 /** Inline Markdown of escaped text. Code and the addresses of links stay as they are written. */
 export function inline(escaped: string): string {

@@ -1,6 +1,7 @@
 // People whom tools name to the wiki.
+import { escapeHtml } from '../../contract/escape-html.js';
 import { NUMERIC_ID, type ToolClient } from './client.js';
-import { escapeHtml, fullName } from './views.js';
+import { fullName } from './views.js';
 
 const PEOPLE_LIMIT = 20;
 

@@ -43,10 +43,6 @@ export function textOfHtml(html: unknown, lineEnds = 'p|li|div|h\\d'): string {
     .trim();
 }
 
-/** Text as a part of server HTML, in an attribute too. */
-export const escapeHtml = (text: string) =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
-
 export const plainText = (html: unknown, limit = PLAIN_TEXT_LIMIT) => textOfHtml(html).slice(0, limit);
 
 export function priorityCode(word: string): number {

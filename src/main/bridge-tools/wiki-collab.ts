@@ -1,11 +1,11 @@
 // What people do around a wiki page: comments, action items, watches and reviews.
 import { z } from 'zod';
+import { escapeHtml } from '../../contract/escape-html.js';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
 import { inline, pageText } from './markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
-import { escapeHtml } from './views.js';
 import { actionItems, readWiki, writeWiki } from './wiki-pages.js';
 
 const id = whole();
