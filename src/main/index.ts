@@ -156,7 +156,7 @@ app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.
 const { createBridge } = await loadingBridge;
 const bridge = createBridge({
   dataRequest: data.dataRequest,
-  liveStatus: data.liveStatus,
+  v4Connection: data.v4Connection,
   settings,
   userData: app.dataDir,
   version,

@@ -1,8 +1,8 @@
 // A bug that an agent found in the preview, filed as a task with what the preview knows about it.
+import { sentenceOf } from '../../contract/channel.js';
 import { escapeHtml } from '../../contract/escape-html.js';
 import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import type { BugInput } from './browser-inputs.js';
-import { messageOf } from './client.js';
 import type { TaskType } from './records.js';
 import { isSource } from './router.js';
 
@@ -74,6 +74,6 @@ export async function reportBug(bug: BugInput, browser: BrowserController, { run
     });
     return task;
   } catch (e) {
-    return { ...task, screenshot_error: `The screenshot was not attached: ${messageOf(e)}` };
+    return { ...task, screenshot_error: `The screenshot was not attached: ${sentenceOf(e)}` };
   }
 }

@@ -1,6 +1,6 @@
 // The company's catalogue of checklist groups and templates, and its rules for checklists.
 import { z } from 'zod';
-import type { ToolClient } from './client.js';
+import { NO_RECORD, type ToolClient } from './client.js';
 import { optionalText, text, whole } from './inputs.js';
 import { tool } from './tool.js';
 
@@ -40,14 +40,14 @@ const readFramework = (client: ToolClient) => client.api<Framework>({ path: FRAM
 
 /** The catalogue's groups as they are then. */
 async function changeGroups(client: ToolClient, action: 'save-group' | 'delete-group', body: object): Promise<Group[]> {
-  return (await client.api<{ groups: Group[] }>({ method: 'POST', path: `${FRAMEWORK}/${action}`, body })).groups;
+  return (await client.api<{ groups?: Group[] | null }>({ method: 'POST', path: `${FRAMEWORK}/${action}`, body })).groups ?? [];
 }
 
 async function templateRows(client: ToolClient): Promise<TemplateRow[]> {
-  type Answer = { rows?: TemplateRow[]; templates?: { rows?: TemplateRow[] } } | null;
+  type Answer = { rows?: TemplateRow[]; templates?: { rows?: TemplateRow[] } };
   const all: TemplateRow[] = [];
   for (let page = 1; page <= TEMPLATE_PAGES_MAX; page++) {
-    const answer = await client.api<Answer>({ path: `${FRAMEWORK}/templates`, query: { page } });
+    const answer = await client.call<Answer>({ path: `${FRAMEWORK}/templates`, query: { page } });
     const rows = answer?.rows ?? answer?.templates?.rows ?? [];
     all.push(...rows);
     if (rows.length < TEMPLATE_PAGE_SIZE) break;
@@ -56,8 +56,9 @@ async function templateRows(client: ToolClient): Promise<TemplateRow[]> {
 }
 
 async function itemsOf(client: ToolClient, id: number): Promise<unknown[]> {
-  const answer = await client.api<{ items?: unknown[] } | null>({ path: `${FRAMEWORK}/template-items`, query: { id } });
-  return answer?.items ?? [];
+  const { items } = await client.api<{ items?: unknown }>({ path: `${FRAMEWORK}/template-items`, query: { id } });
+  if (items !== null && !Array.isArray(items)) throw new Error(NO_RECORD);
+  return items ?? [];
 }
 
 /** One whose items cannot be read shows none. */
@@ -88,7 +89,7 @@ export const checklistCatalogueTools = [
         allow_system_group_rename: rules.allowSystemGroupRename,
         enforcement: type ? { [type]: enforcement?.[type] } : enforcement,
         required_groups: Object.entries(matrix ?? {}).flatMap(([group, types]) =>
-          Object.keys(types)
+          Object.keys(types ?? {})
             .filter(key => types[key] && (!type || key === type))
             .map(key => ({ group_id: Number(group), work_item_type: key })),
         ),
@@ -116,12 +117,14 @@ export const checklistCatalogueTools = [
     description: "Change a catalogue checklist group's name (custom groups only), colour or active state.",
     input: { group_id: whole(), name: name.optional(), color: optionalText, is_active: flag },
     async run({ group_id: id, name, color, is_active }, client) {
-      const isIt = (group: Group) => Number(group.id) === id;
-      const old = (await readFramework(client)).groups?.find(isIt);
-      if (!old) throw new Error(`Checklist group ${id} was not found.`);
-      const body = { id, name: name ?? old.name, color: color ?? old.color, active: is_active ?? old.active };
-      const groups = await changeGroups(client, 'save-group', body);
-      return groups.find(isIt) ?? groups;
+      return client.inTurn(`checklist group ${id}`, async () => {
+        const isIt = (group: Group) => Number(group.id) === id;
+        const old = (await readFramework(client)).groups?.find(isIt);
+        if (!old) throw new Error(`Checklist group ${id} was not found.`);
+        const body = { id, name: name ?? old.name, color: color ?? old.color, active: is_active ?? old.active };
+        const groups = await changeGroups(client, 'save-group', body);
+        return groups.find(isIt) ?? groups;
+      });
     },
   }),
   tool({
@@ -142,7 +145,7 @@ export const checklistCatalogueTools = [
     input: { checklist_group_id: whole(), name, items, auto_attach: flag, is_active: flag },
     async run({ checklist_group_id: groupId, name, items = [], auto_attach: autoAttach = false, is_active = true }, client) {
       const body = { name, groupId, items, autoAttach, active: is_active };
-      await client.api({ method: 'POST', path: `${FRAMEWORK}/save-template`, body });
+      await client.call({ method: 'POST', path: `${FRAMEWORK}/save-template`, body });
       const row = (await templateRows(client)).find(t => t.name === name);
       return row ? templateView(client, row) : { ok: true };
     },
@@ -159,21 +162,23 @@ export const checklistCatalogueTools = [
       is_active: flag,
     },
     async run({ template_id: id, ...fields }, client) {
-      const find = async () => (await templateRows(client)).find(t => Number(t.id) === id);
-      const old = await find();
-      if (!old) throw new Error(`Checklist template ${id} was not found.`);
-      const body = {
-        id,
-        name: fields.name ?? old.name,
-        groupId: fields.checklist_group_id ?? old.groupId,
-        // The list is saved whole: without the stored items nothing may be saved.
-        items: fields.items ?? (await itemsOf(client, id)),
-        autoAttach: fields.auto_attach ?? Boolean(old.autoAttach),
-        active: fields.is_active ?? old.active !== false,
-      };
-      await client.api({ method: 'POST', path: `${FRAMEWORK}/save-template`, body });
-      const saved = await find();
-      return saved && templateView(client, saved);
+      return client.inTurn(`checklist template ${id}`, async () => {
+        const find = async () => (await templateRows(client)).find(t => Number(t.id) === id);
+        const old = await find();
+        if (!old) throw new Error(`Checklist template ${id} was not found.`);
+        const body = {
+          id,
+          name: fields.name ?? old.name,
+          groupId: fields.checklist_group_id ?? old.groupId,
+          // The list is saved whole: without the stored items nothing may be saved.
+          items: fields.items ?? (await itemsOf(client, id)),
+          autoAttach: fields.auto_attach ?? Boolean(old.autoAttach),
+          active: fields.is_active ?? old.active !== false,
+        };
+        await client.call({ method: 'POST', path: `${FRAMEWORK}/save-template`, body });
+        const saved = await find();
+        return saved && templateView(client, saved);
+      });
     },
   }),
   tool({
@@ -181,7 +186,7 @@ export const checklistCatalogueTools = [
     description: 'Delete a checklist template and its items.',
     input: { template_id: whole() },
     async run({ template_id: id }, client) {
-      await client.api({ method: 'POST', path: `${FRAMEWORK}/delete-template`, body: { id } });
+      await client.call({ method: 'POST', path: `${FRAMEWORK}/delete-template`, body: { id } });
       return { deleted: id };
     },
   }),

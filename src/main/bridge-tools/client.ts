@@ -1,12 +1,18 @@
 // One project server as the tools see it: its data, or an error with a sentence that an agent can act on.
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
+import { isRecord } from '../../contract/values.js';
+import { createKeyedQueue, type KeyedQueue } from '../../system/keyed-queue.js';
 import type { ProjectRow, TaskDetail } from './records.js';
 
 export type ServerRequest = Omit<ApiRequest, 'source'>;
 
 export interface ToolClient {
-  /** For endpoints that answer {success, data, error}: the data. */
+  /** For endpoints that answer {success, data, error}: the record in data. Fails when there is none. */
   api<T>(request: ServerRequest): Promise<T>;
+  /** The same for a list; null counts as an empty one. */
+  list<T>(request: ServerRequest): Promise<T[]>;
+  /** The same where nothing has to come back: whatever is in data. */
+  call<T = unknown>(request: ServerRequest): Promise<T | null>;
   /** For Test Lab, time logs and the wiki, which answer {success, ...fields}: the whole answer. */
   lab<T>(request: ServerRequest): Promise<T>;
   taskId(ref: unknown): Promise<number>;
@@ -14,7 +20,11 @@ export interface ToolClient {
   projectUniqId(ref: unknown): Promise<string>;
   /** Every project that the user can see, active ones first. */
   projects(): Promise<ProjectRow[]>;
+  /** The same projects, and whether they are known to be all. */
+  projectList(): Promise<{ rows: ProjectRow[]; complete: boolean }>;
   task(ref: unknown): Promise<TaskDetail>;
+  /** Calls that read a record, change it and write it back wait for each other under the record's name. */
+  inTurn: KeyedQueue;
 }
 
 export class ServerError extends Error {
@@ -22,12 +32,36 @@ export class ServerError extends Error {
     message: string,
     /** 0 when no answer came. */
     readonly status: number,
+    /** The answer was the server's own JSON, and not the page of a proxy or of a maintenance. */
+    readonly inJson = false,
   ) {
     super(message);
   }
 }
 
-export const messageOf = (e: unknown) => (e instanceof Error ? e.message : String(e));
+/** An ended session, a timeout and a rate limit say nothing about the record that was asked for. */
+const NO_VERDICT = [401, 408, 429];
+
+/** Whether the server itself has said no, such as "not found" or "forbidden". After any other failure nothing is known. */
+export function isRefusal(e: unknown): boolean {
+  if (!(e instanceof ServerError) || !e.inJson || NO_VERDICT.includes(e.status)) return false;
+  return e.status === 200 || (e.status >= 400 && e.status < 500);
+}
+
+export const NO_RECORD =
+  'Quorvel answered without the record. If this was a change, see whether it was made before you try again.';
+
+/** The record that an answer has to hold. */
+export function due<T extends { id: unknown }>(record: T | null | undefined): T {
+  if (!isRecord(record) || !record.id) throw new Error(NO_RECORD);
+  return record;
+}
+
+/** A number that is written in digits. Too long a one would go out rounded, or as 1e+25. */
+export function exactNumber(what: string, digits: string): number {
+  if (!Number.isSafeInteger(Number(digits))) throw new Error(`That ${what} id is too long to be one.`);
+  return Number(digits);
+}
 
 const ERROR_CODES = new Map([
   ['NOT_SCRUM_PROJECT', 'This project does not use Scrum, so it has no sprints to start or complete.'],
@@ -55,27 +89,41 @@ function sentence(result: ApiResult, body: Body): string {
 }
 
 export function createClient(send: (request: ServerRequest) => Promise<ApiResult>): ToolClient {
-  async function api<T>(request: ServerRequest): Promise<T> {
+  async function call<T>(request: ServerRequest): Promise<T | null> {
     const result = await send(request);
     const body = Object(result.data) as Body;
-    if (!result.ok || body.success === false) throw new ServerError(sentence(result, body), result.status);
-    return ('success' in body ? body.data : result.data) as T;
+    if (!result.ok || body.success === false) throw new ServerError(sentence(result, body), result.status, isRecord(result.data));
+    return (('success' in body ? body.data : result.data) ?? null) as T | null;
+  }
+
+  async function api<T>(request: ServerRequest): Promise<T> {
+    const data = await call(request);
+    if (!isRecord(data)) throw new Error(NO_RECORD);
+    return data as T;
+  }
+
+  async function list<T>(request: ServerRequest): Promise<T[]> {
+    const data = (await call(request)) ?? [];
+    if (!Array.isArray(data)) throw new Error(NO_RECORD);
+    return data as T[];
   }
 
   async function lab<T>(request: ServerRequest): Promise<T> {
     const { ok, status, data, error } = await send(request);
-    const body: Body | null = typeof data === 'object' ? data : null;
+    const body: Body | null = isRecord(data) ? data : null;
     if (ok && body && body.success !== false) return body as T;
     const own = typeof body?.error === 'string' ? body.error : '';
-    throw new ServerError(own || error || `Quorvel request failed (${status})`, status);
+    throw new ServerError(own || error || `Quorvel request failed (${status})`, status, body !== null);
   }
 
   /** The number itself, or what `resolve` finds for a uniq id. */
   async function numberOf(what: string, value: unknown, resolve: (ref: string) => Promise<unknown>): Promise<number> {
     const ref = referenceOf(value);
-    if (NUMERIC_ID.test(ref)) return Number(ref);
+    if (NUMERIC_ID.test(ref)) return exactNumber(what, ref);
     if (!ref) throw new Error(`A ${what} id is required.`);
-    return Number(await resolve(ref));
+    const id = Number(await resolve(ref));
+    if (!id) throw new Error(NO_RECORD);
+    return id;
   }
 
   const taskId = (value: unknown) =>
@@ -85,21 +133,31 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
       return (await api<{ taskId: number }>({ path: `/view/resolve/${encodeURIComponent(ref)}` })).taskId;
     });
 
-  async function projectTab(tab: 'active' | 'completed'): Promise<ProjectRow[]> {
-    const all: ProjectRow[] = [];
+  async function projectTab(tab: 'active' | 'completed') {
+    const rows: ProjectRow[] = [];
     for (let page = 1; page <= PROJECT_MAX_PAGES; page++) {
       const query = { tab, page, pageLimit: PROJECT_PAGE_LIMIT };
-      const rows = (await api<{ projects?: ProjectRow[] } | null>({ path: '/projects/api/projects', query }))?.projects ?? [];
-      all.push(...rows);
-      if (rows.length < PROJECT_PAGE_LIMIT) break;
+      const answer = await call<{ projects?: ProjectRow[] | null }>({ path: '/projects/api/projects', query });
+      const more = answer?.projects ?? [];
+      rows.push(...more);
+      if (more.length < PROJECT_PAGE_LIMIT) return { rows, complete: isRecord(answer) };
     }
-    return all;
+    return { rows, complete: false };
   }
-  const projects = async () => [...(await projectTab('active')), ...(await projectTab('completed').catch(() => []))];
+
+  async function projectList() {
+    const active = await projectTab('active');
+    const completed = await projectTab('completed').catch((e: unknown) => ({ rows: [], complete: isRefusal(e) }));
+    return { rows: [...active.rows, ...completed.rows], complete: active.complete && completed.complete };
+  }
+  const projects = async () => (await projectList()).rows;
 
   return {
     api,
+    list,
+    call,
     lab,
+    inTurn: createKeyedQueue(),
     taskId,
     projectId: value =>
       numberOf('project', value, async ref => {
@@ -114,6 +172,7 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
       return found.uniqId;
     },
     projects,
-    task: async value => api<TaskDetail>({ path: `/scrum/api/tasks/${await taskId(value)}/detail` }),
+    projectList,
+    task: async value => due(await api<TaskDetail>({ path: `/scrum/api/tasks/${await taskId(value)}/detail` })),
   };
 }

@@ -1,8 +1,9 @@
 // Defects of Test Lab: filed, linked to tasks and test cases, discussed, and moved through the workflow.
-import type { ToolClient } from './client.js';
+import { due, type ToolClient } from './client.js';
 import { optionalText, projectRef, taskRef, text } from './inputs.js';
 import { record, recordId, TEST_LAB, TITLE_MAX, vocab } from './test-lab.js';
 import { tool } from './tool.js';
+import { cutText } from './views.js';
 
 const DEFECTS = `${TEST_LAB}/defects`;
 const COMMENT_MAX = 8000;
@@ -78,12 +79,12 @@ async function saveDefect(client: ToolClient, { title, severity, priority, ...fi
     path: `${DEFECTS}/save`,
     body: {
       ...fields,
-      title: title?.slice(0, TITLE_MAX),
+      title: title && cutText(title, TITLE_MAX),
       severity: vocab(severity, SEVERITY_WORDS),
       priority: vocab(priority, PRIORITY_WORDS),
     },
   });
-  return defectView(defect);
+  return defectView(due(defect));
 }
 
 async function linkToTask(client: ToolClient, defectId: number, task: string): Promise<number> {
@@ -137,7 +138,7 @@ export const defectTools = [
       const defect = await saveDefect(client, {
         ...fields,
         project_id: await client.projectId(project_id),
-        case_id: test_case_id === undefined ? undefined : recordId(test_case_id, 'test case'),
+        case_id: test_case_id ? recordId(test_case_id, 'test case') : undefined,
       });
       return task_id ? { ...defect, task_id: await linkToTask(client, defect.id, task_id) } : defect;
     },
@@ -152,7 +153,7 @@ export const defectTools = [
       const path = `${DEFECTS}/detail/${recordId(defect_id, 'defect')}`;
       const { defect, comments, links } = await client.lab<Detail>({ path });
       return {
-        ...defectView(defect),
+        ...defectView(due(defect)),
         comments: (comments ?? []).map(({ id, body, created }) => ({ id, body, created })),
         links: links ?? [],
       };

@@ -70,7 +70,7 @@ async function createHandoffPage(client: ToolClient, task: TaskDetail, key: stri
 
 async function ownNames(client: ToolClient) {
   type Profile = { firstName?: string; lastName?: string; email?: string };
-  const me = (await client.api<Profile | null>({ path: '/settings/api/my-profile' })) ?? {};
+  const me = (await client.call<Profile>({ path: '/settings/api/my-profile' })) ?? {};
   return [fullName(me.firstName, me.lastName), me.email];
 }
 
@@ -145,31 +145,33 @@ export const handoffTools = [
       const [names, to] = await Promise.all([ownNames(client), handsOn ? resolvePerson(client, to_user) : undefined]);
       const from = handoffSender(names, input.agent);
 
-      const page = await findHandoffPage(client, Number(task.id));
-      const pageId = page ? Number(page.id) : await createHandoffPage(client, task, key);
-      const open = (await handoffsOn(client, pageId)).filter(handoff => !handoff.done);
-      for (const { item_id } of open) await writeWiki(client, `/action-items/toggle/${item_id}`);
-      await appendSection(client, pageId, sectionHtml(input, from, to));
+      return client.inTurn(`handoffs of ${task.id}`, async () => {
+        const page = await findHandoffPage(client, Number(task.id));
+        const pageId = page ? Number(page.id) : await createHandoffPage(client, task, key);
+        const open = (await handoffsOn(client, pageId)).filter(handoff => !handoff.done);
+        for (const { item_id } of open) await writeWiki(client, `/action-items/toggle/${item_id}`);
+        await appendSection(client, pageId, sectionHtml(input, from, to));
 
-      let itemId: number | null = null;
-      if (to) {
-        const text = handoffItemText(state, key, from, next_step);
-        const body = { document_id: pageId, text, assignee_id: to.id, due_date };
-        itemId = (await writeWiki<{ item?: { id: number } }>(client, '/action-items/save', body)).item?.id ?? null;
-        const comment = `${mentionChip(to)} ${escapeHtml(`${HANDOFF_STATES[state]} from ${from}: ${next_step}`)}`;
-        await writeWiki(client, `/comments/${pageId}/add`, { body: comment });
-      }
-      return {
-        id: Number(task.id),
-        key,
-        title: task.title ?? '',
-        page_id: pageId,
-        from,
-        state,
-        to: to?.name ?? null,
-        action_item_id: itemId,
-        closed_handoffs: open.length,
-      };
+        let itemId: number | null = null;
+        if (to) {
+          const text = handoffItemText(state, key, from, next_step);
+          const body = { document_id: pageId, text, assignee_id: to.id, due_date };
+          itemId = (await writeWiki<{ item?: { id: number } }>(client, '/action-items/save', body)).item?.id ?? null;
+          const comment = `${mentionChip(to)} ${escapeHtml(`${HANDOFF_STATES[state]} from ${from}: ${next_step}`)}`;
+          await writeWiki(client, `/comments/${pageId}/add`, { body: comment });
+        }
+        return {
+          id: Number(task.id),
+          key,
+          title: task.title ?? '',
+          page_id: pageId,
+          from,
+          state,
+          to: to?.name ?? null,
+          action_item_id: itemId,
+          closed_handoffs: open.length,
+        };
+      });
     },
   }),
   tool({
@@ -197,8 +199,8 @@ export const handoffTools = [
       'List the work handed off to you that is still open: task key, state, who handed it off, the next step and the handoff page id.',
     input: {},
     async run(_, client) {
-      const { items = [] } = await readWiki<{ items?: ActionItem[] }>(client, '/my-action-items', { scope: 'mine' });
-      return items.flatMap(row => {
+      const { items } = await readWiki<{ items?: ActionItem[] }>(client, '/my-action-items', { scope: 'mine' });
+      return (items ?? []).flatMap(row => {
         const handoff = handoffOf(row);
         return handoff && !handoff.done ? [{ ...handoff, page_id: row.document_id, page_title: row.doc_title || undefined }] : [];
       });

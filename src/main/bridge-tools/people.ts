@@ -22,14 +22,14 @@ const displayName = (member: Partial<MemberRow>) => fullName(member.name, member
 export async function resolvePerson(client: ToolClient, value: string): Promise<Person> {
   const ref = value.trim();
   if (NUMERIC_ID.test(ref)) {
-    const answer = await client.api<{ profile?: MemberRow } | null>({
+    const answer = await client.call<{ profile?: MemberRow }>({
       path: '/users/api/member-detail',
       query: { user_id: ref },
     });
     const profile: Partial<MemberRow> = answer?.profile ?? {};
     return { id: Number(ref), name: displayName(profile) || profile.email || `User ${ref}` };
   }
-  const answer = await client.api<{ users?: MemberRow[] } | null>({ path: '/users/api/members', query: { search: ref } });
+  const answer = await client.call<{ users?: MemberRow[] }>({ path: '/users/api/members', query: { search: ref } });
   const found = answer?.users ?? [];
   const isExact = (text?: string | null) => text?.toLowerCase() === ref.toLowerCase();
   const exact = found.filter(member => isExact(member.email) || isExact(displayName(member)));

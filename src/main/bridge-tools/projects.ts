@@ -1,6 +1,6 @@
 // Projects, the workspace's standing context, and people.
 import { z } from 'zod';
-import { NUMERIC_ID, type ToolClient } from './client.js';
+import { due, NO_RECORD, NUMERIC_ID, type ToolClient } from './client.js';
 import { optionalText, projectRef, text, whole } from './inputs.js';
 import type { ProjectRow } from './records.js';
 import { tool } from './tool.js';
@@ -100,7 +100,7 @@ interface ProjectFilter {
 async function listProjects(client: ToolClient, filter: ProjectFilter) {
   const { q, status, owner_id: owner, start_date: start, end_date: end } = filter;
   const query = { tab: status === 'completed' ? 'completed' : 'active', q, page: 1, pageLimit: 500 };
-  const answer = await client.api<{ projects?: ProjectRow[] } | null>({ path: PROJECTS, query });
+  const answer = await client.call<{ projects?: ProjectRow[] }>({ path: PROJECTS, query });
   const rows = (answer?.projects ?? [])
     .map(projectView)
     .filter(
@@ -159,7 +159,7 @@ export const projectTools = [
         query: { uniqId },
       });
       return {
-        ...projectView({ ...project, startDateIso: project.startDate ?? null, endDateIso: project.endDate ?? null }),
+        ...projectView({ ...due(project), startDateIso: project.startDate ?? null, endDateIso: project.endDate ?? null }),
         closed_tasks: project.closedTasks,
         methodology: project.methodologyName || project.methodology || null,
         team: (team ?? []).map(m => ({ id: m.id, name: m.name || fullName(m.firstName, m.lastName), role: m.role })),
@@ -192,6 +192,7 @@ export const projectTools = [
         };
         try {
           const { uniqId } = await client.api<{ uniqId: string }>({ method: 'POST', path: PROJECT_ACTION, body });
+          if (!uniqId) throw new Error(NO_RECORD);
           return { uniqId, shortName };
         } catch (e) {
           // The short name is taken. Only then: any other trouble would come again, or make a second project.
@@ -215,7 +216,7 @@ export const projectTools = [
       status: optionalText,
     },
     async run({ project_id: projectId, name, description, start_date, end_date, status }, client) {
-      const act = (body: object) => client.api({ method: 'POST', path: PROJECT_ACTION, body });
+      const act = (body: object) => client.call({ method: 'POST', path: PROJECT_ACTION, body });
       const fields = Object.entries({ name, description, startDate: start_date, endDate: end_date }).filter(
         ([, value]) => value !== undefined,
       );
@@ -237,8 +238,8 @@ export const projectTools = [
     input: { project_id: optionalText },
     async run({ project_id }, client) {
       const own = project_id ? await client.projectId(project_id) : undefined;
-      const { entries } = await client.api<{ entries: ContextEntry[] }>({ path: CONTEXT_ENTRIES });
-      return entries
+      const { entries } = await client.api<{ entries?: ContextEntry[] | null }>({ path: CONTEXT_ENTRIES });
+      return (entries ?? [])
         .filter(e => e.is_active !== false && (!e.project_id || Number(e.project_id) === own))
         .map(({ id, title, body, project_id }) => ({ id, title, body, project_id: project_id || null }));
     },
@@ -249,7 +250,7 @@ export const projectTools = [
       'Save a standing context ("memory") entry, company-wide or for one project, so it is recalled later. Company admins only.',
     input: { title: text(1, 255), body: text(1), project_id: optionalText },
     async run({ title, body, project_id }, client) {
-      const saved = await client.api<{ id?: number; entry?: ContextEntry } | null>({
+      const saved = await client.call<{ id?: number; entry?: ContextEntry }>({
         method: 'POST',
         path: CONTEXT_ENTRIES,
         body: { title, body, project_id: project_id ? await client.projectId(project_id) : null },
@@ -286,7 +287,7 @@ export const projectTools = [
         query: NUMERIC_ID.test(user_id) ? { user_id } : { uniq_id: user_id },
       });
       return {
-        ...userView(profile),
+        ...userView(due(profile)),
         phone: profile.phone || null,
         projects: (projects ?? []).map(({ id, name }) => ({ id, name })),
       };
@@ -305,6 +306,7 @@ export const projectTools = [
         language?: string;
         timeFormat?: unknown;
       }>({ path: '/settings/api/my-profile' });
+      if (!me.email) throw new Error(NO_RECORD);
       const { users } = await client
         .api<{ users?: MemberRow[] }>({ path: '/users/api/members', query: { search: me.email } })
         .catch(() => ({ users: [] }));

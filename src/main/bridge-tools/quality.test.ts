@@ -156,7 +156,7 @@ const cases: ToolCall[] = [
     { sent: saveSteps(open) },
     server => {
       withCase(server);
-      Object.assign(server.world.cases.need(1), { steps: 'none' });
+      Object.assign(server.world.cases.need(1), { steps: null });
     },
   ],
   ['list_test_steps', { test_case_id: '1' }, { sent: [READ_CASE], answer: [{}, { expected_result: 'A map' }, {}] }, withCase],

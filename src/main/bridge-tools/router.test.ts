@@ -14,20 +14,20 @@ beforeEach(() => {
   [connected, asked, now] = [true, [], 0];
   const clientFor = (source: Source) =>
     ({
-      async projects() {
+      async projectList() {
         asked.push(`${source} projects`);
         const { projects } = servers[source];
         if (typeof projects === 'number') throw new ServerError('down', projects);
-        return projects.map(id => ({ id, uniqId: `${source}-p${id}` }));
+        return { rows: projects.map(id => ({ id, uniqId: `${source}-p${id}` })), complete: true };
       },
       async task(ref: unknown) {
         asked.push(`${source} task ${String(ref)}`);
         const found = servers[source].tasks[String(ref)] ?? 404;
-        if (found !== true) throw new ServerError('no', found);
+        if (found !== true) throw new ServerError('no', found, true);
         return { id: Number(ref) };
       },
     }) as ToolClient;
-  router = createRouter({ clientFor, v4Connected: async () => connected, now: () => now });
+  router = createRouter({ clientFor, v4Connection: async () => ({ connected }), now: () => now });
 });
 
 const targetOf = (input: Record<string, unknown>, kind: 'read' | 'update' = 'update') =>
@@ -71,14 +71,12 @@ test('without v4 everything goes to the desktop server, unless the call names v4
   expect(await targetOf({}, 'read')).toBe('both');
 });
 
-test('a write waits until the other server has said that it does not have the number', async () => {
-  for (const status of [0, 502]) {
+test('a number has no owner until the other server has said that it does not have it', async () => {
+  for (const status of [0, 302, 401, 408, 429, 502]) {
     servers.v4.tasks[4] = status;
-    expect(await targetOf({ task_id: '4' }, 'read')).toBe('qd');
     expect(await targetOf({ task_id: '4' })).toBe(unclear('task_id'));
     servers.v4.projects = status;
     now += 120_000;
-    expect(await targetOf({ project_id: '11' }, 'read')).toBe('qd');
     expect(await targetOf({ project_id: '11' })).toBe(unclear('project_id'));
     expect(await targetOf({ project_id: 'qd-p11' })).toBe('qd');
   }
@@ -100,6 +98,20 @@ test('owners are remembered for two minutes, ambiguity never', async () => {
   expect(asked).toHaveLength(8);
 });
 
+test('a v4 that hangs is waited for once a minute, counted from its answer', async () => {
+  let checks = 0;
+  const v4Connection = async () => {
+    checks++;
+    now += 60_000;
+    return { connected: true, trouble: 'Too long.' };
+  };
+  const slow = createRouter({ clientFor: () => ({}) as ToolClient, v4Connection, now: () => now });
+  const read = () => slow.run({ name: 'list_tasks', kind: 'read', run: async () => [] }, {});
+  await read();
+  expect((await read()).result).toEqual({ items: [], note: 'v4 production could not be read: Too long.' });
+  expect(checks).toBe(1);
+});
+
 test('answers name their server, and two become one', async () => {
   const run = async (answers: Partial<Record<Source, unknown>>) => {
     const clients = new Map<unknown, Source>();
@@ -113,8 +125,8 @@ test('answers name their server, and two become one', async () => {
       if (!(source in answers)) throw new Error(`${source} is down`);
       return answers[source];
     };
-    const router = createRouter({ clientFor, v4Connected: async () => true });
-    return router.run({ kind: 'read', run: tool }, {}).catch((e: object) => ({ error: String(e), ...e }));
+    const router = createRouter({ clientFor, v4Connection: async () => ({ connected: true }) });
+    return router.run({ name: 'list_tasks', kind: 'read', run: tool }, {}).catch((e: object) => ({ error: String(e), ...e }));
   };
   const page = (id: number, source: string) => ({ items: [{ id }], total: id, page: 1, source });
   const note = 'v4 production could not be read: v4 is down';

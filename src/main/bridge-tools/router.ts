@@ -1,6 +1,9 @@
 // Which of the two servers a tool call goes to. Record numbers repeat across them, so an owner is looked up, never guessed.
+import { sentenceOf } from '../../contract/channel.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
-import { messageOf, NUMERIC_ID, type ServerError, type ToolClient } from './client.js';
+import { isRecord } from '../../contract/values.js';
+import type { V4Connection } from '../servers/data-source.js';
+import { isRefusal, NUMERIC_ID, type ToolClient } from './client.js';
 import type { ToolDefinition } from './tool.js';
 
 const SOURCES = [SOURCE_DESKTOP, SOURCE_V4] as const;
@@ -8,7 +11,7 @@ export type Source = (typeof SOURCES)[number];
 type Target = Source | 'both';
 
 type Input = Record<string, unknown>;
-type Routed = Pick<ToolDefinition, 'kind' | 'run'>;
+type Routed = Pick<ToolDefinition, 'name' | 'kind' | 'run'>;
 
 const PROJECTS_TTL_MS = 120_000;
 const V4_STATUS_TTL_MS = 60_000;
@@ -18,6 +21,7 @@ const TASK_KEYS = ['task_id', 'work_item_id', 'parent_task_id'];
 const NON_RECORD_KEYS = ['user_id', 'owner_id', 'type_id', 'custom_status_id', 'status_group_id'];
 /** What `work_item_id` names for these types is a task; a defect's number, say, is not. */
 const TASK_TYPES = ['epic', 'feature', 'story', 'task'];
+const TASK_MAKERS = ['create_task', 'create_subtask', 'create_epic', 'create_feature', 'create_story'];
 const LIST_KEYS = ['items', 'projects', 'users', 'tasks', 'results'];
 
 export interface ToolRouter {
@@ -27,83 +31,98 @@ export interface ToolRouter {
 }
 
 export const isSource = (value: unknown): value is Source => SOURCES.includes(value as Source);
-const isRecord = (value: unknown): value is Input => typeof value === 'object' && value !== null && !Array.isArray(value);
 const referenceOf = (value: unknown) => String(value ?? '').trim();
 
-/** No clear "no": the record may be there all the same. */
-const isOpen = (look: PromiseSettledResult<unknown>) => {
-  const status = look.status === 'rejected' ? (Object(look.reason) as Partial<ServerError>).status : undefined;
-  return status === 0 || (status ?? 0) >= 500;
-};
+/** What a server says to "do you have this?": yes, no, or nothing to go by. */
+type Verdict = boolean | undefined;
 
-export function createRouter(o: {
+/** The one server that has the reference. A number needs a clear no from the other, where it could name another record. */
+function onlyOwner(what: string, ref: string, verdicts: Verdict[]): Source | undefined {
+  if (verdicts.every(Boolean))
+    throw new Error(
+      `${what} ${ref} exists on the desktop server and on v4 production. Pass source "qd" or "v4", or use its uniq_id.`,
+    );
+  return NUMERIC_ID.test(ref) && verdicts.includes(undefined) ? undefined : SOURCES[verdicts.indexOf(true)];
+}
+
+/** An answer that is kept for a while after it came. Calls that arrive until then share one question. */
+function aged<T>(ttl: number, now: () => number, ask: () => Promise<T>) {
+  let kept: { value: Promise<T>; at: number } | undefined;
+  return {
+    get(): Promise<T> {
+      if (kept && now() - kept.at < ttl) return kept.value;
+      const own = { value: ask().finally(() => (own.at = now())), at: Infinity };
+      kept = own;
+      return own.value;
+    },
+    forget() {
+      kept = undefined;
+    },
+  };
+}
+
+export function createRouter({
+  clientFor,
+  v4Connection,
+  now = Date.now,
+}: {
   clientFor: (source: Source) => ToolClient;
-  v4Connected: () => Promise<boolean>;
+  v4Connection: () => Promise<V4Connection>;
   now?: () => number;
 }): ToolRouter {
-  const { clientFor, now = Date.now } = o;
-  const askBoth = <T>(ask: (client: ToolClient) => Promise<T>) =>
-    Promise.allSettled(SOURCES.map(async source => ask(clientFor(source))));
+  const v4State = aged(V4_STATUS_TTL_MS, now, v4Connection);
 
-  /** Kept for a while. Calls that arrive together share one question. */
-  function aged<T>(ttl: number, ask: () => Promise<T>): () => Promise<T> {
-    let kept: { value: Promise<T>; at: number } | undefined;
-    return () => (kept && now() - kept.at < ttl ? kept : (kept = { value: ask(), at: now() })).value;
+  /** A v4 that has just failed to answer is not asked again: each call would wait for its timeout. */
+  async function askBoth<T>(ask: (client: ToolClient) => Promise<T>) {
+    const { trouble } = await v4State.get();
+    return Promise.allSettled([
+      ask(clientFor(SOURCE_DESKTOP)),
+      trouble ? Promise.reject<T>(new Error(trouble)) : ask(clientFor(SOURCE_V4)),
+    ]);
   }
 
-  const isV4Connected = aged(V4_STATUS_TTL_MS, () => o.v4Connected().catch(() => false));
+  const projects = aged(PROJECTS_TTL_MS, now, async () =>
+    (await askBoth(client => client.projectList())).map(look =>
+      look.status === 'fulfilled' ? look.value : { rows: [], complete: isRefusal(look.reason) },
+    ),
+  );
 
-  const projects = aged(PROJECTS_TTL_MS, async () => {
-    const owners = new Map<string, Source>();
-    const lists = (await askBoth(client => client.projects())).map((look, i) => {
-      const rows = look.status === 'fulfilled' ? look.value : [];
-      for (const row of rows) owners.set(String(row.uniqId), SOURCES[i]!);
-      return { source: SOURCES[i]!, numbers: new Set(rows.map(row => Number(row.id))), open: isOpen(look) };
-    });
-    return { owners, lists };
-  });
-
-  const ambiguous = (what: string, ref: string) =>
-    new Error(`${what} ${ref} exists on the desktop server and on v4 production. Pass source "qd" or "v4", or use its uniq_id.`);
-
-  /** The one server that has the number. A write waits for a clear answer of the other: it could hit another record. */
-  function onlyOwner(what: string, ref: string, isWrite: boolean, looks: { source: Source; has: boolean; open: boolean }[]) {
-    const having = looks.filter(look => look.has);
-    if (having.length > 1) throw ambiguous(what, ref);
-    return isWrite && NUMERIC_ID.test(ref) && looks.some(look => look.open) ? undefined : having[0]?.source;
+  async function projectOwner(ref: string): Promise<Source | undefined> {
+    const lists = await projects.get();
+    if (!NUMERIC_ID.test(ref)) return SOURCES[lists.findLastIndex(({ rows }) => rows.some(row => String(row.uniqId) === ref))];
+    const verdicts = lists.map(
+      ({ rows, complete }) => rows.some(row => Number(row.id) === Number(ref)) || (complete ? false : undefined),
+    );
+    return onlyOwner('Project', ref, verdicts);
   }
 
-  async function projectOwner(ref: string, isWrite: boolean): Promise<Source | undefined> {
-    const { owners, lists } = await projects();
-    if (!NUMERIC_ID.test(ref)) return owners.get(ref);
-    const looks = lists.map(({ numbers, ...list }) => ({ ...list, has: numbers.has(Number(ref)) }));
-    return onlyOwner('Project', ref, isWrite, looks);
-  }
-
-  const taskOwners = new Map<string, { owner: Source; sure: boolean; at: number }>();
-  async function taskOwner(ref: string, isWrite: boolean): Promise<Source | undefined> {
-    const kept = taskOwners.get(ref);
-    if (kept && now() - kept.at >= PROJECTS_TTL_MS) taskOwners.delete(ref);
-    else if (kept && (kept.sure || !isWrite)) return kept.owner;
-    const looks = (await askBoth(client => client.task(ref))).map((look, i) => ({
-      source: SOURCES[i]!,
-      has: look.status === 'fulfilled',
-      open: isOpen(look),
-    }));
-    const owner = onlyOwner('Task', ref, isWrite, looks);
-    const sure = !NUMERIC_ID.test(ref) || !looks.some(look => look.open);
-    if (owner) taskOwners.set(ref, { owner, sure, at: now() });
+  let taskOwners = new Map<string, { owner: Source; at: number }>();
+  async function taskOwner(ref: string): Promise<Source | undefined> {
+    const owners = taskOwners; // an answer from before a new task must not outlive the forgetting
+    const kept = owners.get(ref);
+    if (kept && now() - kept.at < PROJECTS_TTL_MS) return kept.owner;
+    owners.delete(ref);
+    const looks = await askBoth(client => client.task(ref));
+    const verdicts = looks.map(look => look.status === 'fulfilled' || (isRefusal(look.reason) ? false : undefined));
+    const owner = onlyOwner('Task', ref, verdicts);
+    if (owner) owners.set(ref, { owner, at: now() });
     return owner;
   }
 
+  /** A new record may have a number that only the other server had so far. */
+  function forgetOwnersAfter(toolName: string): void {
+    if (toolName === 'create_project') projects.forget();
+    if (TASK_MAKERS.includes(toolName)) taskOwners = new Map();
+  }
+
   /** What an input names by its id, as far as an owner can be looked up. */
-  function ownerOf(key: string, input: Input, isWrite: boolean): Promise<Source | undefined> | undefined {
+  function ownerOf(key: string, input: Input): Promise<Source | undefined> | undefined {
     const ref = referenceOf(input[key]);
     const type = input['work_item_type'];
     if (!ref) return undefined;
-    if (PROJECT_KEYS.includes(key)) return projectOwner(ref, isWrite);
-    if (key !== 'work_item_id' || type === undefined || TASK_TYPES.includes(String(type))) return taskOwner(ref, isWrite);
-    return type === 'project' ? projectOwner(ref, isWrite) : undefined;
+    if (PROJECT_KEYS.includes(key)) return projectOwner(ref);
+    if (key !== 'work_item_id' || type === undefined || TASK_TYPES.includes(String(type))) return taskOwner(ref);
+    return type === 'project' ? projectOwner(ref) : undefined;
   }
 
   const resolve: ToolRouter['resolve'] = async ({ kind }, input) => {
@@ -111,9 +130,9 @@ export function createRouter(o: {
     if (isSource(source)) return source;
     if (source !== undefined)
       throw new Error(`Unknown source "${String(source)}". Use "qd" for the desktop server or "v4" for v4 production.`);
-    if (!(await isV4Connected())) return SOURCE_DESKTOP;
+    if (!(await v4State.get()).connected) return SOURCE_DESKTOP;
     for (const key of [...PROJECT_KEYS, ...TASK_KEYS]) {
-      const owner = await ownerOf(key, input, kind !== 'read');
+      const owner = await ownerOf(key, input);
       if (owner) return owner;
     }
     const keys = Object.keys(input).filter(k => k.endsWith('_id') && !NON_RECORD_KEYS.includes(k) && referenceOf(input[k]));
@@ -134,16 +153,15 @@ export function createRouter(o: {
           return { source: target, result: tag(await tool.run(rest, clientFor(target)), target) };
         } catch (e) {
           throw Object.assign(e instanceof Error ? e : new Error(String(e)), { source: target });
+        } finally {
+          forgetOwnersAfter(tool.name);
         }
       }
-      const [desktop, v4] = (await askBoth(client => tool.run(rest, client))) as [
-        PromiseSettledResult<unknown>,
-        PromiseSettledResult<unknown>,
-      ];
+      const [desktop, v4] = await askBoth(client => tool.run(rest, client));
       if (desktop.status === 'rejected') throw desktop.reason;
       const own = tag(desktop.value, SOURCE_DESKTOP);
       if (v4.status === 'fulfilled') return { source: 'both', result: merge(own, tag(v4.value, SOURCE_V4)) };
-      const note = `v4 production could not be read: ${messageOf(v4.reason)}`;
+      const note = `v4 production could not be read: ${sentenceOf(v4.reason)}`;
       return { source: SOURCE_DESKTOP, result: withNote(own, note) };
     },
   };

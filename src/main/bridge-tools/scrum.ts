@@ -1,6 +1,6 @@
 // The backlog's hierarchy (an Epic holds Features, a Feature Stories, a Story Tasks) and sprints.
 import { z } from 'zod';
-import type { ToolClient } from './client.js';
+import { due, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
 import { patchTask } from './task-fields.js';
@@ -28,7 +28,7 @@ interface SprintRow {
 const sprintState = (row: SprintRow) => (row.completed_date ? 'completed' : Number(row.is_started) ? 'active' : 'not_started');
 
 const sprintView = (row: SprintRow, projectId?: number) => ({
-  id: Number(row.id),
+  id: Number(due(row).id),
   uniq_id: row.uniq_id,
   project_id: projectId ?? row.project_id,
   title: row.title,
@@ -47,8 +47,8 @@ function sprintId(text: string): number {
 }
 
 async function sprintsOf(client: ToolClient, project_id: number): Promise<SprintView[]> {
-  const rows = await client.api<SprintRow[] | null>({ path: '/scrum/api/sprints', query: { project_id } });
-  return (rows ?? []).map(row => sprintView(row, project_id));
+  const rows = await client.list<SprintRow>({ path: '/scrum/api/sprints', query: { project_id } });
+  return rows.map(row => sprintView(row, project_id));
 }
 
 /** All sprints of the project that has this one. The servers cannot read a single sprint, nor tell its project. */
@@ -147,11 +147,12 @@ export const scrumTools = [
     async run({ epic_id, title, story_point, ...fields }, client) {
       const epic = taskView(await client.task(epic_id));
       const type_id = await levelType(client, Number(epic.project_id), 'feature');
-      const { id } = await client.api<TaskRow>({
+      const made = await client.api<TaskRow>({
         method: 'POST',
         path: `/scrum/api/tasks/${epic.id}/subtask`,
         body: { title: title.trim(), type_id, story_point },
       });
+      const { id } = due(made);
       await patchTask(client, id, fields);
       return taskView(await client.task(id));
     },
@@ -246,7 +247,7 @@ export const scrumTools = [
     async run({ sprint_id, incomplete_destination }, client) {
       const path = `/scrum/api/sprints/${sprintId(sprint_id)}/complete`;
       const body = { incomplete_destination: incomplete_destination || 'backlog' };
-      return client.api({ method: 'PATCH', path, body });
+      return client.call({ method: 'PATCH', path, body });
     },
   }),
   tool({
@@ -261,7 +262,7 @@ export const scrumTools = [
     async run({ task_id, sprint_id, position }, client) {
       const id = await client.taskId(task_id);
       const body = { milestone_id: sprint_id ? sprintId(sprint_id) : null, position };
-      await client.api({ method: 'PATCH', path: `/scrum/api/tasks/${id}/sprint`, body });
+      await client.call({ method: 'PATCH', path: `/scrum/api/tasks/${id}/sprint`, body });
       return taskView(await client.task(id));
     },
   }),

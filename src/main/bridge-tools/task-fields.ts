@@ -41,10 +41,13 @@ const STEPS: [label: string, path: string, body: (fields: TaskFields) => Body | 
 ];
 
 /** Answers the labels of what was changed. A step that fails ends it; those before it stay. */
-export async function patchTask(client: ToolClient, id: number, fields: TaskFields): Promise<string[]> {
+export const patchTask = (client: ToolClient, id: number, fields: TaskFields): Promise<string[]> =>
+  client.inTurn(`task ${id}`, () => patchFields(client, id, fields));
+
+async function patchFields(client: ToolClient, id: number, fields: TaskFields): Promise<string[]> {
   const changed: string[] = [];
   const patch = async (label: string, path: string, body: Body) => {
-    await client.api({ method: 'PATCH', path: `/scrum/api/tasks/${id}/${path}`, body });
+    await client.call({ method: 'PATCH', path: `/scrum/api/tasks/${id}/${path}`, body });
     changed.push(label);
   };
   for (const [label, path, bodyOf] of STEPS) {
@@ -64,7 +67,7 @@ export async function patchTask(client: ToolClient, id: number, fields: TaskFiel
 /** Only the full edit takes a start date, and it resets every field that it is not given: the others go along as they are. */
 async function setStartDate(client: ToolClient, id: number, date: string): Promise<void> {
   const task = await client.task(id);
-  await client.api({
+  await client.call({
     method: 'PUT',
     path: `/scrum/api/tasks/${id}`,
     body: {
@@ -86,7 +89,7 @@ async function setStartDate(client: ToolClient, id: number, date: string): Promi
 }
 
 export const statusesOf = async (client: ToolClient, project_id: number | undefined) =>
-  (await client.api<Status[] | null>({ path: '/scrum/api/statuses', query: { project_id } })) ?? [];
+  client.list<Status>({ path: '/scrum/api/statuses', query: { project_id } });
 
 /** "in_progress" finds In Progress, too. */
 async function statusIdByName(client: ToolClient, id: number, name: string): Promise<number> {

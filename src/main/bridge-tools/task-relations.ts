@@ -47,8 +47,8 @@ interface FilePage {
 }
 
 /** A page stays small whatever the server adds to a file. */
-function attachmentPage({ items: files = [], total, page, limit }: FilePage) {
-  const items = files.map(file => {
+function attachmentPage({ items: files, total, page, limit }: FilePage) {
+  const items = (files ?? []).map(file => {
     const fields = ATTACHMENT_FIELDS.map(key => [key, key === 'name' ? short(file[key]) : file[key]] as const);
     return Object.fromEntries(fields.filter(([, value]) => value !== undefined && value !== null && value !== ''));
   });
@@ -61,8 +61,8 @@ async function replaceRelation(
   client: ToolClient,
   o: { remove: string; at: string; next: object; previous: object },
 ): Promise<unknown> {
-  const create = (body: object) => client.api({ method: 'POST', path: o.at, body });
-  await client.api({ method: 'DELETE', path: o.remove });
+  const create = (body: object) => client.call({ method: 'POST', path: o.at, body });
+  await client.call({ method: 'DELETE', path: o.remove });
   try {
     return await create(o.next);
   } catch (e) {
@@ -123,7 +123,7 @@ export const taskRelationTools = [
     async run({ task_id, page = 1, limit = 20 }, client) {
       const path = `/scrum/api/tasks/${await client.taskId(task_id)}/files`;
       const query = { page, limit: Math.min(limit, ATTACHMENT_PAGE_MAX) };
-      return attachmentPage((await client.api<FilePage | null>({ path, query })) ?? {});
+      return attachmentPage((await client.call<FilePage>({ path, query })) ?? {});
     },
   }),
   tool({
@@ -135,7 +135,7 @@ export const taskRelationTools = [
       const id = await client.taskId(task_id);
       const targetTaskId = await client.taskId(depends_on_task_id);
       const body = { targetTaskId, type: dependencyCode(type) };
-      return client.api({ method: 'POST', path: `/scrum/api/tasks/${id}/dependencies`, body });
+      return client.call({ method: 'POST', path: `/scrum/api/tasks/${id}/dependencies`, body });
     },
   }),
   tool({
@@ -150,14 +150,16 @@ export const taskRelationTools = [
       const id = await client.taskId(task_id);
       const targetTaskId = await client.taskId(depends_on_task_id);
       const code = dependencyCode(type);
-      const row = (await client.task(id)).dependencies?.find(d => Number(d.task_id) === targetTaskId);
-      if (!row) throw new Error(`Task ${task_id} does not depend on ${depends_on_task_id}.`);
-      const at = `/scrum/api/tasks/${id}/dependencies`;
-      return replaceRelation(client, {
-        at,
-        remove: `${at}/${targetTaskId}`,
-        next: { targetTaskId, type: code },
-        previous: { targetTaskId, type: knownDependency(String(row.type)) ?? 'FS' },
+      return client.inTurn(`task ${id}`, async () => {
+        const row = (await client.task(id)).dependencies?.find(d => Number(d.task_id) === targetTaskId);
+        if (!row) throw new Error(`Task ${task_id} does not depend on ${depends_on_task_id}.`);
+        const at = `/scrum/api/tasks/${id}/dependencies`;
+        return replaceRelation(client, {
+          at,
+          remove: `${at}/${targetTaskId}`,
+          next: { targetTaskId, type: code },
+          previous: { targetTaskId, type: knownDependency(String(row.type)) ?? 'FS' },
+        });
       });
     },
   }),
@@ -189,7 +191,7 @@ export const taskRelationTools = [
     async run({ task_id, target_task_id, relation }, client) {
       const id = await client.taskId(task_id);
       const body = { targetTaskId: await client.taskId(target_task_id), type: relation };
-      return client.api({ method: 'POST', path: `/scrum/api/tasks/${id}/links`, body });
+      return client.call({ method: 'POST', path: `/scrum/api/tasks/${id}/links`, body });
     },
   }),
   tool({
@@ -198,14 +200,16 @@ export const taskRelationTools = [
     input: { task_id: taskRef, link_id: whole(), relation: text(1) },
     async run({ task_id, link_id, relation }, client) {
       const id = await client.taskId(task_id);
-      const link = (await client.task(id)).taskLinks?.find(l => Number(l.id) === link_id);
-      if (!link) throw new Error(`Link ${link_id} was not found on this task.`);
-      const at = `/scrum/api/tasks/${id}/links`;
-      return replaceRelation(client, {
-        at,
-        remove: `${at}/${link_id}`,
-        next: { targetTaskId: link.task_id, type: relation },
-        previous: { targetTaskId: link.task_id, type: link.type },
+      return client.inTurn(`task ${id}`, async () => {
+        const link = (await client.task(id)).taskLinks?.find(l => Number(l.id) === link_id);
+        if (!link) throw new Error(`Link ${link_id} was not found on this task.`);
+        const at = `/scrum/api/tasks/${id}/links`;
+        return replaceRelation(client, {
+          at,
+          remove: `${at}/${link_id}`,
+          next: { targetTaskId: link.task_id, type: relation },
+          previous: { targetTaskId: link.task_id, type: link.type },
+        });
       });
     },
   }),

@@ -10,7 +10,7 @@ const PROJECT_SCAN_LIMIT = 25;
 
 export interface BacklogPage {
   tasks?: TaskRow[];
-  tasksByGroup?: Record<string, TaskRow[]>;
+  tasksByGroup?: Record<string, TaskRow[] | null>;
   hasMore?: Record<string, boolean>;
 }
 
@@ -28,7 +28,7 @@ export interface TaskFilter {
 
 /** Some servers answer a plain list, others groups. */
 export const backlogRows = ({ tasks, tasksByGroup }: BacklogPage): TaskRow[] =>
-  tasks?.length ? tasks : Object.values(tasksByGroup ?? {}).flat();
+  tasks?.length ? tasks : Object.values(tasksByGroup ?? {}).flatMap(rows => rows ?? []);
 
 export async function findTasks(client: ToolClient, filter: TaskFilter) {
   const masters = statusMasters(filter.status);

@@ -1,6 +1,6 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
-import type { ToolClient } from './client.js';
+import { due, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow, TaskType } from './records.js';
 import { patchTask, statusesOf } from './task-fields.js';
@@ -31,7 +31,7 @@ const taskFields = {
 };
 
 export const typesOf = async (client: ToolClient, project_id: number) =>
-  (await client.api<TaskType[] | null>({ path: '/scrum/api/types', query: { project_id } })) ?? [];
+  client.list<TaskType>({ path: '/scrum/api/types', query: { project_id } });
 
 /** For a project without a default type. */
 async function fallbackTypeId(client: ToolClient, projectId: number): Promise<number> {
@@ -90,8 +90,9 @@ export const taskTools = [
     input: { task_id: taskRef },
     async run({ task_id }, client) {
       const task = await client.task(task_id);
-      const { project, parent, comments = [], files = [] } = task;
-      const subtasks = (task.subtasks ?? task.children ?? []).flatMap(s => ('items' in s ? s.items : [s]));
+      const { project, parent } = task;
+      const [comments, files] = [task.comments ?? [], task.files ?? []];
+      const subtasks = (task.subtasks ?? task.children ?? []).flatMap(s => ('items' in s ? (s.items ?? []) : [s]));
       return {
         ...taskView(task),
         project: project ? { id: project.id, uniq_id: project.uniq_id, name: project.name } : null,
@@ -194,7 +195,7 @@ export const taskTools = [
       story_point: points,
     },
     async run({ parent_task_id, title, type_id, story_point, estimated_hours: hours, ...fields }, client) {
-      const { id } = await client.api<TaskRow>({
+      const made = await client.api<TaskRow>({
         method: 'POST',
         path: `/scrum/api/tasks/${await client.taskId(parent_task_id)}/subtask`,
         body: {
@@ -204,6 +205,7 @@ export const taskTools = [
           estimated_hours: hours === undefined ? undefined : hoursToSeconds(hours),
         },
       });
+      const { id } = due(made);
       await patchTask(client, id, fields);
       return taskView(await client.task(id));
     },

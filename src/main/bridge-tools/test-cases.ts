@@ -1,6 +1,6 @@
 // Test scenarios, test cases, and the steps inside a case.
 import { z } from 'zod';
-import type { ToolClient } from './client.js';
+import { due, type ToolClient } from './client.js';
 import { optionalText, projectRef, text } from './inputs.js';
 import { record, recordId, TEST_LAB, TITLE_MAX, vocab } from './test-lab.js';
 import { tool } from './tool.js';
@@ -88,7 +88,7 @@ const graded = <T extends Graded>(fields: T) => ({
 async function saveScenario(client: ToolClient, fields: Graded & Record<string, unknown>) {
   const body = graded(fields);
   const { scenario } = await client.lab<{ scenario: ScenarioRow }>({ method: 'POST', path: `${SCENARIOS}/save`, body });
-  return scenarioView(scenario);
+  return scenarioView(due(scenario));
 }
 
 interface CaseFields extends Graded {
@@ -98,13 +98,13 @@ interface CaseFields extends Graded {
 }
 
 async function saveCase(client: ToolClient, { scenario_id, ...fields }: CaseFields): Promise<CaseRow> {
-  const scenario = scenario_id === undefined ? undefined : recordId(scenario_id, 'test scenario');
+  const scenario = scenario_id ? recordId(scenario_id, 'test scenario') : undefined;
   const body = { ...graded(fields), scenario_id: scenario };
-  return (await client.lab<{ case: CaseRow }>({ method: 'POST', path: `${CASES}/save`, body })).case;
+  return due((await client.lab<{ case: CaseRow }>({ method: 'POST', path: `${CASES}/save`, body })).case);
 }
 
 const readCase = async (client: ToolClient, id: number) =>
-  (await client.lab<{ case: CaseRow }>({ path: `${CASES}/detail/${id}` })).case;
+  due((await client.lab<{ case: CaseRow }>({ path: `${CASES}/detail/${id}` })).case);
 
 /** Changes the list of steps, which the server takes only as a whole. `at` is the named step, or the place after the last. */
 async function editSteps(
@@ -114,11 +114,16 @@ async function editSteps(
 ) {
   const id = recordId(input.test_case_id, 'test case');
   const position = input.step_id === undefined ? undefined : recordId(input.step_id, 'test step');
-  const steps = [...stepsOf(await readCase(client, id))];
-  if (position !== undefined && (position < 1 || position > steps.length))
-    throw new Error(`Test case ${id} has ${steps.length} steps; step ${position} does not exist.`);
-  edit(steps, position === undefined ? steps.length : position - 1);
-  return { test_case_id: id, steps: stepsView(await saveCase(client, { id, steps })) };
+  return client.inTurn(`test case ${id}`, async () => {
+    const stored = await readCase(client, id);
+    if (!Array.isArray(stored.steps) && Object.keys(stored.steps ?? {}).length > 0)
+      throw new Error(`The steps of test case ${id} could not be read, so they were left as they are.`);
+    const steps = [...stepsOf(stored)];
+    if (position !== undefined && (position < 1 || position > steps.length))
+      throw new Error(`Test case ${id} has ${steps.length} steps; step ${position} does not exist.`);
+    edit(steps, position === undefined ? steps.length : position - 1);
+    return { test_case_id: id, steps: stepsView(await saveCase(client, { id, steps })) };
+  });
 }
 
 const search = optionalText;

@@ -1,6 +1,6 @@
 // What the tools of Test Lab share. It finds records by their number only, and each company may rename its words.
 import { z } from 'zod';
-import { NUMERIC_ID, referenceOf } from './client.js';
+import { exactNumber, NUMERIC_ID, referenceOf } from './client.js';
 
 export const TEST_LAB = '/test-lab/api';
 export const TITLE_MAX = 500;
@@ -11,7 +11,7 @@ export const record = (kind: 'Defect' | 'Test case' | 'Test scenario' | 'Test st
 export function recordId(ref: string, what: 'defect' | 'test case' | 'test scenario' | 'test step'): number {
   const id = referenceOf(ref);
   if (!NUMERIC_ID.test(id)) throw new Error(`Pass the ${what}'s numeric id (returned when it was created or listed).`);
-  return Number(id);
+  return exactNumber(what, id);
 }
 
 /** The key that Test Lab keeps for a word: by the synonyms, else the word in its spelling of keys. */

@@ -115,8 +115,8 @@ export const timelogTools = [
     async run({ project_id, task_id, from, to, page = 1, limit = 20 }, client) {
       const query = { project_id, task_id, date_from: from, date_to: to, page, limit };
       const { logtimes } = await client.lab<LogPage>({ path: BASE, query });
-      const { logs = [], total, page: at, page_limit } = logtimes ?? { total: 0, page: 1, page_limit: limit };
-      return { items: logs.map(logView), total, page: at, limit: page_limit };
+      const { logs, total, page: at, page_limit } = logtimes ?? { total: 0, page: 1, page_limit: limit };
+      return { items: (logs ?? []).map(logView), total, page: at, limit: page_limit };
     },
   }),
   tool({
@@ -172,30 +172,32 @@ export const timelogTools = [
       is_billable: z.boolean().optional(),
     },
     async run({ timelog_id, total_hours: hours, ...input }, client) {
-      const row = await findLog(client, timelog_id);
-      const log = logOf(row);
-      const range = rangeOf(input);
-      const isHoursOnly = !range && hours !== undefined;
-      const break_time = isHoursOnly ? 0 : Number(log.break_time) || 0;
-      const total_hours = range ? range.seconds - break_time : isHoursOnly ? hoursToSeconds(hours) : Number(log.total_hours);
-      if (total_hours <= 0)
-        throw new Error(
-          range ? `Nothing is left of these times after the log's break of ${secondsToHours(break_time)} hours.` : NO_DURATION,
-        );
-      const { start_time, end_time } = range?.times ?? (isHoursOnly ? HOURS_ONLY : log);
-      const body = {
-        project_id: log.project_id,
-        task_id: log.task_id,
-        task_date: input.task_date || log.task_date,
-        start_time,
-        end_time,
-        total_hours,
-        break_time,
-        is_billable: Number(input.is_billable ?? log.is_billable) || 0,
-        description: input.description ?? log.description ?? '',
-      };
-      await client.lab({ method: 'PUT', path: `${BASE}/${log.log_id}`, body });
-      return savedLog(client, { ...row, LogTime: { ...log, ...body } });
+      return client.inTurn(`time log ${Number(timelog_id)}`, async () => {
+        const row = await findLog(client, timelog_id);
+        const log = logOf(row);
+        const range = rangeOf(input);
+        const isHoursOnly = !range && hours !== undefined;
+        const break_time = isHoursOnly ? 0 : Number(log.break_time) || 0;
+        const total_hours = range ? range.seconds - break_time : isHoursOnly ? hoursToSeconds(hours) : Number(log.total_hours);
+        if (total_hours <= 0)
+          throw new Error(
+            range ? `Nothing is left of these times after the log's break of ${secondsToHours(break_time)} hours.` : NO_DURATION,
+          );
+        const { start_time, end_time } = range?.times ?? (isHoursOnly ? HOURS_ONLY : log);
+        const body = {
+          project_id: log.project_id,
+          task_id: log.task_id,
+          task_date: input.task_date || log.task_date,
+          start_time,
+          end_time,
+          total_hours,
+          break_time,
+          is_billable: Number(input.is_billable ?? log.is_billable) || 0,
+          description: input.description ?? log.description ?? '',
+        };
+        await client.lab({ method: 'PUT', path: `${BASE}/${log.log_id}`, body });
+        return savedLog(client, { ...row, LogTime: { ...log, ...body } });
+      });
     },
   }),
 ];

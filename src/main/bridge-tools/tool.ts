@@ -5,7 +5,7 @@
 //       name: 'get_sprint',
 //       description: 'Get a sprint by its numeric id.',
 //       input: { sprint_id: text().describe('Sprint id') },
-//       run: async ({ sprint_id }, client) => client.api({ path: `/scrum/api/sprints/${sprint_id}` }),
+//       run: async ({ sprint_id }, client) => client.call({ path: `/scrum/api/sprints/${sprint_id}` }),
 //     }),
 //   ];
 //
@@ -35,17 +35,23 @@ export function toolKind(name: string): ToolKind {
 
 export const source = z.enum([SOURCE_DESKTOP, SOURCE_V4]).optional().describe('Server, usually optional');
 
-export function tool<S extends z.ZodRawShape>(t: {
+export function tool<S extends z.ZodRawShape>(written: {
   name: string;
   description: string;
   input: S;
   run(input: z.infer<z.ZodObject<S>>, client: ToolClient): Promise<unknown>;
 }): ToolDefinition {
-  return { ...t, kind: toolKind(t.name), input: z.object({ ...t.input, source }), run: t.run };
+  return { ...written, kind: toolKind(written.name), input: z.object({ ...written.input, source }), run: written.run };
 }
 
+const PROBLEMS_SHOWN = 20;
+
 /** The message of an input that its schema refuses: one "path: message" for each problem. */
-export const problemsOf = (error: z.ZodError) => error.issues.map(i => `${i.path.join('.')}: ${i.message}`).join('; ');
+export function problemsOf({ issues }: z.ZodError): string {
+  const shown = issues.slice(0, PROBLEMS_SHOWN).map(issue => `${issue.path.join('.')}: ${issue.message}`);
+  if (issues.length > shown.length) shown.push(`and ${issues.length - shown.length} more`);
+  return shown.join('; ');
+}
 
 const SAFE_INTEGER = Number.MAX_SAFE_INTEGER;
 const schemas = new WeakMap<z.ZodObject, JsonSchema>();
@@ -61,6 +67,7 @@ export function jsonSchemaOf(input: z.ZodObject): JsonSchema {
       override({ jsonSchema }) {
         if (jsonSchema.maximum === SAFE_INTEGER) delete jsonSchema.maximum;
         if (jsonSchema.minimum === -SAFE_INTEGER) delete jsonSchema.minimum;
+        delete jsonSchema.propertyNames; // Gemini's API refuses a whole request for this keyword
       },
     });
     schemas.set(input, (schema = made as JsonSchema));

@@ -1,4 +1,5 @@
 // Server records in the words and units that agents get, and back.
+import { due } from './client.js';
 import type { Comment, RelatedTask, TaskRow } from './records.js';
 
 const PRIORITY_CODES = new Map([
@@ -43,7 +44,10 @@ export function textOfHtml(html: unknown, lineEnds = 'p|li|div|h\\d'): string {
     .trim();
 }
 
-export const plainText = (html: unknown, limit = PLAIN_TEXT_LIMIT) => textOfHtml(html).slice(0, limit);
+/** At most `limit` UTF-16 units, and never half an emoji. */
+export const cutText = (text: string, limit: number) => text.slice(0, limit).replace(/[\ud800-\udbff]$/, '');
+
+export const plainText = (html: unknown, limit = PLAIN_TEXT_LIMIT) => cutText(textOfHtml(html), limit);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());
@@ -92,7 +96,7 @@ export const fullName = (...parts: (string | null | undefined)[]) => parts.filte
 
 /** Empty text and 0 count as missing, too: servers write them for "none". */
 export const taskView = (row: TaskRow) => ({
-  id: Number(row.id),
+  id: Number(due(row).id),
   uniq_id: row.uniq_id,
   key: `#${row.case_no}`,
   title: row.title,
@@ -114,7 +118,7 @@ export const taskView = (row: TaskRow) => ({
 });
 
 export const commentView = (comment: Comment, limit?: number) => ({
-  id: comment.id,
+  id: due(comment).id,
   author: fullName(comment.author_name, comment.author_last_name) || comment.user_name || '',
   user_id: comment.user_id,
   at: comment.dt_created || comment.created || '',

@@ -27,10 +27,12 @@ function commentHtml(body: string, people: Person[]): string {
 
 /** The wiki can only switch an item, so its state is read first. */
 async function setItemDone(client: ToolClient, pageId: number, itemId: number, done: boolean): Promise<boolean> {
-  const item = (await actionItems(client, pageId)).find(row => Number(row.id) === itemId);
-  if (!item) throw new Error(`Action item ${itemId} is not on page ${pageId}. List them with list_wiki_action_items.`);
-  if (Boolean(item.is_done) === done) return done;
-  return Boolean((await writeWiki<{ is_done?: unknown }>(client, `/action-items/toggle/${itemId}`)).is_done);
+  return client.inTurn(`action item ${itemId}`, async () => {
+    const item = (await actionItems(client, pageId)).find(row => Number(row.id) === itemId);
+    if (!item) throw new Error(`Action item ${itemId} is not on page ${pageId}. List them with list_wiki_action_items.`);
+    if (Boolean(item.is_done) === done) return done;
+    return Boolean((await writeWiki<{ is_done?: unknown }>(client, `/action-items/toggle/${itemId}`)).is_done);
+  });
 }
 
 export const wikiCollabTools = [
@@ -40,8 +42,8 @@ export const wikiCollabTools = [
       'Find company members by name or email, for mentions, action item assignees and reviewers. Returns user id and name.',
     input: { query: text(0, 120) },
     async run({ query }, client) {
-      const { users = [] } = await readWiki<{ users?: Person[] }>(client, '/mention', { q: query });
-      return users.map(({ id, name }) => ({ id, name }));
+      const { users } = await readWiki<{ users?: Person[] }>(client, '/mention', { q: query });
+      return (users ?? []).map(({ id, name }) => ({ id, name }));
     },
   }),
   tool({
@@ -50,8 +52,8 @@ export const wikiCollabTools = [
       'Read the comments on a wiki page: author, time, text, whether resolved, and the quoted text of inline comments.',
     input: { page_id: id },
     async run({ page_id }, client) {
-      const { comments = [] } = await readWiki<{ comments?: CommentRow[] }>(client, `/comments/${page_id}`);
-      return comments.map(({ id, author, created, is_resolved, anchor_text, body }) => ({
+      const { comments } = await readWiki<{ comments?: CommentRow[] }>(client, `/comments/${page_id}`);
+      return (comments ?? []).map(({ id, author, created, is_resolved, anchor_text, body }) => ({
         id,
         author,
         created,

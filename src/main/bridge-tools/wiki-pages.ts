@@ -1,5 +1,5 @@
 // The wiki's pages, as the wiki, teamwork and handoff tools read and write them.
-import { ServerError, type ToolClient } from './client.js';
+import { due, ServerError, type ToolClient } from './client.js';
 import { pageText } from './markdown.js';
 
 const BASE = '/wiki/docs/api';
@@ -48,7 +48,7 @@ export const writeWiki = <T>(client: ToolClient, path: string, body?: object) =>
 
 export async function readPage(client: ToolClient, id: number): Promise<WikiDoc> {
   const { doc } = await readWiki<{ doc?: WikiDoc | null }>(client, `/doc/${id}`);
-  if (!doc) throw new Error(`Wiki page ${id} was not found.`);
+  if (!doc?.id) throw new Error(`Wiki page ${id} was not found.`);
   return doc;
 }
 
@@ -64,14 +64,18 @@ export async function actionItems(client: ToolClient, pageId: number): Promise<A
 }
 
 /** The project's own space; made when there is none and the user may. */
-export async function projectSpaceId(client: ToolClient, projectId: number): Promise<number> {
-  const { spaces = [], permissions } = await readWiki<{
+export const projectSpaceId = (client: ToolClient, projectId: number): Promise<number> =>
+  client.inTurn(`space of ${projectId}`, () => findOrCreateSpace(client, projectId));
+
+async function findOrCreateSpace(client: ToolClient, projectId: number): Promise<number> {
+  const answer = await readWiki<{
     spaces?: WikiSpace[];
     permissions?: { manageSpaces?: unknown } | null;
   }>(client, '/spaces');
+  const spaces = answer.spaces ?? [];
   const own = spaces.find(space => Number(space.project_id) === projectId);
   if (own) return Number(own.id);
-  if (!permissions?.manageSpaces) {
+  if (!answer.permissions?.manageSpaces) {
     const hints = spaces.slice(0, SPACE_HINT_LIMIT).map(space => `${space.id} ${space.name || space.title}`);
     throw new Error(
       `This project has no wiki space and you cannot create one. Pass space_id for one of: ${hints.join(', ') || 'none available'}; or ask an admin to create a space for the project.`,
@@ -80,7 +84,7 @@ export async function projectSpaceId(client: ToolClient, projectId: number): Pro
   const name = (await client.projects()).find(project => Number(project.id) === projectId)?.name || `Project ${projectId}`;
   const description = `Shared docs for ${name}: specs, screens, decisions and how-tos.`;
   const made = await writeWiki<{ id: number }>(client, '/spaces/save', { name, project_id: projectId, description });
-  return Number(made.id);
+  return Number(due(made).id);
 }
 
 export interface PageTargets {
@@ -101,7 +105,7 @@ export async function createPage(
   targets: PageTargets,
 ): Promise<number> {
   const made = await writeWiki<{ id?: number; doc?: { id: number } }>(client, '/doc-create', page);
-  const id = Number(made.id || made.doc?.id);
+  const id = Number(made.id || due(made.doc).id);
   await writeWiki(client, `/doc-save/${id}`, { title: page.title, content });
   await linkPage(client, id, targets);
   return id;
@@ -132,14 +136,16 @@ export async function appendSection(client: ToolClient, id: number, section: str
   } catch (e) {
     if (!(e instanceof ServerError) || e.status !== NOT_FOUND) throw e;
     // v4 production cannot append.
-    const { content, content_text, modified } = await readPage(client, id);
-    if (!content && content_text)
-      throw new Error('Nothing was added: the server gives no editable text of this page, so a save would replace it.', {
-        cause: e,
+    await client.inTurn(`page ${id}`, async () => {
+      const { content, content_text, modified } = await readPage(client, id);
+      if (!content && content_text)
+        throw new Error('Nothing was added: the server gives no editable text of this page, so a save would replace it.', {
+          cause: e,
+        });
+      await savePage(client, id, {
+        content: `${content || ''}\n${section}`,
+        ...(modified && { base_modified: modified }),
       });
-    await savePage(client, id, {
-      content: `${content || ''}\n${section}`,
-      ...(modified && { base_modified: modified }),
     });
   }
 }

@@ -4,6 +4,7 @@ import type { ToolClient } from './client.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { markdownToHtml } from './markdown.js';
 import { tool, type ToolDefinition } from './tool.js';
+import { cutText } from './views.js';
 import {
   appendSection,
   createPage,
@@ -73,8 +74,8 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
       input: { project_id: projectRef.optional() },
       async run({ project_id }, client) {
         const projectId = await projectOf(client, project_id);
-        const { spaces = [] } = await readWiki<{ spaces?: WikiSpace[] }>(client, '/spaces');
-        return spaces
+        const { spaces } = await readWiki<{ spaces?: WikiSpace[] }>(client, '/spaces');
+        return (spaces ?? [])
           .filter(space => !projectId || Number(space.project_id) === projectId)
           .map(({ id, name, title, description, project_id }) => ({
             id,
@@ -108,7 +109,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
           title,
           space_id,
           modified,
-          content: all.slice(0, limit),
+          content: cutText(all, limit),
           ...(all.length > limit && { truncated: true, full_length: all.length, limit }),
         };
       },

@@ -1,10 +1,12 @@
 // The local bridge: agent tools on this machine read and change project data through it, as the signed-in user.
 // It listens on the loopback address and serves MCP at /mcp and REST under /api/, over one catalogue of tools.
+import { sentenceOf } from '../../contract/channel.js';
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ToolKind } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4, type TaskFileUpload } from '../../contract/data.js';
+import { recordOf } from '../../contract/values.js';
 import { createActivityLog, type ActivityLog } from './activity-log.js';
 import { authorized, readJson, requestCaller, sendJson } from './http.js';
 import { HOST, infoOf, writeClaudeConfigs, type BridgeInfo } from './info.js';
@@ -13,7 +15,7 @@ import { createToolRuns } from './runs.js';
 import type { BrowserController } from '../bridge-tools/browser-controller.js';
 import { browserTools } from '../bridge-tools/browser.js';
 import { buildCatalog, META_TOOLS } from '../bridge-tools/catalog.js';
-import { createClient, messageOf } from '../bridge-tools/client.js';
+import { createClient } from '../bridge-tools/client.js';
 import { createRouter, type Source } from '../bridge-tools/router.js';
 import type { DataSource } from '../servers/data-source.js';
 import type { Settings } from '../settings.js';
@@ -21,7 +23,7 @@ import type { Settings } from '../settings.js';
 /** The one tool that the app's own window may run. */
 const APP_TOOLS = ['create_handoff'];
 
-export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'liveStatus'> {
+export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'v4Connection'> {
   /** Attaches a file to a task; fails with a sentence. */
   uploadTaskFile: (file: TaskFileUpload) => Promise<unknown>;
   settings: Pick<Settings, 'get'>;
@@ -54,9 +56,6 @@ export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'>
   unwrapToolCall(name: string, input: unknown): EffectiveToolCall;
 }
 
-const recordOf = (value: unknown) =>
-  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as Record<string, unknown>;
-
 export function createBridge(o: BridgeOptions): Bridge {
   const { record, listActivity, onActivity } = createActivityLog();
   const catalog = buildCatalog({ wikiPageLimit: () => o.settings.get('agentWikiPageLimit') });
@@ -66,7 +65,7 @@ export function createBridge(o: BridgeOptions): Bridge {
   const clients = { [SOURCE_DESKTOP]: clientOf(SOURCE_DESKTOP), [SOURCE_V4]: clientOf(SOURCE_V4) };
   const router = createRouter({
     clientFor: source => clients[source],
-    v4Connected: async () => (await o.liveStatus(o.serverOrigin())).signedIn,
+    v4Connection: () => o.v4Connection(o.serverOrigin()),
   });
   const runs = createToolRuns({ catalog, router, record, uploadFile: o.uploadTaskFile });
   const handleRest = createRest({ catalog, runTool: runs.runTool });
@@ -87,7 +86,7 @@ export function createBridge(o: BridgeOptions): Bridge {
       const serveMcp = await (mcp ??= loadMcp());
       await serveMcp(requestCaller(request, url), request, response, body);
     } catch (e) {
-      if (!response.headersSent) failure(500, -32603, messageOf(e));
+      if (!response.headersSent) failure(500, -32603, sentenceOf(e));
     }
   }
 
@@ -119,7 +118,7 @@ export function createBridge(o: BridgeOptions): Bridge {
       // A request without a Host is refused by us, like any other that may not come in.
       const server = createServer({ requireHostHeader: false }, (request, response) => {
         handle(request, response).catch(e => {
-          console.warn('[bridge] a request failed', messageOf(e));
+          console.warn('[bridge] a request failed', sentenceOf(e));
           response.destroy();
         });
       });
@@ -130,7 +129,7 @@ export function createBridge(o: BridgeOptions): Bridge {
           try {
             writeClaudeConfigs(infoOf({ port, token, userData: o.userData }), o.userData);
           } catch (e) {
-            console.warn('[bridge] could not write the configuration files for agents', messageOf(e));
+            console.warn('[bridge] could not write the configuration files for agents', sentenceOf(e));
           }
           resolve({ port });
         });

@@ -1,8 +1,8 @@
 // The REST side of the bridge, for scripts: every tool of the catalogue, and short paths for the most common ones.
+import { sentenceOf } from '../../contract/channel.js';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { readJson, requestCaller, sendJson } from './http.js';
 import type { ToolRuns } from './runs.js';
-import { messageOf } from '../bridge-tools/client.js';
 import { problemsOf, type ToolDefinition } from '../bridge-tools/tool.js';
 
 interface Answer {
@@ -62,7 +62,7 @@ export function createRest(o: { catalog: readonly ToolDefinition[]; runTool: Too
   }
 
   return async function handleRest(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
-    const { status, body } = await answer(request, url).catch(e => failure(400, messageOf(e)));
+    const { status, body } = await answer(request, url).catch(e => failure(400, sentenceOf(e)));
     sendJson(response, status, body);
   };
 }

@@ -1,9 +1,10 @@
 // Running a tool for a caller: the read-only rule, the right server, and a line in the activity log.
+import { sentenceOf } from '../../contract/channel.js';
 import type { ActivityEntry } from '../../contract/bridge.js';
 import type { ActivityLog } from './activity-log.js';
 import type { BrowserToolContext } from '../bridge-tools/browser-controller.js';
 import type { BrowserTool, Content } from '../bridge-tools/browser.js';
-import { messageOf, NUMERIC_ID } from '../bridge-tools/client.js';
+import { NUMERIC_ID } from '../bridge-tools/client.js';
 import { isSource, type ToolRouter } from '../bridge-tools/router.js';
 import { summarize } from '../bridge-tools/summary.js';
 import type { ToolDefinition } from '../bridge-tools/tool.js';
@@ -61,7 +62,7 @@ export function createToolRuns(o: {
       const source = isSource(input['source']) ? input['source'] : (Object(e) as { source?: 'qd' | 'v4' }).source;
       // A number alone names a task on either server.
       const where = source && { source, ...(named && { taskId: named }) };
-      o.record({ ...call, ...where, ok: false, summary: `${summarize(name, input)}: ${messageOf(e)}` });
+      o.record({ ...call, ...where, ok: false, summary: `${summarize(name, input)}: ${sentenceOf(e)}` });
       throw e;
     }
   };
@@ -72,7 +73,7 @@ export function createToolRuns(o: {
     runMcpTool: (name, input, caller) =>
       runTool('mcp', name, input, caller).then(
         result => textResult(JSON.stringify(result ?? null)),
-        e => toolError(messageOf(e)),
+        e => toolError(sentenceOf(e)),
       ),
     async runBrowserTool(tool, input = {}, caller) {
       const call = { via: 'mcp', tool: tool.name, kind: tool.kind, origin: caller.origin } as const;
@@ -85,8 +86,8 @@ export function createToolRuns(o: {
         if (!recorded) o.record({ ...call, ok: true, summary });
         return { content };
       } catch (e) {
-        o.record({ ...call, ok: false, summary: `${tool.name.replaceAll('_', ' ')}: ${messageOf(e)}` });
-        return toolError(messageOf(e));
+        o.record({ ...call, ok: false, summary: `${tool.name.replaceAll('_', ' ')}: ${sentenceOf(e)}` });
+        return toolError(sentenceOf(e));
       }
     },
   };

@@ -19,11 +19,19 @@ export interface FileServer {
   onSignedOut: () => void;
 }
 
+export interface V4Connection {
+  /** The user has connected v4 production and not disconnected it, whether or not it answers. */
+  connected: boolean;
+  /** Why it does not answer. */
+  trouble?: string;
+}
+
 export interface DataSource {
   dataRequest(localOrigin: string, request: ApiRequest & { file?: FilePart }, onLocalSignedOut: () => void): Promise<ApiResult>;
   fileServer(localOrigin: string, source: string | undefined, onLocalSignedOut: () => void): FileServer;
   /** Without the desktop server's origin the check always asks v4. */
   liveStatus(localOrigin?: string): Promise<LiveStatus>;
+  v4Connection(localOrigin: string): Promise<V4Connection>;
   signOutLive(): Promise<void>;
   /** One listener, told each time a call finds that the v4 session has ended. */
   onLiveSignedOut(listener: () => void): void;
@@ -44,11 +52,13 @@ export function createDataSource(o: {
 
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
 
+  const askProfile = () => apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
+
   const liveStatus: DataSource['liveStatus'] = async localOrigin => {
     const nobody = { origin: liveServer, signedIn: false, user: null };
     if (desktopIsV4(localOrigin)) return nobody;
     const before = disconnections;
-    const { ok, data } = await apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
+    const { ok, data } = await askProfile();
     const profile = ok && (Object(data) as { data?: Record<string, unknown> }).data;
     if (!profile) return nobody;
     if (settings.get('v4Connected') !== true && before === disconnections) settings.set({ v4Connected: true });
@@ -76,6 +86,11 @@ export function createDataSource(o: {
   return {
     liveStatus,
     desktopIsV4,
+    async v4Connection(localOrigin) {
+      if (desktopIsV4(localOrigin) || !(await v4Connected())) return { connected: false };
+      const { ok, status, error } = await askProfile();
+      return ok ? { connected: true } : { connected: true, trouble: error ?? `Quorvel request failed (${status})` };
+    },
     async dataRequest(localOrigin, { source, ...call }, onLocalSignedOut) {
       if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix)))
         return apiRequest(localOrigin, call, onLocalSignedOut, { partition: SESSION_PARTITION });
