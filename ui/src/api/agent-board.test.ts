@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import { fetchBoard, fetchTaskAgents, linkSession, resolveWorkItems, setTaskAgent } from './agent-board.js';
 
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
 beforeEach(() => {
   api.mockReset().mockResolvedValue({ ok: true, status: 200, data: { success: true, data: 'answer' } });
-  vi.stubGlobal('window', { qv: { api } });
+  fakeQv({ 'api:request': api });
 });
 
 test.each<[() => Promise<unknown>, Partial<ApiRequest>]>([

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import { photoUrl } from './photo.js';
 import { loadProjects, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
@@ -8,7 +9,7 @@ import { followProject } from './source.js';
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
 beforeEach(() => {
   api.mockReset();
-  vi.stubGlobal('window', { qv: { api } });
+  fakeQv({ 'api:request': api });
   followProject(null);
 });
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import { followProject } from './source.js';
 import { addTaskComment, fetchTaskDetail, startTaskIfNew, taskKeyOf, type TaskDetail } from './tasks.js';
 
@@ -9,13 +10,11 @@ const dispatchEvent = vi.fn();
 beforeEach(() => {
   sent.length = 0;
   dispatchEvent.mockClear();
-  vi.stubGlobal('window', {
-    dispatchEvent,
-    qv: {
-      api(request: ApiRequest) {
-        sent.push(request);
-        return Promise.resolve({ ok: answer !== null, status: answer === null ? 403 : 200, data: answer });
-      },
+  vi.stubGlobal('window', { dispatchEvent });
+  fakeQv({
+    'api:request'(request: ApiRequest) {
+      sent.push(request);
+      return Promise.resolve({ ok: answer !== null, status: answer === null ? 403 : 200, data: answer });
     },
   });
   followProject({ source: 'v4' });

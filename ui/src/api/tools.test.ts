@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import type { ToolCatalogue } from '#contract/tools.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import { loadTools } from './tools.js';
 
 test('the tools are looked up once, after a failure once more, and whenever somebody wants them looked up again', async () => {
   const found = (id: string) => ({ shells: [{ id }] }) as ToolCatalogue;
   const tools = vi.fn<(refresh?: boolean) => Promise<ToolCatalogue>>();
-  vi.stubGlobal('window', { qv: { tools } });
+  fakeQv({ 'tools:list': tools });
 
   tools.mockRejectedValueOnce(new Error('Busy.')).mockResolvedValueOnce(found('bash')).mockResolvedValueOnce(found('zsh'));
   await expect(Promise.all([loadTools(), loadTools()])).rejects.toThrow('Busy.');

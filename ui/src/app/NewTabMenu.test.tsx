@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ToolCatalogue } from '#contract/tools.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { NewTabMenu } from './NewTabMenu.js';
 
@@ -18,20 +19,23 @@ const catalogue: ToolCatalogue = {
     { id: 'orca', name: 'Orca', vendor: '', mode: 'external', installed: true, path },
   ],
 };
-const account = (id: string, label: string) => ({ id, label, kind: 'codex', dir: `/${id}` });
+const account = (id: string, label: string) => ({ id, label, kind: 'codex' as const, dir: `/${id}` });
 
 let folder: () => Promise<string | null>;
 const launched = vi.fn(() => Promise.resolve({ name: 'Orca' }));
 beforeEach(() => {
   cleanup();
   folder = () => Promise.resolve('/code/alpha');
-  window.qv = {
-    tools: () => Promise.resolve(catalogue),
-    toolIcons: () => Promise.resolve({}),
-    accounts: { list: () => Promise.resolve({ accounts: [account('a', 'Work'), account('b', 'Home')], limits: {} }) },
-    projectFolder: () => folder(),
-    launchExternal: launched,
-  } as unknown as typeof window.qv;
+  fakeQv({
+    'tools:list': () => Promise.resolve(catalogue),
+    'tools:icons': () => Promise.resolve({}),
+    'accounts:list': () => ({
+      accounts: [account('a', 'Work'), account('b', 'Home')],
+      limits: { maxAccounts: 10, maxLabel: 40 },
+    }),
+    'folder:get': () => folder(),
+    'tools:launch-external': launched,
+  });
 });
 
 async function choose(name: RegExp) {

@@ -2,6 +2,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import type { UpdateState } from '#contract/update.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import { KitProvider } from '../kit/provider.js';
 import { UpdateToast, runningWorkSentence } from './UpdateToast.js';
 
@@ -16,17 +17,12 @@ test('the card shows a ready update by itself, and the rest when it was asked fo
   let push!: (state: UpdateState) => void;
   let refuseInstall!: (reason: Error) => void;
   const running = vi.fn(async () => ({ chats: 0, terminals: running.mock.calls.length }));
-  window.qv = {
-    update: {
-      state: async () => state({ status: 'ready' }),
-      onState(take: typeof push) {
-        push = take;
-        return () => {};
-      },
-      running,
-      install: () => new Promise((_, reject) => (refuseInstall = reject)),
-    },
-  } as unknown as typeof window.qv;
+  const main = fakeQv({
+    'update:state': () => state({ status: 'ready' }),
+    'update:running': running,
+    'update:install': () => new Promise((_, reject) => (refuseInstall = reject)),
+  });
+  push = next => main.push('update:state', next);
   const state = (change: Partial<UpdateState>): UpdateState => ({
     status: 'idle',
     version: '1.2.0',

@@ -2,6 +2,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import { refreshProjects, useProject } from './use-project.js';
 import { useWorkbench } from './workbench.js';
 
@@ -9,7 +10,7 @@ const project = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as 
 
 test('the project stays in sight when the lists of both servers come later than its own record', async () => {
   const data = { success: true, data: { id: 11 } };
-  window.qv = { api: async () => ({ ok: true, status: 200, data }) } as unknown as typeof window.qv;
+  fakeQv({ 'api:request': async () => ({ ok: true, status: 200, data }) });
   const { setProject, setProjects } = useWorkbench.getState();
   setProject(project);
   const seen: (number | undefined)[] = [];
@@ -26,7 +27,7 @@ test('the project stays in sight when the lists of both servers come later than 
 test('a project that could not be read is read again when its server has listed it', async () => {
   let up = false;
   const api = async () => (up ? { ok: true, status: 200, data: { id: 12 } } : { ok: false, status: 0, error: 'Timed out.' });
-  window.qv = { api } as unknown as typeof window.qv;
+  fakeQv({ 'api:request': api });
   const { setProject, setProjects } = useWorkbench.getState();
   setProject({ ...project, uniqId: 'c' });
   const { result } = renderHook(useProject);
@@ -42,7 +43,7 @@ test('a project of v4 production gives way to one of the desktop server when v4 
     source === 'v4'
       ? { ok: false, status: 0, error: 'Timed out.' }
       : { ok: true, status: 200, data: { success: true, data: { all: [project] } } };
-  window.qv = { api } as unknown as typeof window.qv;
+  fakeQv({ 'api:request': api });
   useWorkbench.getState().setProject({ ...project, uniqId: 'v', source: 'v4' });
   await refreshProjects();
   expect(useWorkbench.getState().project?.uniqId).toBe('a');

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
+import { fakeQv } from '../../../dev/fake-qv.js';
 import type { ProjectSummary } from '../api/projects.js';
 import { currentSource } from '../api/source.js';
 import type { NewTab } from './tabs.js';
@@ -22,20 +23,14 @@ const cleared: unknown[][] = [];
 beforeEach(() => {
   killed.length = cleared.length = 0;
   let terminals = 0;
-  window.qv = {
-    terminal: {
-      create: () => Promise.resolve({ id: ++terminals, name: 'Terminal', cwd: '/' }),
-      kill: (id: number) => killed.push(id),
-      onData: () => () => {},
-      onExit: () => () => {},
+  fakeQv({
+    'term:create': () => ({ id: ++terminals, name: 'Terminal', cwd: '/' }),
+    'term:kill': id => void killed.push(id),
+    'checkpoints:clear'(...args) {
+      cleared.push(args);
+      throw new Error('No such folder.');
     },
-    checkpoints: {
-      clear: (...args: unknown[]) => {
-        cleared.push(args);
-        return Promise.reject(new Error('No such folder.'));
-      },
-    },
-  } as unknown as typeof window.qv;
+  });
 });
 
 test('the same view, task or wiki page has one tab, each terminal its own', async () => {

@@ -2,6 +2,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { matchesQuery, useTaskSearch } from './search.js';
 
 test.each([
@@ -27,7 +28,7 @@ beforeEach(() => {
             act(async () => (tasks ? resolve(ok({ tasksByGroup: { a: tasks } })) : reject(new Error('Gone.'))));
           searches.push({ search: query?.['search'], answer });
         });
-  vi.stubGlobal('qv', { api });
+  fakeQv({ 'api:request': api });
 });
 afterEach(() => vi.useRealTimers());
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { LoginUsage, UsageWindow } from '#contract/usage.js';
+import type { LoginUsage, ProviderUsage, UsageWindow } from '#contract/usage.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { UsagePanel } from './UsagePanel.js';
 import { formatRecordedAgo, formatResetsIn, usageSummary } from './usage-text.js';
@@ -45,19 +46,21 @@ test.each([
 });
 
 test('shows each login with its limits, keeps them when a later look fails, and remembers the density', async () => {
-  const answers: (() => Promise<unknown>)[] = [];
-  window.qv = {
-    providerUsage: () => answers.shift()!(),
-    toolIcons: () => Promise.resolve({}),
-    tools: () =>
+  const answers: (() => Promise<ProviderUsage>)[] = [];
+  fakeQv({
+    'usage:providers': () => answers.shift()!(),
+    'tools:icons': () => Promise.resolve({}),
+    'tools:list': () =>
       Promise.resolve({
+        shells: [],
+        workspaces: [],
         agents: [
           { id: 'claude', name: 'Claude Code', installed: true },
           { id: 'gemini', name: 'Gemini CLI', installed: true },
           { id: 'amp', name: 'Amp', installed: false },
-        ],
+        ].map(agent => ({ ...agent, path: null, bin: agent.id, vendor: '' })),
       }),
-  } as unknown as typeof window.qv;
+  });
   const providers = [
     login({ windows: [limit('5h', 20), limit('wk', 70)], updatedAt: NOW - 2 * MINUTE }),
     login({ home: '~/.work', status: 'error', error: 'Too slow.' }),

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { tellPage } from '../../api/page-events.js';
 import { useMyTasks } from './my-tasks.js';
 
@@ -27,7 +28,7 @@ beforeEach(() => {
       return ok({ all: PROJECTS.map(name => ({ uniqId: name, name, shortName: name })) });
     }
     if (path === '/scrum/api/projects/resolve') return ok({ id: PROJECTS.indexOf(String(query!['uniq_id'])) });
-    return new Promise(resolve => {
+    return new Promise<ApiResult>(resolve => {
       const answer: Call['answer'] = (tasks, more = false) => {
         if (typeof tasks === 'string') return act(async () => resolve({ ok: false, status: 500, error: tasks }));
         const page = { tasksByGroup: { all: tasks.map(id => ({ id })) }, statuses: [], sprints: [], hasMore: { all: more } };
@@ -36,7 +37,7 @@ beforeEach(() => {
       calls.push({ project: PROJECTS[Number(query!['project_id'])]!, offset: query!['offsets[all]'], answer });
     });
   };
-  window.qv = { api } as unknown as typeof window.qv;
+  fakeQv({ 'api:request': api });
 });
 afterEach(cleanup);
 

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import type { ApiRequest } from '#contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
 import { TaskChecklist, type TaskChecklistData } from './TaskChecklist.js';
@@ -12,11 +13,11 @@ const checklist: TaskChecklistData = { enabled: true, total: 2, done: 0, groups 
 
 test('one change runs at a time; what the server refuses stays as it was, with the text that was typed', async () => {
   const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
-  const sent: { request: ApiRequest; answer: (result: object) => Promise<void> }[] = [];
-  window.qv = {
-    api: (request: ApiRequest) =>
+  const sent: { request: ApiRequest; answer: (result: ApiResult) => Promise<void> }[] = [];
+  fakeQv({
+    'api:request': (request: ApiRequest) =>
       new Promise(resolve => sent.push({ request, answer: result => act(async () => resolve(result)) })),
-  } as unknown as typeof window.qv;
+  });
   const onChange = vi.fn();
   render(
     <KitProvider>

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
@@ -10,13 +11,13 @@ const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
 const calls: unknown[][] = [];
 beforeEach(() => {
   calls.length = 0;
-  window.qv = {
-    openExternal: async (...args: unknown[]) => void calls.push(['open', ...args]),
-    downloadTaskFile: async (...args: unknown[]) => {
+  fakeQv({
+    'wb:open-external': async (...args: unknown[]) => void calls.push(['open', ...args]),
+    'files:download': async (...args: unknown[]) => {
       calls.push(['download', ...args]);
       throw new Error("Error invoking remote method 'files:download': Error: This file cannot be downloaded from here.");
     },
-  } as unknown as typeof window.qv;
+  });
 });
 
 function show(file: Omit<TaskFile, 'id'>): (string | null)[] {

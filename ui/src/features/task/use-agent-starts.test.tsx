@@ -2,13 +2,21 @@
 import { renderHook, waitFor } from '@testing-library/react';
 import { beforeAll, expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Source } from '../../api/source.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
 import type { TaskRecord } from './task-record.js';
 import { useAgentStarts } from './use-agent-starts.js';
 
 const profile = (id: number, name: string, cli: string) => ({ id, name, cli, kind: 'cli', is_active: true });
-const tool = (id: string, name: string, installed: boolean) => ({ id, name, installed, bin: id, vendor: `${name} Inc.` });
+const tool = (id: string, name: string, installed: boolean) => ({
+  id,
+  name,
+  installed,
+  path: null,
+  bin: id,
+  vendor: `${name} Inc.`,
+});
 
 /** Tasks 1 and 2 are for an agent whose tool is here, 3 for another one; the user may not change task 2. */
 const agents = { 1: profile(7, 'Coder', 'claude'), 2: profile(7, 'Coder', 'claude'), 3: profile(8, 'Reader', 'gemini') };
@@ -19,19 +27,19 @@ const answers: Record<string, unknown> = {
   'agent-profiles': { profiles: [profile(7, 'Coder', 'claude'), profile(8, 'Reader', 'gemini')] },
 };
 beforeAll(() => {
-  window.qv = {
-    tools: async () => ({
+  fakeQv({
+    'tools:list': async () => ({
       shells: [],
       agents: [tool('claude', 'Claude', true), tool('gemini', 'Gemini', false)],
       workspaces: [{ ...tool('orca', 'Orca', true), mode: 'external' }],
     }),
-    toolIcons: async () => ({}),
-    api: async ({ path }: ApiRequest) => ({
+    'tools:icons': async () => ({}),
+    'api:request': async ({ path }: ApiRequest) => ({
       ok: true,
       status: 200,
       data: { success: true, data: answers[path.split('/').at(-1)!] },
     }),
-  } as unknown as typeof window.qv;
+  });
 });
 
 async function startsOf(id: number, source: Source = 'qd') {

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ApiRequest } from '#contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { tellPage } from '../../api/page-events.js';
 import { DEFAULT_FILTERS } from './backlog-query.js';
 import { useBacklog, type BacklogChoice } from './use-backlog.js';
@@ -17,7 +18,7 @@ const takeCalls = () => calls.splice(0);
 beforeEach(() => {
   calls = [];
   const api = ({ query }: ApiRequest) =>
-    new Promise(resolve => {
+    new Promise<ApiResult>(resolve => {
       const settle = (status: number, body: object) => act(async () => resolve({ ok: status === 200, status, data: body }));
       calls.push({
         query: query!,
@@ -29,7 +30,7 @@ beforeEach(() => {
         fail: error => settle(500, { error }),
       });
     });
-  window.qv = { api } as unknown as typeof window.qv;
+  fakeQv({ 'api:request': api });
 });
 afterEach(cleanup);
 

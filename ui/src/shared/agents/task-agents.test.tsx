@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 
 const BASE = '/agent-board/api';
@@ -38,16 +39,16 @@ beforeEach(async () => {
   vi.useFakeTimers();
   vi.resetModules();
   [dev, rights, failing, sent] = [{ 12: agent(1, 'Claude') }, {}, null, []];
-  window.qv = {
-    toolIcons: async () => ({}),
-    api: async (request: ApiRequest) => {
+  fakeQv({
+    'tools:icons': async () => ({}),
+    'api:request': async (request: ApiRequest) => {
       sent.push(shortOf(request));
       if (failing?.test(request.path)) return { ok: false, status: 500, data: { error: 'Broken.' } };
       const data = answer(request);
       await delay;
       return { ok: true, status: 200, data: { success: true, data } };
     },
-  } as unknown as typeof window.qv;
+  });
   agents = await import('./task-agents.js');
   field = await import('./AgentField.js');
 });

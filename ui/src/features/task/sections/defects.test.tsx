@@ -2,6 +2,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../../../dev/fake-qv.js';
 import type { TaskDetail } from '../../../api/tasks.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { launchTaskAgent } from '../../agent-work/launch-task-agent.js';
@@ -40,18 +41,21 @@ beforeEach(() => {
       },
     },
   };
-  window.qv = {
-    onAgentActivity: () => () => {},
-    toolIcons: async () => ({}),
-    tools: async () => ({ agents: ['claude', 'codex'].map(id => ({ id, installed: true })) }),
-    api: async ({ path, query }: ApiRequest) => {
+  fakeQv({
+    'tools:icons': async () => ({}),
+    'tools:list': async () => ({
+      shells: [],
+      workspaces: [],
+      agents: ['claude', 'codex'].map(id => ({ id, name: id, installed: true, path: id, bin: id, vendor: '' })),
+    }),
+    'api:request': async ({ path, query }: ApiRequest) => {
       if (path.endsWith('/task-agent-rights')) {
         const rights = Object.fromEntries(String(query!['ids']).split(',').map(id => [id, allowed])); // prettier-ignore
         return { ok: true, status: 200, data: { success: true, data: rights } };
       }
       return answers[path] ? { ok: true, status: 200, data: answers[path] } : { ok: false, status: 500, error: 'Broken.' };
     },
-  } as unknown as typeof window.qv;
+  });
 });
 afterEach(cleanup);
 
