@@ -1,4 +1,5 @@
 // The desktop server's records of agents. The main process sends these calls there whichever project is current.
+import { SOURCE_DESKTOP } from '#contract/data.js';
 import type {
   AgentBoardSnapshot,
   AgentProfile,
@@ -17,7 +18,8 @@ import { apiGet, requestApi } from './request.js';
 
 const BASE = '/agent-board/api';
 const send = <T>(method: string, path: string, body?: object) =>
-  requestApi<T>({ method, path: BASE + path, ...(body && { body }) });
+  requestApi<T>({ method, path: BASE + path, source: SOURCE_DESKTOP, ...(body && { body }) });
+const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
 /** A task by its key, number or uniq id. */
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
 
@@ -28,8 +30,8 @@ export const fetchAgentProfiles = () =>
   apiGet<{ profiles: AgentProfile[]; limits: AgentProfileLimits }>(`${BASE}/agent-profiles`);
 export const createAgentProfile = (body: AgentProfileInput) => send<AgentProfile>('POST', '/agent-profiles', body);
 export const updateAgentProfile = (id: number, body: AgentProfileInput) =>
-  send<AgentProfile>('PATCH', `/agent-profiles/${id}`, body);
-export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', `/agent-profiles/${id}`);
+  send<AgentProfile>('PATCH', profilePath(id), body);
+export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', profilePath(id));
 
 export const fetchTaskAgent = (ref: string) => apiGet<AgentProfile | null>(BASE + taskPath(ref, 'agent'));
 /** Null takes the agent away. */

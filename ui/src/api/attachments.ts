@@ -1,5 +1,7 @@
 import { attachmentProblem } from '#contract/data.js';
+import { list } from './readers.js';
 import type { Source } from './source.js';
+import { readTaskFile, type TaskFile } from './task-record.js';
 
 /** More at once would be too many arguments for one call. */
 const SLICE_BYTES = 32_768;
@@ -13,7 +15,7 @@ async function base64Of(file: Blob): Promise<string> {
 }
 
 /** Answers the first page of the task's files, the new one among them. The main process and the server test it again. */
-export async function uploadTaskAttachment<TaskFile>(
+export async function uploadTaskAttachment(
   { taskId, source }: { taskId: number; source: Source },
   file: Blob,
   name: string,
@@ -22,7 +24,7 @@ export async function uploadTaskAttachment<TaskFile>(
   if (problem) throw new Error(problem);
   const base64 = await base64Of(file);
   const { items } = await window.qv.uploadTaskFile({ taskId, source, name, base64, ...(file.type && { mime: file.type }) });
-  return items as TaskFile[];
+  return list(readTaskFile)(items);
 }
 
 /** Such as "preview-screenshot-2026-05-10T08-30-00.png", in UTC. */

@@ -1,7 +1,10 @@
 // The tasks of a project as the server pages them: each group on its own.
-import { apiGet } from './request.js';
+import { numberOf } from '#contract/values.js';
+import { anyText, flagOf, integer, keyed, list, record, textOrNull } from './readers.js';
+import { apiGet, dueRecord } from './request.js';
 import type { Source } from './source.js';
-import type { Sprint, TaskStatus, TaskType } from './tasks.js';
+import { readPriority } from './task-fields.js';
+import { readSprint, readStatus, readTaskType, type Sprint, type TaskStatus, type TaskType } from './tasks.js';
 
 /** A task as lists and boards get it. */
 export interface BacklogTask {
@@ -17,8 +20,8 @@ export interface BacklogTask {
   status_master_id: number;
   /** `CLOSED_LEGEND` when the task is closed. */
   legend: number;
-  /** 0 High, 1 Medium, 2 Low; some servers send the digit as text. */
-  priority: number | string;
+  /** 0 High, 1 Medium, 2 Low. */
+  priority: number;
   /** A user id; 0 or null for nobody. */
   assign_to: number | null;
   /** Its sprint; null for the backlog. */
@@ -50,12 +53,12 @@ export interface FilterOption {
 /** The records are by group: "backlog" and sprint ids, "todo", user ids, ..., and "all" when nothing is grouped. */
 export interface BacklogPage {
   tasksByGroup: Record<string, BacklogTask[]>;
-  /** Of the whole group. */
+  /** How many tasks each group has, loaded or not. */
   countsByGroup: Record<string, number>;
   hasMore: Record<string, boolean>;
   /** Where the next rows of the group begin. */
   offsets: Record<string, number>;
-  /** In all groups. */
+  /** How many tasks all groups have together. */
   grandTotal: number;
   members: Member[];
   types: TaskType[];
@@ -64,6 +67,42 @@ export interface BacklogPage {
   filterOptions: { status: FilterOption[]; assignee: FilterOption[]; task_type: FilterOption[] };
 }
 
-/** Without a source, the current project's server is asked. */
-export const fetchBacklog = (query: Record<string, unknown>, source?: Source): Promise<BacklogPage> =>
-  apiGet<BacklogPage>('/scrum/api/backlog', query, source);
+export const readBacklogTask = record<BacklogTask>({
+  id: integer,
+  uniq_id: anyText,
+  case_no: integer,
+  title: anyText,
+  type_id: integer,
+  type_short_name: anyText,
+  custom_status_id: integer,
+  status_name: anyText,
+  status_master_id: integer,
+  legend: integer,
+  priority: readPriority,
+  assign_to: numberOf,
+  milestone_id: numberOf,
+  parent_task_id: numberOf,
+  due_date: textOrNull,
+  story_point: numberOf,
+  estimated_hours: numberOf,
+  last_updated_at: textOrNull,
+});
+
+export const readMembers = list(record<Member>({ user_id: integer, name: anyText, raw_name: anyText, short_name: anyText, photo: textOrNull }));
+export const readFilterOptions = list(record<FilterOption>({ value: anyText, label: anyText, color: textOrNull }));
+
+const readBacklogPage = record<BacklogPage>({
+  tasksByGroup: keyed(list(readBacklogTask)),
+  countsByGroup: keyed(integer),
+  hasMore: keyed(flagOf),
+  offsets: keyed(integer),
+  grandTotal: integer,
+  members: readMembers,
+  types: list(readTaskType),
+  statuses: list(readStatus),
+  sprints: list(readSprint),
+  filterOptions: record({ status: readFilterOptions, assignee: readFilterOptions, task_type: readFilterOptions }),
+});
+
+export const fetchBacklog = async (query: Record<string, unknown>, source: Source): Promise<BacklogPage> =>
+  readBacklogPage(dueRecord(await apiGet('/scrum/api/backlog', query, source)));

@@ -1,6 +1,9 @@
 import { SOURCE_DESKTOP, SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED } from '#contract/data.js';
-import { apiGet } from './request.js';
+import { numberOf } from '#contract/values.js';
+import { anyText, integer, list, record } from './readers.js';
+import { apiGet, dueRecord } from './request.js';
 import { sentenceOf } from './sentence.js';
+import { sharedLoad } from './shared-load.js';
 import { rememberProjectSource, type Source } from './source.js';
 
 /** A project as the switcher lists it. */
@@ -20,15 +23,15 @@ export interface ProjectDetail {
   task_type: number | null;
 }
 
-interface Switcher {
-  all?: Omit<ProjectSummary, 'source'>[];
-  latest?: { uniqId: string } | null;
-  recent?: { uniqId: string }[];
-}
+const readSwitcher = record({
+  all: list(record({ uniqId: anyText, name: anyText, shortName: anyText })),
+  latest: record({ uniqId: anyText }),
+  recent: list(record({ uniqId: anyText })),
+});
 
-const switcherOf = (source: Source) => apiGet<Switcher | undefined>('/projects/api/projects/switcher', undefined, source);
+const switcherOf = async (source: Source) => readSwitcher(await apiGet('/projects/api/projects/switcher', undefined, source));
 
-function tagged(switcher: Switcher | null | undefined, source: Source): ProjectSummary[] {
+function tagged(switcher: ReturnType<typeof readSwitcher> | null, source: Source): ProjectSummary[] {
   return (switcher?.all ?? []).map(project => {
     rememberProjectSource(project.uniqId, source);
     return { ...project, source };
@@ -45,7 +48,7 @@ export async function loadProjects() {
     ),
   ]);
   const projects = [...tagged(desktop, SOURCE_DESKTOP), ...tagged(v4.answer, SOURCE_V4)];
-  const latestId = desktop?.latest?.uniqId ?? desktop?.recent?.[0]?.uniqId;
+  const latestId = desktop.latest.uniqId || desktop.recent[0]?.uniqId;
   return {
     projects,
     latest: projects.find(project => project.uniqId === latestId) ?? projects[0] ?? null,
@@ -56,14 +59,10 @@ export async function loadProjects() {
 }
 
 const RESOLVED_FOR_MS = 300_000;
-const resolved = new Map<string, { at: number; pending: Promise<ProjectDetail> }>();
+const readProjectDetail = record<ProjectDetail>({ id: integer, short_name: anyText, task_type: numberOf });
 
 /** However many screens ask, the server is asked once in five minutes; a failure is forgotten at once. */
-export function resolveProject(uniqId: string): Promise<ProjectDetail> {
-  const known = resolved.get(uniqId);
-  if (known && Date.now() - known.at < RESOLVED_FOR_MS) return known.pending;
-  const entry = { at: Date.now(), pending: apiGet<ProjectDetail>('/scrum/api/projects/resolve', { uniq_id: uniqId }) };
-  resolved.set(uniqId, entry);
-  entry.pending.catch(() => resolved.get(uniqId) === entry && resolved.delete(uniqId));
-  return entry.pending;
-}
+export const resolveProject = sharedLoad(
+  async (uniqId: string) => readProjectDetail(dueRecord(await apiGet('/scrum/api/projects/resolve', { uniq_id: uniqId }))),
+  { keepMs: RESOLVED_FOR_MS },
+).load;

@@ -1,4 +1,5 @@
 import type { ApiRequest, ApiResult } from '#contract/data.js';
+import { isRecord, recordOf, textOf } from '#contract/values.js';
 import { defaultSourceFor, type Source } from './source.js';
 
 /** A failed call of a project server. */
@@ -13,35 +14,37 @@ export class ApiError extends Error {
   }
 }
 
-interface Body {
-  success?: unknown;
-  data?: unknown;
-  error?: unknown;
-}
+/** A write has to name its server: the same task numbers exist on both. A read may leave it to the current project. */
+export type ServerRequest = Omit<ApiRequest, 'method' | 'source'> & ({ method?: 'GET'; source?: Source } | { method: string; source: Source });
 
-const send = (request: ApiRequest): Promise<ApiResult> =>
+const send = (request: ServerRequest): Promise<ApiResult> =>
   window.qv.api({ ...request, source: request.source ?? defaultSourceFor(request) });
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-const refusalOf = ({ error }: Body) => textOf(error) || textOf((Object(error) as { message?: unknown }).message);
+const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
-/** Answers the "data" of the body, or the whole body when it has no "success" field. */
-export async function requestApi<T>(request: ApiRequest): Promise<T> {
+/** Returns the "data" of the body, or the whole body when it has no "success" field. */
+export async function requestApi<T>(request: ServerRequest): Promise<T> {
   const { ok, status, data, error } = await send(request);
-  const body = Object(data) as Body;
+  const body = recordOf(data);
   if (!ok) throw new ApiError(refusalOf(body) || error || `Request failed (${status})`, status);
-  if (Array.isArray(data) || !('success' in body)) return data as T;
-  if (body.success === false) throw new ApiError(refusalOf(body) || 'Request failed', status);
-  return body.data as T;
+  if (!('success' in body)) return data as T;
+  if (body['success'] === false) throw new ApiError(refusalOf(body) || 'Request failed', status);
+  return body['data'] as T;
 }
 
 /** For calls whose answer lies beside "success": the wiki's and the Test Lab's. */
-export async function requestApiEnvelope<T>(request: ApiRequest): Promise<T> {
+export async function requestApiEnvelope<T>(request: ServerRequest): Promise<T> {
   const { ok, status, data, error } = await send(request);
-  const body = Object(data) as Body;
-  if (ok && data && body.success !== false) return data as T;
-  throw new ApiError(textOf(body.error) || error || `Request failed (${status})`, status);
+  const body = recordOf(data);
+  if (ok && data && body['success'] !== false) return data as T;
+  throw new ApiError(textOf(body['error']) || error || `Request failed (${status})`, status);
 }
 
 export const apiGet = <T>(path: string, query?: Record<string, unknown>, source?: Source): Promise<T> =>
   requestApi<T>({ method: 'GET', path, ...(query && { query }), ...(source && { source }) });
+
+/** For an answer that has to be a record. An empty one is a failure: read as it is, it would pass for a task or a list. */
+export function dueRecord(answer: unknown): Record<string, unknown> {
+  if (!isRecord(answer)) throw new ApiError('The server sent an empty answer.', 200);
+  return answer;
+}

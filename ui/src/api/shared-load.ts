@@ -1,10 +1,13 @@
-/** Loads something once for all who ask, and once for each key if there are keys. A failure is forgotten, so the next call asks again. */
-export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key: Key) => Promise<T>) {
-  const loads = new Map<string, { answer: Promise<T>; value?: T }>();
+/**
+ * Loads something once for all who ask, and once for each key if there are keys. A failure is forgotten, so the next call asks
+ * again; so is an answer after `keepMs`.
+ */
+export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key: Key) => Promise<T>, { keepMs = Infinity } = {}) {
+  const loads = new Map<string, { answer: Promise<T>; askedAt: number; value?: T }>();
 
   function reload(...key: Key): Promise<T> {
     const name = JSON.stringify(key);
-    const own = { ...loads.get(name), answer: ask(...key) };
+    const own = { ...loads.get(name), answer: ask(...key), askedAt: Date.now() };
     loads.set(name, own);
     own.answer.then(
       value => {
@@ -15,8 +18,13 @@ export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key:
     return own.answer;
   }
 
+  function load(...key: Key): Promise<T> {
+ const kept = loads.get(JSON.stringify(key));
+ return kept && Date.now() - kept.askedAt < keepMs ? kept.answer : reload(...key);
+}
+
   return {
-    load: (...key: Key): Promise<T> => loads.get(JSON.stringify(key))?.answer ?? reload(...key),
+    load,
     reload,
     /** The last answer, without asking. */
     known: (...key: Key): T | undefined => loads.get(JSON.stringify(key))?.value,

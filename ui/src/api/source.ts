@@ -1,4 +1,4 @@
-// Which server a call goes to when it names none: that of the current project.
+// The two servers, and the one that a read goes to when it names none: that of the current project.
 import { SOURCE_DESKTOP, SOURCE_V4, type ApiRequest } from '#contract/data.js';
 
 export type Source = typeof SOURCE_DESKTOP | typeof SOURCE_V4;
@@ -11,7 +11,9 @@ export const isV4 = (record: Sourced): boolean => sourceOf(record) === SOURCE_V4
 let current: Source = SOURCE_DESKTOP;
 export const currentSource = (): Source => current;
 /** Only the workbench store calls this, whenever its project changes. */
-export const followProject = (project: Sourced): void => void (current = sourceOf(project));
+export function followProject(project: Sourced): void {
+  current = sourceOf(project);
+}
 
 const projects = new Map<string, Source>();
 export const rememberProjectSource = (uniqId: string, source: Source): void => void projects.set(uniqId, source);

@@ -1,4 +1,5 @@
 // What may stand in the fields of a task, and how an estimate is written.
+import { numberOf } from '#contract/values.js';
 
 export const PRIORITY_OPTIONS = [
   { value: 0, label: 'High' },
@@ -6,11 +7,14 @@ export const PRIORITY_OPTIONS = [
   { value: 2, label: 'Low' },
 ] as const;
 
+/** A task without a priority has the middle one. */
+export const readPriority = (value: unknown): number => numberOf(value) ?? 1;
+
 /** Hours and minutes: "2:30", "120:00". */
 const DURATION_PATTERN = /^(\d{1,3}):([0-5]\d)$/;
 const TITLE_MAX_CHARS = 255;
 
-// Each answers what is wrong, in words for the user, or null.
+// Each check returns a sentence for the user, or null when the text is fine.
 
 export function checkTaskTitle(text: string): string | null {
   const { length } = text.trim();

@@ -1,7 +1,11 @@
 // The calls about one task that several screens share.
 import { tellPage } from './page-events.js';
-import { apiGet, requestApi } from './request.js';
-import { currentSource, type Source } from './source.js';
+import { anyText, flagOf, integer, list, record, textOrNull, type Reader } from './readers.js';
+import { apiGet, dueRecord, requestApi } from './request.js';
+import type { Source } from './source.js';
+import { readTaskComment, readTaskRecord, type TaskComment, type TaskDetail, type TaskRecord } from './task-record.js';
+
+export type { TaskDetail };
 
 export const STATUS_MASTER_TO_DO = 1;
 export const STATUS_MASTER_IN_PROGRESS = 2;
@@ -17,7 +21,8 @@ export interface TaskStatus {
   status_master_id: number;
   seq?: number;
 }
-/** The one that a task is in: by its id, or by its name when the list does not know the id. */
+
+/** The status that a task is in: by its id, or by its name when the list does not know the id. */
 export const currentStatus = (
   task: { custom_status_id: number; status_name: string },
   statuses: readonly TaskStatus[],
@@ -34,22 +39,9 @@ export interface Sprint {
   title: string;
   start_date: string | null;
   end_date: string | null;
-  /** 0 or 1 */
-  is_started?: number | boolean;
+  is_started?: boolean;
   /** Missing for open ones. */
   completed_date?: string | null;
-}
-
-/** The fields of a task's record that more than one screen reads; the task's own screen knows the rest. */
-export interface TaskDetail {
-  id: number;
-  uniq_id: string;
-  case_no: number;
-  title: string;
-  custom_status_id: number;
-  project: { id: number; uniq_id: string; name: string; short_name: string };
-  /** The server it was read from. */
-  source: Source;
 }
 
 /** Every screen that shows tasks reads them again. */
@@ -60,29 +52,38 @@ export const taskKeyOf = (task: { case_no: number; project?: { short_name?: stri
   task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
 
 /** `field` is the last part of the path, such as "due-date". */
-export const patchTaskField = <T>(taskId: number, field: string, body: object, source?: Source): Promise<T> =>
-  requestApi<T>({ method: 'PATCH', path: `/scrum/api/tasks/${taskId}/${field}`, body, ...(source && { source }) });
+export const patchTaskField = <T>(taskId: number, field: string, body: object, source: Source): Promise<T> =>
+  requestApi<T>({ method: 'PATCH', path: `/scrum/api/tasks/${taskId}/${field}`, body, source });
 
-export const saveTaskDescription = (taskId: number, html: string, source?: Source) =>
+export const saveTaskDescription = (taskId: number, html: string, source: Source) =>
   patchTaskField(taskId, 'description', { description: html, description_format: 'html', mention_ids: [] }, source);
 
-export const setTaskStatus = (taskId: number, statusId: number, source?: Source) =>
+export const setTaskStatus = (taskId: number, statusId: number, source: Source) =>
   patchTaskField(taskId, 'status', { custom_status_id: statusId }, source);
 
-const listOf =
-  <T>(path: string) =>
-  (projectId: number, source?: Source): Promise<T[]> =>
-    apiGet<T[]>(path, { project_id: projectId }, source);
-export const fetchTaskTypes = listOf<TaskType>('/scrum/api/types');
-export const fetchSprints = listOf<Sprint>('/scrum/api/sprints');
-/** In the order of the workflow. */
-export const fetchStatuses = listOf<TaskStatus>('/scrum/api/statuses');
+export const readStatus = record<Required<TaskStatus>>({ id: integer, name: anyText, color: anyText, status_master_id: integer, seq: integer });
+export const readTaskType = record<TaskType>({ id: integer, name: anyText, short_name: anyText });
+export const readSprint = record<Required<Sprint>>({
+  id: integer,
+  title: anyText,
+  start_date: textOrNull,
+  end_date: textOrNull,
+  is_started: flagOf,
+  completed_date: textOrNull,
+});
 
-export async function fetchTaskDetail<Detail extends TaskDetail = TaskDetail>(
-  taskId: number,
-  source: Source = currentSource(),
-): Promise<Detail> {
-  return { ...(await apiGet<Detail>(`/scrum/api/tasks/${taskId}/detail`, undefined, source)), source };
+const projectList =
+  <T>(path: string, read: Reader<T>) =>
+  async (projectId: number, source: Source): Promise<T[]> =>
+    list(read)(await apiGet(path, { project_id: projectId }, source));
+export const fetchTaskTypes = projectList<TaskType>('/scrum/api/types', readTaskType);
+export const fetchSprints = projectList<Sprint>('/scrum/api/sprints', readSprint);
+/** In the order of the workflow. */
+export const fetchStatuses = projectList<TaskStatus>('/scrum/api/statuses', readStatus);
+
+export async function fetchTaskDetail(taskId: number, source: Source): Promise<TaskRecord> {
+  const answer = await apiGet(`/scrum/api/tasks/${taskId}/detail`, undefined, source);
+  return { ...readTaskRecord(dueRecord(answer)), source };
 }
 
 /** Moves a task that nobody has begun to the first status in progress; true when it did. */
@@ -97,9 +98,9 @@ export async function startTaskIfNew({ id, custom_status_id, project, source }: 
   return true;
 }
 
-export async function addTaskComment<Comment>(taskId: number, text: string, source: Source = currentSource()): Promise<Comment> {
+export async function addTaskComment(taskId: number, text: string, source: Source): Promise<TaskComment> {
   const body = { body: text, mention_ids: [] };
-  const comment = await requestApi<Comment>({ method: 'POST', path: `/scrum/api/tasks/${taskId}/comments`, body, source });
+  const comment = await requestApi({ method: 'POST', path: `/scrum/api/tasks/${taskId}/comments`, body, source });
   notifyTaskUpdated(taskId, source);
-  return comment;
+  return readTaskComment(comment);
 }

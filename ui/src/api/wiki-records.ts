@@ -1,25 +1,7 @@
 // The records of the wiki, and how each is read from an answer: what is missing is filled in, and flags may come as 0 or 1.
-import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
+import { numberOf, textOf } from '#contract/values.js';
+import { anyText, flagOf, integer, list, record } from './readers.js';
 import type { Source } from './source.js';
-
-type Reader<T> = (value: unknown) => T;
-
-const integer: Reader<number> = value => numberOf(value) ?? 0;
-export const flagOf: Reader<boolean> = value => value === true || value === 1 || value === '1';
-
-/** A reader of a record, from the readers of its fields. */
-const record =
-  <Fields extends Record<string, Reader<unknown>>>(fields: Fields) =>
-  (value: unknown) => {
-    const given = recordOf(value);
-    const read = Object.entries(fields).map(([name, reader]) => [name, reader(given[name])]);
-    return Object.fromEntries(read) as { [Name in keyof Fields]: ReturnType<Fields[Name]> };
-  };
-
-const list =
-  <T>(reader: Reader<T>): Reader<T[]> =>
-  value =>
-    listOf(value).map(reader);
 
 /** Lists of both servers are merged, so their entries remember where they came from. */
 export type Tagged<T> = T & { source: Source };
@@ -56,9 +38,6 @@ export interface WikiMyWork {
   reviews: Tagged<ReturnType<typeof readPageInSpace>>[];
   actions: Tagged<ReturnType<typeof readOwnAction>>[];
 }
-
-const anyText: Reader<string> = value =>
-  typeof value === 'number' || typeof value === 'boolean' ? String(value) : textOf(value);
 
 export const readPage = record({
   id: integer,

@@ -1,8 +1,9 @@
 // The calls about the wiki pages of tasks.
 import { listOf, numberOf, recordOf } from '#contract/values.js';
+import { flagOf } from './readers.js';
 import type { Source } from './source.js';
 import type { TaskDetail } from './tasks.js';
-import { flagOf, readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
+import { readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
 import { wikiGet, wikiPost } from './wiki-request.js';
 
 /** The pages of one task, or of a list of at most 20: then each page comes once. */

@@ -1,8 +1,8 @@
 // What people do around a wiki page: comments, reviews, action items and watching.
 import { listOf } from '#contract/values.js';
+import { flagOf } from './readers.js';
 import type { Source } from './source.js';
 import {
-  flagOf,
   readActionItem,
   readComment,
   readPerson,

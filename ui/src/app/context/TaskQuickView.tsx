@@ -12,7 +12,7 @@ import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSect
 import { TaskGitSection } from '../../features/git/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
 import { dueSummary } from '../../features/task/task-dates.js';
-import type { TaskRecord } from '../../features/task/task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 import { useTask } from '../../features/task/use-task.js';
 import { Badge } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';

@@ -6,7 +6,7 @@ import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
 import { TaskGitSection } from '../../features/git/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
-import type { TaskRecord } from '../../features/task/task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 import { useTask } from '../../features/task/use-task.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { Progress } from '../../kit/progress.js';

@@ -1,6 +1,7 @@
 // What the palette finds: tasks on the server, everything else by the words of its entry.
+import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject } from '../../api/projects.js';
-import { apiGet } from '../../api/request.js';
+import { currentSource, projectSource } from '../../api/source.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { useSearch } from '../../shared/search/use-search.js';
 
@@ -26,9 +27,8 @@ export function matchesQuery({ label, keywords = [] }: Pick<CommandEntry, 'label
 
 export async function searchPaletteTasks(projectUniqId: string, search: string): Promise<TaskHit[]> {
   const { id } = await resolveProject(projectUniqId);
-  const { tasksByGroup } = await apiGet<{ tasksByGroup: Record<string, TaskHit[]> }>('/scrum/api/backlog', {
-    ...{ project_id: id, group_by: 'none', page_size: TASK_LIMIT, search },
-  });
+  const query = { project_id: id, group_by: 'none', page_size: TASK_LIMIT, search };
+  const { tasksByGroup } = await fetchBacklog(query, projectSource(projectUniqId) ?? currentSource());
   return Object.values(tasksByGroup).flat().slice(0, TASK_LIMIT);
 }
 

@@ -2,11 +2,11 @@ import { useRef, useState } from 'react';
 import { Paperclip } from 'lucide-react';
 import { uploadTaskAttachment } from '../../api/attachments.js';
 import type { Source } from '../../api/source.js';
+import type { TaskFile } from '../../api/task-record.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import type { TaskFile } from './TaskFileRow.js';
 
 export interface AttachFileButtonProps {
   taskId: number;
@@ -21,7 +21,7 @@ export function AttachFileButton({ taskId, source, onUploaded }: AttachFileButto
   const attach = async (file: File) => {
     setAttaching(true);
     await saveWithToast(async () => {
-      onUploaded(await uploadTaskAttachment<TaskFile>({ taskId, source }, file, file.name));
+      onUploaded(await uploadTaskAttachment({ taskId, source }, file, file.name));
       toast.success(`Attached ${file.name}`);
       notifyTaskUpdated(taskId, source); // the task may be open in another pane
     });

@@ -6,7 +6,7 @@ import { Button } from '../../kit/button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tooltip } from '../../kit/tooltip.js';
 import { CommandSections } from '../../shared/search/CommandSections.js';
-import type { TaskRecord } from './task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 import { useAgentStarts } from './use-agent-starts.js';
 
 /** Starts the task's own agent with one click, or another one from a list. */

@@ -1,7 +1,8 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
-import { requestApi } from '../../api/request.js';
+import { dueRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
+import { readChecklist, type TaskChecklistData } from '../../api/task-record.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
@@ -13,20 +14,6 @@ import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { typedSince } from '../../shared/fields/typed-since.js';
-
-export interface ChecklistItem {
-  id: number;
-  label: string;
-  is_completed: boolean;
-}
-
-/** As the server sends it with the task, and after each change. */
-export interface TaskChecklistData {
-  enabled: boolean;
-  total: number;
-  done: number;
-  groups: { id?: number; name?: string; items: ChecklistItem[] }[];
-}
 
 export const MAX_CHECKLIST_ITEM_LENGTH = 500;
 
@@ -53,7 +40,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
     setBusy(what);
     const path = `/scrum/api/tasks/${taskId}/checklist-items${what === 'add' ? '' : `/${what}`}`;
     const done = await saveWithToast(async () => {
-      onChange(await requestApi<TaskChecklistData>({ method, path, source, ...(body && { body }) }));
+      onChange(readChecklist(dueRecord(await requestApi({ method, path, source, ...(body && { body }) }))));
       notifyTaskUpdated(taskId, source);
     });
     setBusy(null);
@@ -67,7 +54,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
       toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
       return;
     }
-    field.current!.focus(); // the button goes out once the text has gone
+    field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
     if (await change('add', 'POST', { title })) setNewItem(now => typedSince(newItem, now));
   };
 
@@ -103,9 +90,9 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
                   />
                   {busy === id && <Spinner className="absolute inset-0 text-muted-foreground" />}
                 </span>
-                <span
+                <span dir="auto"
                   className={cx(
-                    'min-w-0 flex-1 py-1 [overflow-wrap:anywhere]',
+                    'min-w-0 flex-1 text-left select-text py-1 [overflow-wrap:anywhere]',
                     is_completed && 'text-muted-foreground line-through',
                   )}
                 >

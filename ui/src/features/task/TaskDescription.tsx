@@ -1,7 +1,7 @@
 import { sourceOf } from '../../api/source.js';
 import { notifyTaskUpdated, saveTaskDescription } from '../../api/tasks.js';
 import { RichTextField } from '../../shared/fields/RichTextField.js';
-import type { PatchTask, TaskRecord } from './task-record.js';
+import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 
 export function TaskDescription({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: PatchTask }) {
   const { id, message } = task;

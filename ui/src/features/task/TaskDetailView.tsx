@@ -15,7 +15,7 @@ import { TaskFileRow } from './TaskFileRow.js';
 import { TaskHeader } from './TaskHeader.js';
 import { TaskLoadError } from './TaskLoadError.js';
 import { TaskOverview } from './TaskOverview.js';
-import type { PatchTask, TaskRecord } from './task-record.js';
+import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 import { useTask } from './use-task.js';
 
 const page = 'mx-auto flex max-w-[1180px] flex-col px-6 pt-4 pb-8';

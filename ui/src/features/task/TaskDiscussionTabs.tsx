@@ -13,7 +13,7 @@ import { MOD_KEY_LABEL } from '../../shared/shortcuts/platform-keys.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { typedSince } from '../../shared/fields/typed-since.js';
 import { formatCommentTime } from './task-dates.js';
-import type { TaskActivity, TaskComment } from './task-record.js';
+import type { TaskActivity, TaskComment } from '../../api/task-record.js';
 
 const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
 const isHtml = (body: string): boolean => HTML_TAG.test(body);
@@ -74,7 +74,7 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
     setPosting(true);
     area.current!.focus(); // the button goes out once the text has gone
     const posted = await saveWithToast(async () => {
-      onCommentPosted(await addTaskComment<TaskComment>(taskId, text.trim(), source));
+      onCommentPosted(await addTaskComment(taskId, text.trim(), source));
     });
     setPosting(false);
     if (posted) setText(now => typedSince(text, now));

@@ -11,7 +11,7 @@ import { PriorityBadge, StatusBadge, TaskTypeBadge, taskTypeStyle } from '../../
 import { StatCard } from './StatCard.js';
 import { checklistProgress } from './TaskChecklist.js';
 import { dueSummary, formatShortDate } from './task-dates.js';
-import type { TaskRecord } from './task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 
 const openPreview = (task: TaskRecord) =>
   openWebPreview({

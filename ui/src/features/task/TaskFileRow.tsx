@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Download, ExternalLink, Eye, File } from 'lucide-react';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
+import type { TaskFile } from '../../api/task-record.js';
 import { cx } from '../../kit/cx.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -10,16 +11,6 @@ import { FilePreviewBody, type FilePreviewBodyProps } from '../preview/index.js'
 import { formatBytes } from '../../shared/format/format-number.js';
 import { openAttachmentPreview } from '../../shared/tabs/open-preview.js';
 import { PREVIEW_MAX_BYTES, previewKindOf } from '../../shared/tabs/preview-kinds.js';
-
-export interface TaskFile {
-  id: number;
-  file_name?: string | null;
-  name?: string | null;
-  /** An address on the web, or a path on the task's server. */
-  url?: string | null;
-  /** In bytes. */
-  size?: number | null;
-}
 
 const isExternal = (url: string) => /^https?:\/\//i.test(url);
 

@@ -4,7 +4,7 @@ import { Button } from '../../kit/button.js';
 import { openTaskPage } from '../../shared/tabs/open-server-page.js';
 import { StartAgent } from './StartAgent.js';
 import { TaskTitle } from './TaskTitle.js';
-import type { PatchTask, TaskRecord } from './task-record.js';
+import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 
 export function TaskHeader({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: PatchTask }) {
   const { case_no, title, project } = task;

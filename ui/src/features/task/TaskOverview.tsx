@@ -11,7 +11,7 @@ import { TaskChecklist } from './TaskChecklist.js';
 import { TaskDescription } from './TaskDescription.js';
 import { TaskProperties } from './TaskProperties.js';
 import { TaskSubtasks } from './TaskSubtasks.js';
-import type { PatchTask, TaskRecord } from './task-record.js';
+import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 
 interface Props {
   task: TaskRecord;

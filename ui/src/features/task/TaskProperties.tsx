@@ -22,7 +22,7 @@ import { TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { priorityOptions, statusOptions, typeOptions } from '../../shared/tasks/task-options.js';
 import { projectMembers } from './project-members.js';
 import { formatShortDate } from './task-dates.js';
-import type { PatchTask, TaskRecord } from './task-record.js';
+import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 
 /** What the fields offer. A list that fails leaves its field without choices, and the others work. */
 function useProjectLists(projectId: number, source: Source) {
@@ -121,7 +121,7 @@ export function TaskProperties({ task, statuses, onStatusChanged, onTaskPatched,
             ariaLabel="Priority"
             value={textOf(task.priority)}
             options={priorityOptions}
-            onSave={value => save('priority', { priority: Number(value) }, { priority: value })}
+            onSave={value => save('priority', { priority: Number(value) }, { priority: Number(value) })}
           />
         </PropertyRow>
         <PropertyRow label="Assignee">

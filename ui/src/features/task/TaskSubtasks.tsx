@@ -2,7 +2,7 @@ import { ListTree } from 'lucide-react';
 import type { TaskStatus } from '../../api/tasks.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { StatusBadge } from '../../shared/tasks/task-badges.js';
-import type { TaskRecord } from './task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 
 type Subtask = TaskRecord['subtasks'][number];
 

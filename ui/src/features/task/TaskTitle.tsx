@@ -3,7 +3,7 @@ import { checkTaskTitle } from '../../api/task-fields.js';
 import { notifyTaskUpdated, patchTaskField } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { InlineTextField } from '../../shared/fields/InlineTextField.js';
-import type { PatchTask, TaskRecord } from './task-record.js';
+import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 
 interface Props {
   task: TaskRecord;

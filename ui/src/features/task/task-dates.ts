@@ -1,6 +1,6 @@
 import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { daysBetween, localDay, parseServerTime, today } from '../../shared/format/dates.js';
-import type { TaskRecord } from './task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 
 /** "Jun 18, 2026" */
 const formatDate = (date: Date | number): string =>

@@ -5,7 +5,7 @@ import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Source } from '../../api/source.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
-import type { TaskRecord } from './task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 import { useAgentStarts } from './use-agent-starts.js';
 
 const profile = (id: number, name: string, cli: string) => ({ id, name, cli, kind: 'cli', is_active: true });

@@ -25,7 +25,7 @@ import {
 } from '../../shared/agents/task-agents.js';
 import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/tool-entries.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import type { TaskRecord } from './task-record.js';
+import type { TaskRecord } from '../../api/task-record.js';
 
 const QA_KIND = 'qa_agent';
 

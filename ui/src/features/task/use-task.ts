@@ -1,47 +1,40 @@
-import { useCallback, useEffect, useState } from 'react';
-import { sentenceOf } from '../../api/sentence.js';
+import { useCallback } from 'react';
+import { useAnswer } from '../../api/answer.js';
 import type { Source } from '../../api/source.js';
+import type { PatchTask, TaskComment } from '../../api/task-record.js';
 import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks.js';
 import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
-import type { PatchTask, TaskRecord } from './task-record.js';
+
+const NO_STATUSES: readonly TaskStatus[] = [];
 
 /**
  * The one copy of a task that all panels of its tab show, read again whenever any part of the app has changed it.
  * After a failure the last copy stays.
  */
 export function useTask(taskId: number, source: Source) {
-  const [task, setTask] = useState<TaskRecord>();
-  const [statuses, setStatuses] = useState<readonly TaskStatus[]>([]);
-  const [error, setError] = useState<string>();
-  const [round, setRound] = useState(0);
-
-  useEffect(() => {
-    let late = false;
-    const load = async () => {
-      const detail = await fetchTaskDetail<TaskRecord>(taskId, source);
-      if (late) return;
-      setTask(detail);
-      setError(undefined);
-      const found = await fetchStatuses(detail.project.id, source);
-      if (!late) setStatuses(found);
-    };
-    load().catch((e: unknown) => late || setError(sentenceOf(e)));
-    return () => {
-      late = true;
-    };
-  }, [taskId, source, round]);
+  const detail = useAnswer(() => fetchTaskDetail(taskId, source), [taskId, source]);
+  const { value: task, patch: change } = detail;
+  const projectId = task?.project.id;
+  const statuses = useAnswer(projectId !== undefined && (() => fetchStatuses(projectId, source)), [projectId, source]);
 
   const reload = () => {
-    if (!task) setError(undefined); // back to the placeholder
-    setRound(n => n + 1);
+    detail.reload();
+    statuses.reload();
   };
   useTaskUpdated(reload, taskId, source);
-  const patch = useCallback<PatchTask>(change => setTask(old => old && { ...old, ...change }), []);
+  const patch = useCallback<PatchTask>(fields => change(old => ({ ...old, ...fields })), [change]);
   const addComment = useCallback(
-    (comment: TaskRecord['comments'][number]) =>
-      // A reload may have brought it already.
-      setTask(old => old && { ...old, comments: [...old.comments.filter(({ id }) => id !== comment.id), comment] }),
-    [],
+    // A reload may have brought the comment already.
+    (comment: TaskComment) => change(old => ({ ...old, comments: [...old.comments.filter(({ id }) => id !== comment.id), comment] })),
+    [change],
   );
-  return { task, statuses, error, reload, patch, addComment };
+  return {
+    task,
+    statuses: statuses.value ?? NO_STATUSES,
+    error: detail.error ?? statuses.error,
+    loading: detail.loading || statuses.loading,
+    reload,
+    patch,
+    addComment,
+  };
 }

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { Trash2, X } from 'lucide-react';
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { currentSource } from '../../api/source.js';
+import type { Source } from '../../api/source.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { AlertDialog } from '../../kit/alert-dialog.js';
 import { Button } from '../../kit/button.js';
@@ -16,7 +16,8 @@ import { statusOptions } from '../../shared/tasks/task-options.js';
 import { bulkAssign, bulkDelete, bulkMoveToSprint, bulkSetStatus, type BulkResult } from './bulk-actions.js';
 
 export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'members' | 'sprints'> {
-  /** The selected ones. */
+  source: Source;
+  /** The selected tasks. */
   tasks: readonly BacklogTask[];
   /** Gets the ids of those that failed. */
   onSettled: (failed: number[]) => void;
@@ -30,7 +31,7 @@ const taskWord = (count: number) => (count === 1 ? 'task' : 'tasks');
 
 export const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id ?? 0) > 0;
 
-export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, onClear }: BulkActionBarProps) {
+export function BulkActionBar({ source, tasks, statuses, members, sprints, onSettled, onClear }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
   const [asking, setAsking] = useState(false);
   const bar = useRef<HTMLDivElement>(null);
@@ -40,7 +41,6 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
   async function run(ids: readonly number[], verb: string, request: (ids: readonly number[]) => Promise<BulkResult>) {
     if (running || ids.length === 0) return;
     setRunning(true);
-    const source = currentSource();
     try {
       const { failed } = await request(ids);
       const failedIds = failed.map(failure => failure.id);
@@ -57,10 +57,10 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
 
   const setStatus = (value: string) => {
     const status = statuses.find(({ id }) => id === Number(value));
-    if (status) void run(all, `moved to ${status.name}`, ids => bulkSetStatus(ids, status.id));
+    if (status) void run(all, `moved to ${status.name}`, ids => bulkSetStatus(ids, status.id, source));
   };
   const assign = (value: string) =>
-    void run(all, value === NONE ? 'unassigned' : 'reassigned', ids => bulkAssign(ids, idOf(value)));
+    void run(all, value === NONE ? 'unassigned' : 'reassigned', ids => bulkAssign(ids, idOf(value), source));
 
   function moveToSprint(value: string) {
     const movable = tasks.filter(task => !isSubtask(task)).map(task => task.id);
@@ -71,7 +71,7 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
     }
     if (left > 0)
       toast.info(`${left} ${left === 1 ? 'subtask was' : 'subtasks were'} left out: they move with their parent task.`);
-    void run(movable, value === NONE ? 'moved to the backlog' : 'moved to the sprint', ids => bulkMoveToSprint(ids, idOf(value)));
+    void run(movable, value === NONE ? 'moved to the backlog' : 'moved to the sprint', ids => bulkMoveToSprint(ids, idOf(value), source));
   }
 
   return (
@@ -121,7 +121,7 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
           ...sprints.filter(sprint => !sprint.completed_date).map(({ id, title }) => ({ value: String(id), label: title })),
         ]}
       />
-      <Button kind="danger" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
+      <Button kind="quiet" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
         Delete
       </Button>
       {running && <Spinner label="Updating the selected tasks" className="text-muted-foreground" />}
@@ -134,7 +134,7 @@ export function BulkActionBar({ tasks, statuses, members, sprints, onSettled, on
         danger
         onAction={() => {
           setAsking(false);
-          void run(all, 'deleted', bulkDelete);
+          void run(all, 'deleted', ids => bulkDelete(ids, source));
         }}
       >
         The selected {taskWord(count)} will be deleted for everyone, together with their subtasks, comments and files. This cannot

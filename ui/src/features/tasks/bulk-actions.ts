@@ -1,31 +1,25 @@
 // Changes of many tasks at once. The server says which ones it refused.
+import { anyText, integer, list, record } from '../../api/readers.js';
 import { requestApi } from '../../api/request.js';
+import type { Source } from '../../api/source.js';
 
 export interface BulkResult {
   failed: { id: number; error: string }[];
 }
 
-async function bulk(method: string, action: string, ids: readonly number[], change?: object): Promise<BulkResult> {
-  const answer = await requestApi<Partial<BulkResult> | null>({
-    method,
-    path: `/scrum/api/tasks/${action}`,
-    body: { task_ids: ids, ...change },
-  });
-  return { failed: answer?.failed ?? [] };
-}
+const readResult = record<BulkResult>({ failed: list(record({ id: integer, error: anyText })) });
 
-export const bulkSetStatus = (ids: readonly number[], statusId: number) =>
-  bulk('PATCH', 'status', ids, { custom_status_id: statusId });
+const bulk = async (method: string, action: string, body: object, source: Source) =>
+  readResult(await requestApi({ method, path: `/scrum/api/tasks/${action}`, body, source }));
+
+export const bulkSetStatus = (ids: readonly number[], statusId: number, source: Source) =>
+  bulk('PATCH', 'status', { task_ids: ids, custom_status_id: statusId }, source);
 /** Null takes the assignee away. */
-export const bulkAssign = (ids: readonly number[], userId: number | null) =>
-  bulk('PATCH', 'assignee', ids, { assign_to: userId });
+export const bulkAssign = (ids: readonly number[], userId: number | null, source: Source) =>
+  bulk('PATCH', 'assignee', { task_ids: ids, assign_to: userId }, source);
 /** Null is the backlog. */
-export const bulkMoveToSprint = (ids: readonly number[], sprintId: number | null) =>
-  bulk('PATCH', 'sprint', ids, { milestone_id: sprintId });
-/** The newest first: a subtask is newer than its parent, with which it would go, and then be missing when its turn comes. */
-export const bulkDelete = (ids: readonly number[]) =>
-  bulk(
-    'POST',
-    'bulk-delete',
-    ids.toSorted((a, b) => b - a),
-  );
+export const bulkMoveToSprint = (ids: readonly number[], sprintId: number | null, source: Source) =>
+  bulk('PATCH', 'sprint', { task_ids: ids, milestone_id: sprintId }, source);
+/** The newest go first. Deleting a parent also deletes its subtasks, which would then be reported as not found. */
+export const bulkDelete = (ids: readonly number[], source: Source) =>
+  bulk('POST', 'bulk-delete', { task_ids: ids.toSorted((a, b) => b - a) }, source);

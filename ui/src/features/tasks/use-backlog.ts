@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
+import { currentSource } from '../../api/source.js';
 import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
@@ -53,7 +54,7 @@ export function useBacklog({ projectId, groupBy, hideClosed, filters, pageSize }
   const load = useMemo<Load | null>(() => {
     if (projectId === null) return null;
     const chosen = JSON.parse(filterText) as BacklogFilters;
-    const ask: Load['ask'] = from => fetchBacklog(backlogQuery(projectId, groupBy, hideClosed, chosen, from, pageSize));
+    const ask: Load['ask'] = from => fetchBacklog(backlogQuery(projectId, groupBy, hideClosed, chosen, from, pageSize), currentSource());
     return { projectId, groupBy, round, ask };
   }, [projectId, groupBy, hideClosed, filterText, pageSize, round]);
 

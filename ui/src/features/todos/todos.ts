@@ -1,5 +1,7 @@
-// The user's own list. The main process sends these calls to the desktop server, whatever project is current.
-import { apiGet, requestApi } from '../../api/request.js';
+// The user's own list. It lives on the desktop server, whatever project is current.
+import { SOURCE_DESKTOP } from '#contract/data.js';
+import { anyText, flagOf, integer, list, record, textOrNull } from '../../api/readers.js';
+import { apiGet, dueRecord, requestApi } from '../../api/request.js';
 
 export const TODO_MAX_LENGTH = 500;
 
@@ -14,11 +16,21 @@ export interface TodoItem {
 }
 
 const PATH = '/scrum/api/todos';
-export const listTodos = () => apiGet<TodoItem[]>(PATH);
-export const addTodo = (label: string) => requestApi<TodoItem>({ method: 'POST', path: PATH, body: { label } });
-export const updateTodo = (id: number, change: { is_completed: boolean } | { label: string }) =>
-  requestApi<TodoItem>({ method: 'PATCH', path: `${PATH}/${id}`, body: change });
-export const deleteTodo = (id: number) => requestApi<unknown>({ method: 'DELETE', path: `${PATH}/${id}` });
+const readTodo = record<TodoItem>({
+  id: integer,
+  label: anyText,
+  is_completed: flagOf,
+  completed_at: textOrNull,
+  created: anyText,
+  position: integer,
+});
+const save = async (method: string, path: string, body: object) =>
+  readTodo(dueRecord(await requestApi({ method, path, body, source: SOURCE_DESKTOP })));
+
+export const listTodos = async () => list(readTodo)(await apiGet(PATH, undefined, SOURCE_DESKTOP));
+export const addTodo = (label: string) => save('POST', PATH, { label });
+export const updateTodo = (id: number, change: { is_completed: boolean } | { label: string }) => save('PATCH', `${PATH}/${id}`, change);
+export const deleteTodo = (id: number) => requestApi({ method: 'DELETE', path: `${PATH}/${id}`, source: SOURCE_DESKTOP });
 
 /** What is wrong with a text, in words for the user. */
 export function validateTodo(text: string): string | null {

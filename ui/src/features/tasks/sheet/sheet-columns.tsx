@@ -141,7 +141,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
         ariaLabel="Priority"
         value={String(cell.task.priority)}
         options={cell.sheet.options.priority}
-        onSave={value => saveField(cell, 'priority', { priority: Number(value) }, { priority: value! })}
+        onSave={value => saveField(cell, 'priority', { priority: Number(value) }, { priority: Number(value) })}
       />
     ),
   },
