@@ -29,8 +29,7 @@ export const fetchBoard = (project: string, days = 14, scope: BoardScope = 'all'
 export const fetchAgentProfiles = () =>
   apiGet<{ profiles: AgentProfile[]; limits: AgentProfileLimits }>(`${BASE}/agent-profiles`);
 export const createAgentProfile = (body: AgentProfileInput) => send<AgentProfile>('POST', '/agent-profiles', body);
-export const updateAgentProfile = (id: number, body: AgentProfileInput) =>
-  send<AgentProfile>('PATCH', profilePath(id), body);
+export const updateAgentProfile = (id: number, body: AgentProfileInput) => send<AgentProfile>('PATCH', profilePath(id), body);
 export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', profilePath(id));
 
 export const fetchTaskAgent = (ref: string) => apiGet<AgentProfile | null>(BASE + taskPath(ref, 'agent'));

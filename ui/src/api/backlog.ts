@@ -88,7 +88,9 @@ export const readBacklogTask = record<BacklogTask>({
   last_updated_at: textOrNull,
 });
 
-export const readMembers = list(record<Member>({ user_id: integer, name: anyText, raw_name: anyText, short_name: anyText, photo: textOrNull }));
+export const readMembers = list(
+  record<Member>({ user_id: integer, name: anyText, raw_name: anyText, short_name: anyText, photo: textOrNull }),
+);
 export const readFilterOptions = list(record<FilterOption>({ value: anyText, label: anyText, color: textOrNull }));
 
 const readBacklogPage = record<BacklogPage>({

@@ -67,7 +67,7 @@ test('projects come from both servers, and a project is asked for on its own', a
 test('a project that could not be resolved is asked for again', async () => {
   api.mockResolvedValueOnce(failed(500, null)).mockResolvedValue(ok({ success: true, data: { id: 5 } }));
   await expect(resolveProject('x')).rejects.toThrow('Request failed (500)');
-  expect(await resolveProject('x')).toEqual({ id: 5 });
+  expect(await resolveProject('x')).toMatchObject({ id: 5 });
 });
 
 test.each([

@@ -15,7 +15,8 @@ export class ApiError extends Error {
 }
 
 /** A write has to name its server: the same task numbers exist on both. A read may leave it to the current project. */
-export type ServerRequest = Omit<ApiRequest, 'method' | 'source'> & ({ method?: 'GET'; source?: Source } | { method: string; source: Source });
+export type ServerRequest = Omit<ApiRequest, 'method' | 'source'> &
+  ({ method?: 'GET'; source?: Source } | { method: string; source: Source });
 
 const send = (request: ServerRequest): Promise<ApiResult> =>
   window.qv.api({ ...request, source: request.source ?? defaultSourceFor(request) });

@@ -19,9 +19,9 @@ export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key:
   }
 
   function load(...key: Key): Promise<T> {
- const kept = loads.get(JSON.stringify(key));
- return kept && Date.now() - kept.askedAt < keepMs ? kept.answer : reload(...key);
-}
+    const kept = loads.get(JSON.stringify(key));
+    return kept && Date.now() - kept.askedAt < keepMs ? kept.answer : reload(...key);
+  }
 
   return {
     load,

@@ -122,7 +122,9 @@ export const readChecklist = record<TaskChecklistData>({
   enabled: flagOf,
   total: integer,
   done: integer,
-  groups: list(record({ id: numberOf, name: anyText, items: list(record({ id: integer, label: anyText, is_completed: flagOf })) })),
+  groups: list(
+    record({ id: numberOf, name: anyText, items: list(record({ id: integer, label: anyText, is_completed: flagOf })) }),
+  ),
 });
 
 export const readTaskRecord = record<Required<Omit<TaskRecord, 'source'>>>({

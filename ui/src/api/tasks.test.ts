@@ -43,16 +43,16 @@ test.each([
 
 test('a task is tagged with the server it came from', async () => {
   answer = { success: true, data: { id: 7, source: 'elsewhere' } };
-  expect((await fetchTaskDetail(7)).source).toBe('v4');
+  expect((await fetchTaskDetail(7, 'v4')).source).toBe('v4');
   expect((await fetchTaskDetail(7, 'qd')).source).toBe('qd');
   expect(taskKeyOf({ case_no: 4, project: { short_name: '' } })).toBe('#4');
 });
 
 test('screens hear of a comment once the server has taken it', async () => {
   answer = null;
-  await expect(addTaskComment(7, 'Hello')).rejects.toThrow();
+  await expect(addTaskComment(7, 'Hello', 'v4')).rejects.toThrow();
   expect(dispatchEvent).not.toHaveBeenCalled();
   answer = { success: true, data: { id: 1 } };
-  await addTaskComment(7, 'Hello');
+  await addTaskComment(7, 'Hello', 'v4');
   expect((dispatchEvent.mock.calls[0]![0] as CustomEvent).detail).toEqual({ taskId: 7, source: 'v4' });
 });

@@ -61,7 +61,13 @@ export const saveTaskDescription = (taskId: number, html: string, source: Source
 export const setTaskStatus = (taskId: number, statusId: number, source: Source) =>
   patchTaskField(taskId, 'status', { custom_status_id: statusId }, source);
 
-export const readStatus = record<Required<TaskStatus>>({ id: integer, name: anyText, color: anyText, status_master_id: integer, seq: integer });
+export const readStatus = record<Required<TaskStatus>>({
+  id: integer,
+  name: anyText,
+  color: anyText,
+  status_master_id: integer,
+  seq: integer,
+});
 export const readTaskType = record<TaskType>({ id: integer, name: anyText, short_name: anyText });
 export const readSprint = record<Required<Sprint>>({
   id: integer,

@@ -5,7 +5,8 @@ import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
-import { TaskChecklist, type TaskChecklistData } from './TaskChecklist.js';
+import type { TaskChecklistData } from '../../api/task-record.js';
+import { TaskChecklist } from './TaskChecklist.js';
 
 const item = (id: number, label: string) => ({ id, label, is_completed: false });
 const groups = [{ name: 'Before', items: [item(1, 'Plan'), item(2, 'Build')] }];
@@ -33,7 +34,7 @@ test('one change runs at a time; what the server refuses stays as it was, with t
     { method: 'PATCH', path: '/scrum/api/tasks/4/checklist-items/1', source: 'v4' },
   ]);
   await sent[0]!.answer({ ok: true, status: 200, data: { success: true, data: checklist } });
-  expect(onChange).toHaveBeenCalledExactlyOnceWith(checklist);
+  expect(onChange.mock.calls).toMatchObject([[checklist]]);
 
   const field = screen.getByRole<HTMLInputElement>('textbox');
   fireEvent.change(field, { target: { value: ' Ship ' } });

@@ -90,7 +90,8 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
                   />
                   {busy === id && <Spinner className="absolute inset-0 text-muted-foreground" />}
                 </span>
-                <span dir="auto"
+                <span
+                  dir="auto"
                   className={cx(
                     'min-w-0 flex-1 text-left select-text py-1 [overflow-wrap:anywhere]',
                     is_completed && 'text-muted-foreground line-through',

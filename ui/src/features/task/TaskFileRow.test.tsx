@@ -5,7 +5,8 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { TaskFileRow, type TaskFile } from './TaskFileRow.js';
+import type { TaskFile } from '../../api/task-record.js';
+import { TaskFileRow } from './TaskFileRow.js';
 
 const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
 const calls: unknown[][] = [];

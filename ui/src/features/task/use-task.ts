@@ -25,7 +25,8 @@ export function useTask(taskId: number, source: Source) {
   const patch = useCallback<PatchTask>(fields => change(old => ({ ...old, ...fields })), [change]);
   const addComment = useCallback(
     // A reload may have brought the comment already.
-    (comment: TaskComment) => change(old => ({ ...old, comments: [...old.comments.filter(({ id }) => id !== comment.id), comment] })),
+    (comment: TaskComment) =>
+      change(old => ({ ...old, comments: [...old.comments.filter(({ id }) => id !== comment.id), comment] })),
     [change],
   );
   return {

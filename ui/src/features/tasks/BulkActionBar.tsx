@@ -71,7 +71,9 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSet
     }
     if (left > 0)
       toast.info(`${left} ${left === 1 ? 'subtask was' : 'subtasks were'} left out: they move with their parent task.`);
-    void run(movable, value === NONE ? 'moved to the backlog' : 'moved to the sprint', ids => bulkMoveToSprint(ids, idOf(value), source));
+    void run(movable, value === NONE ? 'moved to the backlog' : 'moved to the sprint', ids =>
+      bulkMoveToSprint(ids, idOf(value), source),
+    );
   }
 
   return (

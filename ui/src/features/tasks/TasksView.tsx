@@ -223,7 +223,8 @@ export function TasksView() {
         {view === 'list' && chosen.length > 0 && (
           <div ref={leaveBar}>
             <BulkActionBar
-              source={currentSource()} tasks={chosen}
+              source={currentSource()}
+              tasks={chosen}
               statuses={statuses}
               members={memberList}
               sprints={sprints}

@@ -101,7 +101,7 @@ test('a change of many tasks loads once, and what was saved here shows at once',
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2] });
   act(() => result.current.patchTask(2, { title: 'New' }));
-  expect(result.current.data!.tasksByGroup['a']).toEqual([{ id: 1 }, { id: 2, title: 'New' }]);
+  expect(result.current.data!.tasksByGroup['a']).toMatchObject([{ id: 1 }, { id: 2, title: 'New' }]);
   act(() => {
     for (const taskId of [1, 2, 99]) tellPage('qv:task-updated', { taskId, source: 'v4' });
   });

@@ -54,7 +54,8 @@ export function useBacklog({ projectId, groupBy, hideClosed, filters, pageSize }
   const load = useMemo<Load | null>(() => {
     if (projectId === null) return null;
     const chosen = JSON.parse(filterText) as BacklogFilters;
-    const ask: Load['ask'] = from => fetchBacklog(backlogQuery(projectId, groupBy, hideClosed, chosen, from, pageSize), currentSource());
+    const ask: Load['ask'] = from =>
+      fetchBacklog(backlogQuery(projectId, groupBy, hideClosed, chosen, from, pageSize), currentSource());
     return { projectId, groupBy, round, ask };
   }, [projectId, groupBy, hideClosed, filterText, pageSize, round]);
 

@@ -29,7 +29,8 @@ const save = async (method: string, path: string, body: object) =>
 
 export const listTodos = async () => list(readTodo)(await apiGet(PATH, undefined, SOURCE_DESKTOP));
 export const addTodo = (label: string) => save('POST', PATH, { label });
-export const updateTodo = (id: number, change: { is_completed: boolean } | { label: string }) => save('PATCH', `${PATH}/${id}`, change);
+export const updateTodo = (id: number, change: { is_completed: boolean } | { label: string }) =>
+  save('PATCH', `${PATH}/${id}`, change);
 export const deleteTodo = (id: number) => requestApi({ method: 'DELETE', path: `${PATH}/${id}`, source: SOURCE_DESKTOP });
 
 /** What is wrong with a text, in words for the user. */
