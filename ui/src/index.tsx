@@ -2,11 +2,11 @@ import './policy.js';
 import './theme.css';
 import { createRoot } from 'react-dom/client';
 import { AppRoot } from './app/AppRoot.js';
-import { subscribeAgentActivity } from './app/subscribe-agent-activity.js';
+import { subscribeChatAndActivity } from './app/subscribe-chat-and-activity.js';
 import { applyStoredThemeMode } from './stores/theme-mode.js';
 import { loadStoredTheme } from './stores/theme.js';
 
-subscribeAgentActivity();
+subscribeChatAndActivity();
 // The first paint has the user's colours.
 applyStoredThemeMode();
 loadStoredTheme();

@@ -9,15 +9,19 @@ export function readStored(key: string): string | null {
   }
 }
 
-/** Null removes the key. */
-export function writeStored(key: string, value: string | null): void {
+/** False when the write has failed: for what the user has to know about. */
+export function tryWriteStored(key: string, value: string | null): boolean {
   try {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
+    return true;
   } catch {
-    // It lasts until the page ends.
+    return false;
   }
 }
+
+/** Null removes the key. A value that cannot be written lasts until the page ends. */
+export const writeStored = (key: string, value: string | null): void => void tryWriteStored(key, value);
 
 /** Undefined when nothing is stored, or nothing readable. What it holds has to be tested: any version may have written it. */
 export function readStoredJson(key: string): unknown {

@@ -12,6 +12,7 @@ import { runShortcut } from '../../shared/shortcuts/dispatch.js';
 import type { Bindings } from '../../shared/shortcuts/user-bindings.js';
 import { TabIcon } from '../../shared/tabs/TabIcon.js';
 import type { Tab } from '../../stores/tabs.js';
+import { openHomeChat, useHomeChat } from '../../stores/chat/home-chat.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { activeTerminalFolder, openShell } from '../open-shell.js';
 import type { TaskHit } from './search.js';
@@ -64,7 +65,10 @@ export const actionEntries = (bindings: Bindings, toggleTheme: () => void): Comm
     label: 'New chat',
     keywords: ['thread', 'home', 'ai'],
     icon: <MessageSquarePlus />,
-    onSelect: () => openTab({ kind: 'home', title: 'Home' }),
+    onSelect() {
+      openHomeChat();
+      useHomeChat.getState().newChat();
+    },
   },
   {
     id: 'new-tab-menu',

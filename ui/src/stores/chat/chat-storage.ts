@@ -1,0 +1,53 @@
+import { toast } from '../../kit/toaster.js';
+import { readStoredJson, tryWriteStored, writeStoredJson } from '../local-storage.js';
+import { readChatPrefs, readChats } from './read-stored.js';
+import type { ChatPrefs, HomeChat } from './records.js';
+
+const CHATS_KEY = 'qv.home.chats';
+const PREFS_KEY = 'qv.home.chatPrefs';
+const CHAT_SAVE_DELAY_MS = 750;
+const NOT_SAVED_MESSAGE =
+  'Your chats could not be saved, so a restart would lose the newest messages. Delete old threads to make room.';
+
+export const loadChats = (): HomeChat[] => readChats(readStoredJson(CHATS_KEY));
+export const loadChatPrefs = (): ChatPrefs => readChatPrefs(readStoredJson(PREFS_KEY));
+export const saveChatPrefs = ({ cli, model, effort, access, accounts }: ChatPrefs): void =>
+  writeStoredJson(PREFS_KEY, { cli, model, effort, access, accounts });
+
+/** A chat is replaced when it changes, so a save has to turn only the changed ones into text again. */
+const storedForms = new WeakMap<HomeChat, string>();
+
+function storedForm(chat: HomeChat): string {
+  let json = storedForms.get(chat);
+  if (json === undefined) {
+    json = JSON.stringify({ ...chat, queue: chat.queue.map(({ images: _, imagesLost: __, ...item }) => item) });
+    storedForms.set(chat, json);
+  }
+  return json;
+}
+
+/** Writes whatever `currentChats` answers at the moment of the write. */
+export function createChatSaver(currentChats: () => readonly HomeChat[]) {
+  let scheduled: ReturnType<typeof setTimeout> | undefined;
+  let failing = false;
+
+  function saveChats(): void {
+    clearTimeout(scheduled);
+    scheduled = undefined;
+    const kept = currentChats().filter(chat => !chat.side);
+    const saved = tryWriteStored(CHATS_KEY, `[${kept.map(storedForm).join(',')}]`);
+    if (!saved && !failing) toast.warning(NOT_SAVED_MESSAGE);
+    failing = !saved;
+  }
+
+  return {
+    saveChats,
+    /** Later changes ride along and do not push the save back, or a long reply would never be saved. */
+    scheduleSaveChats(): void {
+      scheduled ??= setTimeout(saveChats, CHAT_SAVE_DELAY_MS);
+    },
+    flushChats(): void {
+      if (scheduled !== undefined) saveChats();
+    },
+  };
+}

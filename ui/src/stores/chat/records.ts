@@ -1,0 +1,130 @@
+// What the Home chat keeps: its threads, their messages and the choices for the next message.
+import type {
+  ChatAccess,
+  ChatCli,
+  ChatContext,
+  ChatEffort,
+  ChatImage,
+  ChatUsage,
+  PromptOutcome,
+  PromptQuestion,
+  ToolStatus,
+} from '#contract/chat.js';
+
+export const MAX_CHATS = 50;
+export const MAX_TITLE_CHARS = 60;
+export const MAX_CHAT_MESSAGES = 200;
+export const MAX_QUEUED = 10;
+
+export const HOME_CHAT_AGENT_NAMES: Record<ChatCli, string> = {
+  claude: 'Claude Code',
+  codex: 'Codex',
+  opencode: 'OpenCode',
+  gemini: 'Gemini CLI',
+  qwen: 'Qwen Code',
+};
+
+export type AccountAgent = 'claude' | 'codex';
+export const takesAccounts = (cli: string): cli is AccountAgent => cli === 'claude' || cli === 'codex';
+
+/** Empty leaves the effort to the agent. */
+export type EffortChoice = ChatEffort | '';
+
+export interface ChatPrefs {
+  cli: ChatCli;
+  /** Empty for the agent's default. */
+  model: string;
+  effort: EffortChoice;
+  access: ChatAccess;
+  /** The saved account that an agent runs under; without an entry it uses its own login. */
+  accounts: Partial<Record<AccountAgent, string>>;
+}
+
+export interface ToolPart {
+  kind: 'tool';
+  id: string;
+  name: string;
+  input?: unknown;
+  status: ToolStatus;
+  output?: string | undefined;
+}
+
+export interface ApprovalPrompt {
+  kind: 'approval';
+  tool: string;
+  description: string;
+  target: string | null;
+  detail: string;
+}
+
+export interface QuestionPrompt {
+  kind: 'question';
+  questions: PromptQuestion[];
+}
+
+/** A card: the agent asks for permission or puts a question. */
+export interface PromptPart {
+  kind: 'prompt';
+  id: string;
+  prompt: ApprovalPrompt | QuestionPrompt;
+  state: 'pending' | PromptOutcome;
+  answer?: string | undefined;
+}
+
+export type MessagePart = { kind: 'text'; text: string } | { kind: 'notice'; text: string } | ToolPart | PromptPart;
+
+export interface ChatMessage {
+  id: string;
+  role: 'user' | 'assistant';
+  parts: readonly MessagePart[];
+  /** When the turn started; ISO time, as all times here. */
+  at: string;
+  /** The reply of the running turn. */
+  pending?: boolean;
+  /** The agent is reasoning and has written nothing since. */
+  thinking?: boolean;
+  error?: string | null;
+  /** Claude Code reports the total of the whole session, so the costs of turns must not be added up. */
+  costUsd?: number | null;
+  doneAt?: string | undefined;
+}
+
+/** A follow-up that waits for the running reply, with the choices of the moment when it was queued. */
+export interface QueuedMessage {
+  id: string;
+  text: string;
+  imageCount: number;
+  /** Never stored, so a restart loses them. */
+  images?: ChatImage[] | undefined;
+  imagesLost?: boolean;
+  context?: ChatContext[] | undefined;
+  effort?: EffortChoice | undefined;
+  access?: ChatAccess | undefined;
+}
+
+export interface HomeChat {
+  id: string;
+  title: string;
+  cli: ChatCli;
+  model: string;
+  projectUniqId: string | null;
+  projectName: string | null;
+  /** The agent's own session, which the next turn resumes. */
+  sessionId: string | null;
+  running: boolean;
+  updatedAt: string;
+  /** Oldest first. */
+  messages: readonly ChatMessage[];
+  queue: readonly QueuedMessage[];
+  queuePaused: boolean;
+  usage?: ChatUsage | undefined;
+  /** The transcript that a copied chat sends along until it has a session of its own. */
+  seed?: string | undefined;
+  /** The Claude Code session that the next turn forks. */
+  forkFrom?: string | undefined;
+  /** A side chat is neither listed nor stored. */
+  side?: boolean;
+}
+
+/** Names chats, messages and queued follow-ups. */
+export const newChatId = (): string => crypto.randomUUID().replaceAll('-', '').slice(0, 20);

@@ -1,0 +1,90 @@
+// A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
+import type { ChatAccess, ChatCli, ChatContext, ChatImage, ChatRequest } from '#contract/chat.js';
+import { MAX_CHAT_MESSAGES, MAX_TITLE_CHARS, newChatId, type ChatMessage, type EffortChoice, type HomeChat } from './records.js';
+
+const IMAGE_TITLE = 'Image';
+
+export interface ChatProject {
+  uniqId: string;
+  name: string;
+}
+
+export interface TurnInput {
+  text: string;
+  images?: ChatImage[] | undefined;
+  context?: ChatContext[] | undefined;
+  /** Counts only for a chat that has no project of its own. */
+  project?: ChatProject | null | undefined;
+}
+
+export interface TurnChoices {
+  cli: ChatCli;
+  model: string;
+  effort: EffortChoice;
+  access: ChatAccess;
+  account: string | undefined;
+}
+
+/** The images and the context are not kept in the transcript, so the message says that they were there. */
+function shownText({ text, images = [], context = [] }: TurnInput): string {
+  const imageLine = images.length > 0 && `[${images.length} ${images.length === 1 ? 'image' : 'images'} attached]`;
+  const contextLine = context.length > 0 && `[Context: ${context.map(item => item.label).join(', ')}]`;
+  return [text, imageLine, contextLine].filter(Boolean).join('\n\n');
+}
+
+function emptyChat({ text, images, context, project }: TurnInput, { cli, model }: TurnChoices, now: string): HomeChat {
+  const title = text || (images?.length ? IMAGE_TITLE : context?.[0]?.label) || IMAGE_TITLE;
+  return {
+    id: newChatId(),
+    title: title.slice(0, MAX_TITLE_CHARS),
+    cli,
+    model,
+    projectUniqId: project?.uniqId ?? null,
+    projectName: project?.name ?? null,
+    sessionId: null,
+    running: false,
+    updatedAt: now,
+    messages: [],
+    queue: [],
+    queuePaused: false,
+  };
+}
+
+export function startTurn(existing: HomeChat | undefined, input: TurnInput, choices: TurnChoices) {
+  const { cli, model, effort, access, account } = choices;
+  const now = new Date().toISOString();
+  const before = existing ?? emptyChat(input, choices, now);
+  const added: ChatMessage[] = [
+    { id: newChatId(), role: 'user', parts: [{ kind: 'text', text: shownText(input) }], at: now },
+    { id: newChatId(), role: 'assistant', parts: [], at: now, pending: true },
+  ];
+  const chat: HomeChat = {
+    ...before,
+    // One agent cannot go on with the session of another.
+    ...(before.cli !== cli && { sessionId: null, forkFrom: undefined }),
+    cli,
+    model,
+    running: true,
+    updatedAt: now,
+    messages: [...before.messages, ...added].slice(-MAX_CHAT_MESSAGES),
+  };
+
+  const resume = chat.sessionId ?? chat.forkFrom;
+  const project = chat.projectUniqId ? { uniqId: chat.projectUniqId, name: chat.projectName ?? '' } : input.project;
+  const request: ChatRequest = {
+    chatId: chat.id,
+    cli,
+    model: model || undefined,
+    effort: effort || undefined,
+    access,
+    resume,
+    fork: resume && !chat.sessionId ? true : undefined,
+    history: resume ? undefined : chat.seed,
+    text: input.text,
+    project: project ? { uniqId: project.uniqId, name: project.name } : undefined,
+    images: input.images,
+    context: input.context?.length ? input.context : undefined,
+    account,
+  };
+  return { chat, request };
+}

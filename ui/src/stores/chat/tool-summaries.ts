@@ -1,0 +1,161 @@
+// Tool calls in words, for the timeline and for the transcript that a copied chat takes along.
+import { BRIDGE_TOOL_PREFIX } from '#contract/chat.js';
+import { recordOf } from '#contract/values.js';
+import type { ToolPart } from './records.js';
+
+/** Claude Code's look-up of tools tells the user nothing, and its questions show as cards. */
+const HIDDEN_TOOLS: readonly string[] = ['ToolSearch', 'AskUserQuestion'];
+const MAX_SUBJECT_CHARS = 140;
+const MIN_GROUP_CALLS = 3;
+
+type Verbs = readonly [imperative: string, progressive: string, past: string];
+
+/** By the first word of a tool's name. */
+const TOOL_VERBS = new Map<string, Verbs>([
+  ['list', ['List', 'Listing', 'Listed']],
+  ['get', ['Read', 'Reading', 'Read']],
+  ['search', ['Search', 'Searching', 'Searched']],
+  ['create', ['Create', 'Creating', 'Created']],
+  ['add', ['Add', 'Adding', 'Added']],
+  ['update', ['Update', 'Updating', 'Updated']],
+  ['set', ['Set', 'Setting', 'Set']],
+  ['delete', ['Delete', 'Deleting', 'Deleted']],
+  ['complete', ['Complete', 'Completing', 'Completed']],
+  ['start', ['Start', 'Starting', 'Started']],
+  ['assign', ['Assign', 'Assigning', 'Assigned']],
+  ['link', ['Link', 'Linking', 'Linked']],
+  ['rename', ['Rename', 'Renaming', 'Renamed']],
+  ['reorder', ['Reorder', 'Reordering', 'Reordered']],
+  ['shell', ['Run', 'Running', 'Ran']],
+]);
+const OTHER_VERBS: Verbs = ['Use', 'Using', 'Used'];
+
+const TOOL_NOUNS = new Map([
+  ['get_current_user', 'your profile'],
+  ['list_tasks_v2', 'tasks'],
+  ['shell', 'a command'],
+]);
+
+const SUBJECT_FIELDS = [
+  ...['title', 'name', 'label', 'q', 'query', 'search', 'body', 'command'],
+  ...['task_id', 'parent_task_id', 'epic_id', 'sprint_id', 'defect_id', 'test_case_id', 'project_id'],
+];
+const ID_VALUE_PATTERN = /^([0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}|[0-9a-f]{32})$/i;
+
+const TOOL_KIND_PATTERNS = [
+  [/^(shell|bash)$/i, 'command'],
+  [/^(read|view|get_.*)$/i, 'read'],
+  [/^((list|search)_.*|grep|glob)$/i, 'search'],
+  [/^((create|add)_.*|write)$/i, 'create'],
+  [/^delete_.*$/i, 'delete'],
+  [/^((update|set|rename|reorder|complete|start|assign|link)_.*|edit|multiedit)$/i, 'update'],
+] as const;
+
+const TOOL_KIND_WORDS = {
+  read: ['Read', 'item', 'items'],
+  search: ['Searched', 'time', 'times'],
+  command: ['Ran', 'command', 'commands'],
+  create: ['Created', 'item', 'items'],
+  update: ['Updated', 'item', 'items'],
+  delete: ['Deleted', 'item', 'items'],
+  other: ['Used', 'tool', 'tools'],
+} as const;
+
+const withoutPrefix = (text: string, prefix: string) => (text.startsWith(prefix) ? text.slice(prefix.length) : text);
+
+/** A tool's name without what the agents put before the names of the bridge's tools. */
+export const normalizeToolName = (name: string): string => withoutPrefix(withoutPrefix(name, BRIDGE_TOOL_PREFIX), 'quorvel_');
+
+export const isHiddenTool = (name: string): boolean => HIDDEN_TOOLS.includes(normalizeToolName(name));
+
+function toolVerbs(name: string): { verbs: Verbs; noun: string } {
+  const plain = normalizeToolName(name);
+  const [first = '', ...rest] = plain.split('_');
+  const verbs = TOOL_VERBS.get(first);
+  if (!verbs) return { verbs: OTHER_VERBS, noun: plain.replaceAll('_', ' ') };
+  return { verbs, noun: TOOL_NOUNS.get(plain) ?? rest.join(' ') };
+}
+
+/** What the call is about, as far as a person could recognise it; empty when its input does not tell. */
+function toolCallSubject(input: unknown): string {
+  const values = SUBJECT_FIELDS.map(field => String(recordOf(input)[field] ?? ''));
+  return values.find(value => value && !ID_VALUE_PATTERN.test(value))?.slice(0, MAX_SUBJECT_CHARS) ?? '';
+}
+
+/** "Created task: Fix login" */
+export function toolCallLabel({ name, input, status }: ToolPart): string {
+  const { verbs, noun } = toolVerbs(name);
+  const [error, running, done] = verbs;
+  const label = `${{ error, running, done }[status]} ${noun}`.trim();
+  const subject = toolCallSubject(input);
+  return subject ? `${label}: ${subject}` : label;
+}
+
+/** Each key with its first item and its number of items, in the order in which the keys first occur. */
+function tally<T>(items: readonly T[], keyOf: (item: T) => string) {
+  const groups = new Map<string, { first: T; count: number }>();
+  for (const item of items) {
+    const { first, count } = groups.get(keyOf(item)) ?? { first: item, count: 0 };
+    groups.set(keyOf(item), { first, count: count + 1 });
+  }
+  return [...groups.values()];
+}
+
+const inOneSentence = (phrases: string[]) =>
+  phrases.map((phrase, index) => (index === 0 ? phrase : phrase.charAt(0).toLowerCase() + phrase.slice(1)));
+
+function counted(noun: string, count: number): string {
+  if (!noun || noun.startsWith('your')) return count > 1 ? `${noun} ${count} times`.trim() : noun;
+  if (count > 1) return `${count} ${withoutPrefix(noun, 'a ')}${noun.endsWith('s') ? '' : 's'}`;
+  if (noun.endsWith('s') || noun.startsWith('a ')) return noun;
+  return `${/^[aeiou]/i.test(noun) ? 'an' : 'a'} ${noun}`;
+}
+
+/** "Listed tasks and read a task"; empty when all calls are hidden ones. */
+export function toolCallsSentence(calls: readonly ToolPart[]): string {
+  const words = calls.filter(call => !isHiddenTool(call.name)).map(call => toolVerbs(call.name));
+  const phrases = inOneSentence(
+    tally(words, ({ verbs, noun }) => `${verbs[2]} ${noun}`).map(({ first, count }) =>
+      `${first.verbs[2]} ${counted(first.noun, count)}`.trim(),
+    ),
+  );
+  return phrases.length > 1 ? `${phrases.slice(0, -1).join(', ')} and ${phrases.at(-1)}` : phrases.join('');
+}
+
+const toolKindOf = (name: string) =>
+  TOOL_KIND_PATTERNS.find(([pattern]) => pattern.test(normalizeToolName(name)))?.[1] ?? 'other';
+
+/** "Read 2 items, ran 3 commands" */
+export function toolGroupSummary(calls: readonly ToolPart[]): string {
+  const phrases = tally(calls, call => toolKindOf(call.name)).map(({ first, count }) => {
+    const [verb, one, many] = TOOL_KIND_WORDS[toolKindOf(first.name)];
+    return `${verb} ${count} ${count === 1 ? one : many}`;
+  });
+  return inOneSentence(phrases).join(', ');
+}
+
+export type ToolCallItem = { type: 'single'; call: ToolPart } | { type: 'group'; calls: ToolPart[] };
+
+/** Long runs fold into a group. A failed call always stands alone, so that it is seen. */
+export function groupToolCalls(calls: readonly ToolPart[]): ToolCallItem[] {
+  const items: ToolCallItem[] = [];
+  let run: ToolPart[] = [];
+  function closeRun() {
+    if (run.length >= MIN_GROUP_CALLS) items.push({ type: 'group', calls: run });
+    else for (const call of run) items.push({ type: 'single', call });
+    run = [];
+  }
+  for (const call of calls) {
+    if (call.status === 'error') {
+      closeRun();
+      items.push({ type: 'single', call });
+    } else run.push(call);
+  }
+  closeRun();
+  return items;
+}
+
+export function toolGroupProgress(calls: readonly ToolPart[]) {
+  const done = calls.filter(call => call.status !== 'running').length;
+  return { done, total: calls.length, running: done < calls.length };
+}
