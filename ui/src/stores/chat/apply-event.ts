@@ -33,7 +33,7 @@ function reduceChatMessage(message: ChatMessage, event: TurnEvent, now: string):
       const last = parts.at(-1);
       const continued = last?.kind === 'text' && !event.whole;
       const part: MessagePart = { kind: 'text', text: continued ? last.text + event.delta : event.delta };
-      return { ...message, parts: continued ? parts.with(-1, part) : [...parts, part], thinking: false };
+      return { ...message, parts: continued ? [...parts.slice(0, -1), part] : [...parts, part], thinking: false };
     }
     case 'thinking':
       return { ...message, thinking: true };

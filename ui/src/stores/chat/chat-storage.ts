@@ -20,7 +20,7 @@ const storedForms = new WeakMap<HomeChat, string>();
 function storedForm(chat: HomeChat): string {
   let json = storedForms.get(chat);
   if (json === undefined) {
-    json = JSON.stringify({ ...chat, queue: chat.queue.map(({ images: _, imagesLost: __, ...item }) => item) });
+    json = JSON.stringify({ ...chat, queue: chat.queue.map(item => ({ ...item, images: undefined, imagesLost: undefined })) });
     storedForms.set(chat, json);
   }
   return json;
