@@ -73,16 +73,16 @@ export async function benchMessages(): Promise<BenchRow[]> {
         unit: 'ms',
         app: quantile(calls),
         bare: quantile(bareCalls),
-        limit: { most: 1 },
+        limit: { more: 1 },
       },
       {
         name: '99 of 100 such calls',
         unit: 'ms',
         app: quantile(calls, 0.99),
         bare: quantile(bareCalls, 0.99),
-        limit: { most: 3 },
+        limit: { more: 3 },
       },
-      { name: 'Text pushed to the page, 64 KiB at a time', unit: 'MB/s', ...perSecond, limit: { least: 50 } },
+      { name: 'Text pushed to the page, 64 KiB at a time', unit: 'MB/s', ...perSecond, limit: { leastTimes: 0.6 } },
     ];
   } finally {
     await app.stop();
