@@ -1,0 +1,111 @@
+// Further logins of Claude Code and Codex, each a configuration folder of its own. No file in such a folder is opened here.
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { isAbsolute, join, resolve } from 'node:path';
+import type { AccountLimits, AgentAccount } from '../../contract/accounts.js';
+import { listOf, recordOf, textOf } from '../../contract/values.js';
+import type { AppWindow, Dialogs } from '../../platform/platform.js';
+import { isFolder } from '../../system/is-folder.js';
+import type { Settings } from '../settings.js';
+import type { Environment } from './child-env.js';
+
+const SETTING = 'agentAccounts';
+const MAX_ACCOUNTS = 10;
+const MAX_LABEL_CHARS = 40;
+const ID_PATTERN = /^acct-[a-f0-9]{12}$/;
+
+export const ACCOUNT_LIMITS: AccountLimits = { maxAccounts: MAX_ACCOUNTS, maxLabel: MAX_LABEL_CHARS };
+
+type Kind = AgentAccount['kind'];
+
+/** A folder fits when it holds any of the markers. */
+const ACCOUNT_KINDS = {
+  claude: {
+    variable: 'CLAUDE_CONFIG_DIR',
+    markers: ['.claude.json', 'settings.json', 'projects', 'statsig'],
+    pickerTitle: 'Choose a Claude Code config folder',
+    misfit:
+      'That folder is not a Claude Code config folder (no .claude.json, settings.json or projects inside). Sign in once with CLAUDE_CONFIG_DIR set to it.',
+  },
+  codex: {
+    variable: 'CODEX_HOME',
+    markers: ['config.toml', 'sessions', 'auth.json', 'history.jsonl'],
+    pickerTitle: 'Choose a Codex home folder',
+    misfit: 'That folder is not a Codex home (no config.toml or sessions inside). Sign in once with CODEX_HOME set to it.',
+  },
+};
+
+const isKind = (kind: unknown): kind is Kind => kind === 'claude' || kind === 'codex';
+
+function folderProblem(kind: Kind, dir: string): string | null {
+  if (!existsSync(dir)) return 'That folder does not exist.';
+  if (!isFolder(dir)) return 'Choose a folder.';
+  const { markers, misfit } = ACCOUNT_KINDS[kind];
+  return markers.some(name => existsSync(join(dir, name))) ? null : misfit;
+}
+
+function accountOf(stored: unknown): AgentAccount[] {
+  const { id, kind, label, dir } = recordOf(stored);
+  if (!ID_PATTERN.test(textOf(id)) || !isKind(kind) || !isAbsolute(textOf(dir))) return [];
+  return [{ id: textOf(id), kind, label: String(label ?? '').slice(0, MAX_LABEL_CHARS), dir: textOf(dir) }];
+}
+
+export interface AccountOptions {
+  settings: Settings;
+  dialogs: Pick<Dialogs, 'openFolder'>;
+  getWindow: () => AppWindow | null;
+}
+
+export type Accounts = ReturnType<typeof createAccounts>;
+
+export function createAccounts({ settings, dialogs, getWindow }: AccountOptions) {
+  const listAccounts = (): AgentAccount[] => listOf(settings.get(SETTING)).flatMap(accountOf).slice(0, MAX_ACCOUNTS);
+
+  function refuseWhenFull(): void {
+    if (listAccounts().length >= MAX_ACCOUNTS) throw new Error(`You can add at most ${MAX_ACCOUNTS} accounts.`);
+  }
+
+  return {
+    listAccounts,
+
+    /** Null when the user cancels the folder picker. */
+    async addAccount(kind: string, typedLabel: string): Promise<AgentAccount | null> {
+      const label = typedLabel.trim();
+      if (!isKind(kind)) throw new Error('Choose Claude Code or Codex.');
+      if (!label || label.length > MAX_LABEL_CHARS)
+        throw new Error(`Give the account a label of at most ${MAX_LABEL_CHARS} characters.`);
+      refuseWhenFull();
+      const parent = getWindow();
+      const chosen = await dialogs.openFolder({ title: ACCOUNT_KINDS[kind].pickerTitle, showHidden: true, ...(parent && { parent }) });
+      if (!chosen) return null;
+
+      const dir = resolve(chosen);
+      const problem = folderProblem(kind, dir);
+      if (problem) throw new Error(problem);
+      refuseWhenFull(); // the list may have changed while the picker was open
+      const accounts = listAccounts();
+      if (accounts.some(other => other.kind === kind && resolve(other.dir) === dir))
+        throw new Error('That folder is already an account.');
+      const account = { id: `acct-${randomBytes(6).toString('hex')}`, kind, label, dir };
+      settings.set({ [SETTING]: [...accounts, account] });
+      return account;
+    },
+
+    removeAccount(id: string): boolean {
+      const accounts = listAccounts();
+      const kept = accounts.filter(account => account.id !== id);
+      settings.set({ [SETTING]: kept });
+      return kept.length < accounts.length;
+    },
+
+    /** What points one child process at an account. `cli` is null for a shell, which takes either kind. */
+    accountEnv(cli: string | null, accountId: string | undefined): Environment {
+      if (!accountId) return {};
+      const account = listAccounts().find(({ id }) => id === accountId);
+      if (!account || (cli !== null && cli !== account.kind)) throw new Error('That account is not available for this agent.');
+      const problem = folderProblem(account.kind, account.dir);
+      if (problem) throw new Error(`Account "${account.label}": ${problem}`);
+      return { [ACCOUNT_KINDS[account.kind].variable]: account.dir };
+    },
+  };
+}

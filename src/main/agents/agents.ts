@@ -1,0 +1,29 @@
+// What the app knows of the agent tools on this machine: which are there, how to start each, and under which login.
+import { createAccounts, type AccountOptions } from './accounts.js';
+import { createDetection } from './detection.js';
+import { createLauncher } from './launch.js';
+import { createOpenCodeConfigs } from './opencode-config.js';
+
+export interface AgentsOptions extends AccountOptions {
+  /** The app's own environment. */
+  env: NodeJS.ProcessEnv;
+  /** The user's home folder. */
+  home: string;
+  now?: () => number;
+}
+
+export type Agents = ReturnType<typeof createAgents>;
+
+export function createAgents({ settings, dialogs, getWindow, env, home, now = Date.now }: AgentsOptions) {
+  const detectTools = createDetection({ env, now });
+  const accounts = createAccounts({ settings, dialogs, getWindow });
+  const { writeOpenCodeConfig, cleanupOpenCodeConfigs } = createOpenCodeConfigs({ settings, home });
+  return {
+    ...accounts,
+    ...createLauncher({ detectTools, writeOpenCodeConfig, env, home, now }),
+    detectTools,
+    cleanupOpenCodeConfigs,
+    /** Where a terminal starts when it is given no folder. */
+    defaultCwd: () => home,
+  };
+}

@@ -1,0 +1,43 @@
+// The environment of every agent and shell that the app starts.
+import { delimiter, dirname, isAbsolute } from 'node:path';
+
+export type Environment = Record<string, string>;
+
+/**
+ * What a running Claude Code session sets for its children. If the app was started from one, every agent would
+ * otherwise run as that session's child: without a transcript of its own, and with that session's effort.
+ */
+const SESSION_ONLY_VARS = [
+  'CLAUDECODE',
+  'CLAUDE_CODE_CHILD_SESSION',
+  'CLAUDE_CODE_SESSION_ID',
+  'CLAUDE_CODE_SESSION_ATTENDED',
+  'CLAUDE_CODE_ENTRYPOINT',
+  'CLAUDE_CODE_EXECPATH',
+  'CLAUDE_CODE_MESSAGING_SOCKET',
+  'CLAUDE_CODE_MESSAGING_TOKEN',
+  'CLAUDE_CODE_SSE_PORT',
+  'CLAUDE_PID',
+  'CLAUDE_EFFORT',
+];
+
+/** The bridge's tool schemas take about 6% of the context, and Claude Code by itself defers them only past 10%. */
+const AGENT_DEFAULTS = { ENABLE_TOOL_SEARCH: 'auto:1' };
+
+/** A whole environment: it must replace the app's own, not be laid over it. */
+export function childEnv(extra: Environment = {}, appEnv = process.env): Environment {
+  const inherited = Object.entries(appEnv).filter(([name, value]) => value !== undefined && !SESSION_ONLY_VARS.includes(name));
+  return { ...AGENT_DEFAULTS, ...(Object.fromEntries(inherited) as Environment), ...extra };
+}
+
+/**
+ * `childEnv` for one tool, with the tool's folder on the search path. Tools are found through a login shell, whose
+ * path an app started from a desktop menu lacks, and the interpreter of a tool under nvm lies beside it.
+ */
+export function toolEnv(toolPath: string, extra: Environment = {}, appEnv = process.env): Environment {
+  const env = childEnv(extra, appEnv);
+  const name = Object.keys(env).find(key => key.toUpperCase() === 'PATH') ?? 'PATH'; // "Path" on Windows
+  const folders = env[name]?.split(delimiter) ?? [];
+  if (isAbsolute(toolPath) && !folders.includes(dirname(toolPath))) env[name] = [dirname(toolPath), ...folders].join(delimiter);
+  return env;
+}

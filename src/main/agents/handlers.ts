@@ -1,0 +1,11 @@
+import type { Handlers } from '../../contract/channels.js';
+import { ACCOUNT_LIMITS } from './accounts.js';
+import type { Agents } from './agents.js';
+
+export const agentToolHandlers = (agents: Agents): Handlers<'tools:list' | 'tools:launch-external' | 'accounts'> => ({
+  'tools:list': agents.detectTools,
+  'tools:launch-external': agents.launchExternal,
+  'accounts:list': () => ({ accounts: agents.listAccounts(), limits: ACCOUNT_LIMITS }),
+  'accounts:add': agents.addAccount,
+  'accounts:remove': agents.removeAccount,
+});

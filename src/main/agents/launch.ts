@@ -1,0 +1,143 @@
+// What a terminal starts for a tool, and the start of the workspace apps that have windows of their own.
+import type { AgentToolset } from '../../contract/settings.js';
+import { MODEL_PATTERN, RESUME_ID_PATTERN, type Tool } from '../../contract/tools.js';
+import { commandOf, type Command } from '../../system/command.js';
+import { isFolder } from '../../system/is-folder.js';
+import { launch } from '../../system/run.js';
+import { validAgentToolset } from '../bridge-tools/agent-settings.js';
+import type { BridgeInfo } from '../bridge/info.js';
+import { commandLinePrompt, taskAgentRules, withRules } from './brief.js';
+import { toolEnv } from './child-env.js';
+import type { DetectTools } from './detection.js';
+import { AGENTS, knownShells, knownWorkspaces, type KnownAgent } from './known-tools.js';
+import type { OpenCodeConfigs } from './opencode-config.js';
+
+export interface LaunchSpec extends Command {
+  name: string;
+  kind: 'shell' | 'agent' | 'workspace';
+}
+
+export interface LaunchOptions {
+  prompt?: string | undefined;
+  /** Of a workspace tool that runs in a terminal. */
+  session?: string | undefined;
+  /** Codex and OpenCode read its token from QUORVEL_API_TOKEN, which the caller has to set. */
+  bridge?: BridgeInfo | undefined;
+  /** "full" without it. */
+  toolset?: AgentToolset | undefined;
+  /** One of the agent's own sessions to reopen; with `fork`, as a new session. */
+  resume?: { id: string; fork: boolean } | undefined;
+  model?: string | undefined;
+  cwd?: string | undefined;
+  autoApprove?: boolean | undefined;
+  /** The file of hooks through which Claude Code reports its status. */
+  claudeSettings?: string | null | undefined;
+}
+
+/**
+ * Changes nothing, but any `-c` keeps Codex out of its daemon. There its work would go on after the terminal
+ * has closed, with the environment of whichever terminal came first.
+ */
+const CODEX_WITHOUT_DAEMON = ['-c', 'sandbox_workspace_write={}'];
+
+/** A prompt that begins with a hyphen must not be read as an option. */
+function promptArgs({ promptArg, promptFlag }: KnownAgent, prompt: string): string[] {
+  if (!prompt || !promptArg) return [];
+  const looksLikeOption = prompt.startsWith('-');
+  if (promptArg === 'positional') return [looksLikeOption ? ` ${prompt}` : prompt];
+  return looksLikeOption ? [`${promptFlag}=${prompt}`] : [promptFlag!, prompt];
+}
+
+const mcpUrlOf = (bridge: BridgeInfo, toolset: AgentToolset) => (toolset === 'on_demand' ? bridge.minMcpUrl : bridge.leanMcpUrl);
+
+function withMcpArgs(agent: KnownAgent, prompt: string[], bridge: BridgeInfo | undefined, toolset: AgentToolset): string[] {
+  if (agent.mcp === 'codex') {
+    if (!bridge) return [...CODEX_WITHOUT_DAEMON, ...prompt];
+    // Without "required", its first turn may begin before it knows the bridge's tools.
+    const wiring = [`url=${mcpUrlOf(bridge, toolset)}`, 'bearer_token_env_var=QUORVEL_API_TOKEN', 'required=true'];
+    return [...wiring.flatMap(setting => ['-c', `mcp_servers.quorvel.${setting}`]), ...prompt];
+  }
+  if (agent.mcp !== 'claude' || !bridge) return prompt;
+  // The prompt comes first, since --mcp-config takes several values.
+  if (toolset === 'on_demand') return [...prompt, '--mcp-config', bridge.claudeMinConfig];
+  return [...prompt, '--mcp-config', bridge.claudeConfig, '--strict-mcp-config'];
+}
+
+function resumeArgs(agent: KnownAgent, { id, fork }: { id: string; fork: boolean }): string[] {
+  if (!RESUME_ID_PATTERN.test(id)) throw new Error('This session cannot be resumed: its id is not valid.');
+  if (!agent.resume) throw new Error(`${agent.name} sessions cannot be resumed from here yet.`);
+  if (agent.resume === 'claude') return ['--resume', id, ...(fork ? ['--fork-session'] : [])];
+  if (fork) throw new Error('This Codex session is still running in another app. Stop it there, then resume it here.');
+  return ['resume', id];
+}
+
+export function installedPath({ name, path }: Tool): string {
+  if (!path) throw new Error(`${name} is not installed.`);
+  return path;
+}
+
+export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeConfig'> {
+  detectTools: DetectTools;
+  env: NodeJS.ProcessEnv;
+  home: string;
+  now: () => number;
+}
+
+export function createLauncher({ detectTools, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
+  async function agentArgs(agent: KnownAgent, options: LaunchOptions): Promise<string[]> {
+    const { cwd, resume, autoApprove, claudeSettings } = options;
+    const reopening = resume ? resumeArgs(agent, resume) : []; // it may refuse, so it comes before any file is written
+    const toolset = validAgentToolset(options.toolset) ?? 'full';
+    const bridge = toolset === 'off' ? undefined : options.bridge;
+    const model = options.model && MODEL_PATTERN.test(options.model) ? options.model : undefined;
+    if (agent.mcp === 'opencode' && cwd && (toolset !== 'off' || model))
+      await writeOpenCodeConfig(cwd, { model: agent.modelInConfig && model, mcpUrl: bridge && mcpUrlOf(bridge, toolset) });
+
+    const asked = resume ? undefined : options.prompt;
+    const rules = asked ? await taskAgentRules(cwd) : '';
+    const prompt = asked ? await commandLinePrompt(withRules(asked, rules), cwd, now()) : '';
+    const { modelArg, autoArgs = [], taskArgs = [], rulesArgs = [] } = agent;
+    return [
+      model && modelArg ? [modelArg, model] : [],
+      autoApprove ? autoArgs : [],
+      withMcpArgs(agent, promptArgs(agent, prompt), bridge, toolset),
+      prompt ? taskArgs : [],
+      rules ? rulesArgs : [],
+      agent.id === 'claude' && claudeSettings ? ['--settings', claudeSettings] : [],
+      reopening,
+    ].flat();
+  }
+
+  return {
+    /** May write a brief and OpenCode's configuration into `cwd`. Fails with a sentence for the user. */
+    async resolveLaunch(toolId: string, options: LaunchOptions = {}): Promise<LaunchSpec> {
+      const { shells, agents, workspaces } = await detectTools();
+      const isAsked = ({ id }: { id: string }) => id === toolId;
+
+      const workspace = workspaces.find(isAsked);
+      if (workspace?.mode === 'terminal') {
+        const args = options.session ? ['--session', options.session.replace(/[^A-Za-z0-9_-]/g, '-')] : [];
+        return { ...commandOf(installedPath(workspace), args), name: workspace.name, kind: 'workspace' };
+      }
+      const shell = shells.find(isAsked);
+      if (shell) return { file: installedPath(shell), args: knownShells(env).find(isAsked)!.args, name: shell.name, kind: 'shell' };
+
+      const agent = AGENTS.find(isAsked);
+      if (!agent) throw new Error(`Unknown tool: ${toolId}`);
+      const path = agents.find(isAsked)?.path;
+      if (!path) throw new Error(`${agent.name} is not installed. Install it and try again.`);
+      return { ...commandOf(path, await agentArgs(agent, options)), name: agent.name, kind: 'agent' };
+    },
+
+    async launchExternal(toolId: string, folder?: string): Promise<{ name: string }> {
+      const tool = (await detectTools()).workspaces.find(({ id, mode }) => id === toolId && mode === 'external');
+      if (!tool) throw new Error(`Unknown workspace app: ${toolId}`);
+      const path = installedPath(tool);
+      const { args = [] } = knownWorkspaces(env).find(({ id }) => id === toolId)!;
+      const options = { cwd: folder && isFolder(folder) ? folder : home, wholeEnv: toolEnv(path, {}, env), showWindow: true };
+      const started = await (path.endsWith('.app') ? launch('open', ['-a', path], options) : launch(path, args, options));
+      if (!started) throw new Error(`${tool.name} could not be started.`);
+      return { name: tool.name };
+    },
+  };
+}

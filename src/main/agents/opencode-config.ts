@@ -1,0 +1,68 @@
+// OpenCode takes its MCP server and its model only from a file in the project. The app writes one, and removes it
+// when it quits: the bridge that the file names is gone then.
+import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { listOf, textOf } from '../../contract/values.js';
+import { isFolder } from '../../system/is-folder.js';
+import { writeWhole } from '../../system/write-file.js';
+import { hideFromGit } from '../git/hide-from-git.js';
+import type { Settings } from '../settings.js';
+
+const SETTING = 'openCodeConfigs';
+const OPENCODE_DIR = '.opencode';
+const OPENCODE_FILE = 'opencode.json';
+/** Says that the configuration beside it is the app's. Whoever deletes it takes the configuration over. */
+const OPENCODE_MARKER = '.quorvel-managed';
+const OPENCODE_ROOT_FILES = ['opencode.json', 'opencode.jsonc'];
+const OPENCODE_TRACKED_MAX = 200;
+const SCHEMA_URL = 'https://opencode.ai/config.json';
+/** OpenCode fills the variable in, so that the token never lies in the user's repository. */
+const AUTHORIZATION = 'Bearer {env:QUORVEL_API_TOKEN}';
+
+/** The user's own configuration, when it would get in the way of ours. */
+function ownConfigIn(folder: string): string | undefined {
+  const namesBridge = (file: string) => existsSync(file) && /"quorvel"\s*:/.test(readFileSync(file, 'utf8'));
+  const rootFile = OPENCODE_ROOT_FILES.find(name => namesBridge(join(folder, name)));
+  const has = (name: string) => existsSync(join(folder, OPENCODE_DIR, name));
+  return rootFile ?? (has(OPENCODE_FILE) && !has(OPENCODE_MARKER) ? `${OPENCODE_DIR}/${OPENCODE_FILE}` : undefined);
+}
+
+export type OpenCodeConfigs = ReturnType<typeof createOpenCodeConfigs>;
+
+export function createOpenCodeConfigs({ settings, home }: { settings: Settings; home: string }) {
+  const recorded = () => listOf(settings.get(SETTING)).map(textOf).filter(Boolean);
+
+  return {
+    async writeOpenCodeConfig(folder: string, { model, mcpUrl }: { model: string | undefined; mcpUrl: string | undefined }) {
+      // In the home folder, a plain OpenCode keeps the user's own set-up.
+      if (!isFolder(folder) || resolve(folder).toLowerCase() === resolve(home).toLowerCase()) return;
+      const own = ownConfigIn(folder);
+      if (own)
+        throw new Error(
+          `This folder keeps its own OpenCode config (${own}), so OpenCode would not report to this Quorvel. Start another agent here, or move that file aside.`,
+        );
+      const quorvel = { type: 'remote', url: mcpUrl, enabled: true, headers: { Authorization: AUTHORIZATION } };
+      const config = { $schema: SCHEMA_URL, model, mcp: mcpUrl ? { quorvel } : undefined };
+      const dir = join(folder, OPENCODE_DIR);
+      mkdirSync(dir, { recursive: true });
+      // The marker comes first: a configuration without one would pass for the user's.
+      writeWhole(join(dir, OPENCODE_MARKER), 'Written by the Quorvel desktop app for agents it starts here.\n');
+      writeWhole(join(dir, OPENCODE_FILE), JSON.stringify(config, null, 2));
+      settings.set({ [SETTING]: [...recorded().filter(other => other !== dir), dir].slice(-OPENCODE_TRACKED_MAX) });
+      await hideFromGit(folder, [`/${OPENCODE_DIR}/${OPENCODE_FILE}`, `/${OPENCODE_DIR}/${OPENCODE_MARKER}`]);
+    },
+
+    cleanupOpenCodeConfigs(): void {
+      const dirs = recorded();
+      for (const dir of dirs.filter(each => existsSync(join(each, OPENCODE_MARKER)))) {
+        try {
+          for (const name of [OPENCODE_FILE, OPENCODE_MARKER]) rmSync(join(dir, name), { force: true });
+          rmdirSync(dir);
+        } catch {
+          // The folder holds other files, or one of ours is locked.
+        }
+      }
+      if (dirs.length > 0) settings.set({ [SETTING]: [] });
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { run } from './run.js';
+
+const LOOKUP_TIMEOUT_MS = 4000;
+
+/** Adds patterns to the exclude file that all worktrees of the folder's repository share. Never fails. */
+export async function hideFromGit(folder: string, patterns: readonly string[]): Promise<void> {
+  const { ok, stdout } = await run('git', folder, ['rev-parse', '--git-common-dir'], LOOKUP_TIMEOUT_MS);
+  if (!ok) return;
+  const file = resolve(folder, stdout, 'info/exclude');
+  try {
+    const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
+    const lines = text.split(/\r?\n/);
+    const missing = patterns.filter(pattern => !lines.includes(pattern));
+    if (missing.length === 0) return;
+    mkdirSync(dirname(file), { recursive: true });
+    appendFileSync(file, `${text && !text.endsWith('\n') ? '\n' : ''}${missing.join('\n')}\n`);
+  } catch {
+    // The files then show as untracked, which harms nobody.
+  }
+}

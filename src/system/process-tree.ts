@@ -1,0 +1,57 @@
+// Programs that start others: started so that all of them can be stopped together, also when the app exits.
+import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { commandOf } from './command.js';
+import { run } from './run.js';
+
+/** Between SIGTERM and SIGKILL. */
+const KILL_GRACE_MS = 3000;
+
+/** The process groups that got SIGTERM and wait for SIGKILL. */
+const pendingKills = new Set<number>();
+let isExitHooked = false;
+
+/** `env` is the program's whole environment. Outside Windows it leads a process group of its own. */
+export function spawnTree(
+  program: string,
+  programArgs: readonly string[],
+  { cwd, env }: { cwd: string; env: NodeJS.ProcessEnv },
+): ChildProcessWithoutNullStreams {
+  const { file, args, verbatim = false } = commandOf(program, programArgs);
+  const detached = process.platform !== 'win32';
+  const child = spawn(file, args, { cwd, env, detached, windowsHide: true, windowsVerbatimArguments: verbatim });
+  child.stdin.on('error', () => {}); // the program has gone, and its exit says why
+  return child;
+}
+
+/** False when the group has no member left. */
+function signalGroup(leader: number, signal: NodeJS.Signals): boolean {
+  try {
+    return process.kill(-leader, signal);
+  } catch {
+    return false;
+  }
+}
+
+function forceKill(leader: number): void {
+  if (pendingKills.delete(leader)) signalGroup(leader, 'SIGKILL');
+}
+
+/** For the app's exit, after which no timer fires. */
+export function forcePendingKills(): void {
+  for (const leader of pendingKills) forceKill(leader);
+}
+
+/** Returns at once. The group is signalled also when its leader has exited, since its children may live on. */
+export function killTree(child: ChildProcess): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (process.platform === 'win32') {
+    if (child.exitCode === null && child.signalCode === null) void run('taskkill', ['/pid', String(pid), '/T', '/F']);
+    return;
+  }
+  if (!signalGroup(pid, 'SIGTERM')) return void child.kill('SIGTERM');
+  pendingKills.add(pid);
+  setTimeout(forceKill, KILL_GRACE_MS, pid).unref();
+  if (!isExitHooked) process.once('exit', forcePendingKills);
+  isExitHooked = true;
+}
