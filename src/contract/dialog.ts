@@ -10,7 +10,7 @@ export type DialogQuestion =
       buttons: string[];
       defaultId: number;
     }
-  | { what: 'folder' | 'files' | 'save'; title: string; folder: string; name: string };
+  | { what: 'folder' | 'files' | 'save'; title: string; folder: string; name: string; showHidden: boolean };
 
 /** The position of the pressed button, or what was chosen within a folder; null when dismissed. */
 export type DialogAnswer = number | { folder: string; names: string[] } | null;
@@ -25,7 +25,7 @@ export interface FolderListing {
 /** `window.qvDialog` of the page. */
 export interface QvDialog {
   /** Fails with a sentence for a folder that cannot be read. */
-  list(folder: string): Promise<FolderListing>;
+  list(folder: string, showHidden: boolean): Promise<FolderListing>;
   /** `id` is in the page's address. Closes the window. */
   answer(id: string, answer: DialogAnswer): Promise<void>;
 }

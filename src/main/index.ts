@@ -6,6 +6,8 @@ import { fileURLToPath } from 'node:url';
 import { qvSignIn } from '../contract/signin.js';
 import { createPlatform } from '../platform/chromium/index.js';
 import { launch } from '../system/run.js';
+import { createAgents } from './agents/agents.js';
+import { agentToolHandlers } from './agents/handlers.js';
 import { bridgeHandlers } from './bridge/handlers.js';
 import { answerRequests } from './channels/guard.js';
 import { settingsHandlers } from './channels/settings-handlers.js';
@@ -152,6 +154,9 @@ const folders = createProjectFolders({ settings, dialogs: platform.dialogs, getW
 const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: resolve(root) });
 app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.get('source') ?? undefined));
 
+// The agent tools on this machine
+const agents = createAgents({ settings, dialogs: platform.dialogs, getWindow: getWorkbench, env: process.env, home: homedir() });
+
 // The bridge, through which agents reach the servers
 const { createBridge } = await loadingBridge;
 const bridge = createBridge({
@@ -215,11 +220,15 @@ registerIpc(channels, getWorkbench, {
   ...updateHandlers(updater, quitGuard),
   ...storageHandlers(storage),
   ...folderHandlers(folders),
+  ...agentToolHandlers(agents),
   ...bridgeHandlers(bridge, settings),
 });
 bridge.onActivity(entry => void push('bridge:activity-added', entry));
 data.onLiveSignedOut(() => void push('live:signed-out', undefined));
 system.onDarkChanged(dark => void push('wb:theme-changed', { dark }));
+
+agents.cleanupOpenCodeConfigs();
+app.onWillQuit(agents.cleanupOpenCodeConfigs);
 
 installMenu({
   platform,

@@ -325,7 +325,8 @@ export interface Dialogs {
     cancelId?: number;
     parent?: AppWindow;
   }): Promise<number>;
-  openFolder(o?: { title?: string; start?: string; parent?: AppWindow }): Promise<string | null>;
+  /** `showHidden` is a wish: the desktop's own chooser may leave that to the user. */
+  openFolder(o?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
   openFiles(o?: { title?: string; start?: string; parent?: AppWindow }): Promise<string[]>;
   saveFile(o: { name: string; parent?: AppWindow }): Promise<string | null>;
 }

@@ -51,7 +51,7 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
 
   const go = async (to: string) => {
     try {
-      const listing = await window.qvDialog.list(to);
+      const listing = await window.qvDialog.list(to, q.showHidden);
       ({ path, parent } = listing);
       folder.value = path;
       entries.replaceChildren(

@@ -76,7 +76,11 @@ export function createAccounts({ settings, dialogs, getWindow }: AccountOptions)
         throw new Error(`Give the account a label of at most ${MAX_LABEL_CHARS} characters.`);
       refuseWhenFull();
       const parent = getWindow();
-      const chosen = await dialogs.openFolder({ title: ACCOUNT_KINDS[kind].pickerTitle, showHidden: true, ...(parent && { parent }) });
+      const chosen = await dialogs.openFolder({
+        title: ACCOUNT_KINDS[kind].pickerTitle,
+        showHidden: true,
+        ...(parent && { parent }),
+      });
       if (!chosen) return null;
 
       const dir = resolve(chosen);

@@ -38,10 +38,20 @@ async function detect(env: NodeJS.ProcessEnv): Promise<ToolCatalogue> {
     return { installed: false, path: null };
   }
   // One group after the other, since each look-up runs the user's login profile.
-  const shells = await Promise.all(knownShells(env).map(async ({ id, name, candidates }) => ({ id, name, ...(await firstOf(candidates)) })));
-  const agents = await Promise.all(AGENTS.map(async ({ id, name, vendor, bin }) => ({ id, name, vendor, bin, ...(await firstOf([bin])) })));
+  const shells = await Promise.all(
+    knownShells(env).map(async ({ id, name, candidates }) => ({ id, name, ...(await firstOf(candidates)) })),
+  );
+  const agents = await Promise.all(
+    AGENTS.map(async ({ id, name, vendor, bin }) => ({ id, name, vendor, bin, ...(await firstOf([bin])) })),
+  );
   const workspaces = await Promise.all(
-    knownWorkspaces(env).map(async ({ id, name, vendor, mode, candidates }) => ({ id, name, vendor, mode, ...(await firstOf(candidates)) })),
+    knownWorkspaces(env).map(async ({ id, name, vendor, mode, candidates }) => ({
+      id,
+      name,
+      vendor,
+      mode,
+      ...(await firstOf(candidates)),
+    })),
   );
   return { shells, agents, workspaces };
 }

@@ -15,7 +15,12 @@ export function knownShells(env: NodeJS.ProcessEnv): KnownShell[] {
     return [
       { id: 'powershell', name: 'PowerShell', candidates: ['pwsh.exe', 'powershell.exe'], args: ['-NoLogo'] },
       { id: 'cmd', name: 'Command Prompt', candidates: ['cmd.exe'], args: [] },
-      { id: 'git-bash', name: 'Git Bash', candidates: ['C:\\Program Files\\Git\\bin\\bash.exe', 'bash.exe'], args: ['--login', '-i'] },
+      {
+        id: 'git-bash',
+        name: 'Git Bash',
+        candidates: ['C:\\Program Files\\Git\\bin\\bash.exe', 'bash.exe'],
+        args: ['--login', '-i'],
+      },
       { id: 'wsl', name: 'WSL', candidates: ['wsl.exe'], args: [] },
     ];
   return [

@@ -120,7 +120,8 @@ export function createLauncher({ detectTools, writeOpenCodeConfig, env, home, no
         return { ...commandOf(installedPath(workspace), args), name: workspace.name, kind: 'workspace' };
       }
       const shell = shells.find(isAsked);
-      if (shell) return { file: installedPath(shell), args: knownShells(env).find(isAsked)!.args, name: shell.name, kind: 'shell' };
+      if (shell)
+        return { file: installedPath(shell), args: knownShells(env).find(isAsked)!.args, name: shell.name, kind: 'shell' };
 
       const agent = AGENTS.find(isAsked);
       if (!agent) throw new Error(`Unknown tool: ${toolId}`);

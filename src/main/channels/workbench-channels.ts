@@ -6,12 +6,7 @@ import { answerRequests } from './guard.js';
 
 const UNBUILT_CHANNELS = [
   // Agent tools
-  'tools:list',
   'tools:icons',
-  'tools:launch-external',
-  'accounts:list',
-  'accounts:add',
-  'accounts:remove',
   'usage:providers',
 
   // Chat

@@ -45,7 +45,7 @@ async function writeEntry(name: string, { command, icon }: Launcher, argument: s
 
 export const linux: Desktop = {
   // It fails soon when nothing opens such addresses, and may run for as long as the browser that it has started.
-  openExternal: url => launch('xdg-open', [url], 2000),
+  openExternal: url => launch('xdg-open', [url], { watched: 2000 }),
 
   async message({ title, kind, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 }, overActiveWindow) {
     const text = plain(detail ? `${message}\n\n${detail}` : message);

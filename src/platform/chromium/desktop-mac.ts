@@ -11,7 +11,7 @@ async function script(lines: string[], args: string[]): Promise<string[] | null>
 }
 
 const CHOOSE = {
-  folder: ['return POSIX path of (choose folder with prompt (item 1 of argv))'],
+  folder: ['return POSIX path of (choose folder with prompt (item 1 of argv) invisibles (item 3 of argv is "true"))'],
   files: [
     'set paths to ""',
     'repeat with f in (choose file with prompt (item 1 of argv) with multiple selections allowed)',
@@ -35,7 +35,7 @@ export const mac: Desktop = {
     return pressed && (pressed.length ? buttons.indexOf(pressed[0]!) : cancelId);
   },
 
-  choosePaths: ({ what, title, name = '' }) => script(CHOOSE[what], [title, name]),
+  choosePaths: ({ what, title, name = '', showHidden = false }) => script(CHOOSE[what], [title, name, String(showHidden)]),
 
   notify: async () => false,
   /** Only an app bundle can take links, by its Info.plist. */

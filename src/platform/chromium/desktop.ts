@@ -7,6 +7,7 @@ export interface PathQuestion {
   what: 'folder' | 'files' | 'save';
   title: string;
   start?: string;
+  showHidden?: boolean;
   /** Of the file to save. */
   name?: string;
 }

@@ -9,12 +9,12 @@ import type { MessageBox, PathQuestion } from './desktop.js';
 const BRIDGE: PageBridge = {
   name: 'qvDialog',
   members: {
-    list: { kind: 'invoke', channel: 'dialog:list', args: ['text'] },
+    list: { kind: 'invoke', channel: 'dialog:list', args: ['text', 'flag'] },
     answer: { kind: 'invoke', channel: 'dialog:answer', args: ['text', 'asGiven'] },
   },
 };
 
-async function listFolder(folder: string): Promise<FolderListing> {
+async function listFolder(folder: string, showHidden: boolean): Promise<FolderListing> {
   const path = resolve(homedir(), folder);
   const found = await readdir(path, { withFileTypes: true }).catch(() => {
     throw new Error(`${path} can't be read.`);
@@ -26,7 +26,7 @@ async function listFolder(folder: string): Promise<FolderListing> {
     );
   const entries = await Promise.all(
     found
-      .filter(e => !e.name.startsWith('.'))
+      .filter(e => showHidden || !e.name.startsWith('.'))
       .map(async e => ({ name: e.name, folder: e.isSymbolicLink() ? await isFolder(e.name) : e.isDirectory() })),
   );
   entries.sort((a, b) => Number(b.folder) - Number(a.folder) || a.name.localeCompare(b.name));
@@ -42,7 +42,7 @@ export class DialogWindows {
     channels: Channels,
     private readonly open: (o: WindowOptions) => Promise<AppWindow>,
   ) {
-    channels.handle('dialog:list', (_, folder) => listFolder(String(folder)));
+    channels.handle('dialog:list', (_, folder, showHidden) => listFolder(String(folder), showHidden === true));
     channels.handle('dialog:answer', (_, id, answer) => this.#answers.get(String(id))?.(answer as DialogAnswer));
   }
 
@@ -58,8 +58,11 @@ export class DialogWindows {
     return typeof answer === 'number' ? answer : (cancelId ?? buttons.length - 1);
   }
 
-  async choosePaths({ what, title, start = '', name = '' }: PathQuestion, parent?: AppWindow): Promise<string[]> {
-    const answer = await this.#ask({ what, title, folder: start, name }, { width: 620, height: 520 }, parent);
+  async choosePaths(
+    { what, title, start = '', name = '', showHidden = false }: PathQuestion,
+    parent?: AppWindow,
+  ): Promise<string[]> {
+    const answer = await this.#ask({ what, title, folder: start, name, showHidden }, { width: 620, height: 520 }, parent);
     return answer && typeof answer === 'object' ? answer.names.map(chosen => resolve(answer.folder, chosen)) : [];
   }
 
