@@ -196,6 +196,14 @@ export interface CommitLimits {
   maxPaths: number;
 }
 
+/** Why a commit with this trimmed message and so many files is refused, or null. */
+export function commitProblem(message: string, files: number, { maxMessage, maxPaths }: CommitLimits): string | null {
+  if (!message) return 'Write a commit message.';
+  if (message.length > maxMessage) return `Keep the commit message under ${maxMessage} characters.`;
+  if (files === 0) return 'Choose at least one file to commit.';
+  return files > maxPaths ? `Commit at most ${maxPaths} files at a time.` : null;
+}
+
 export interface TaskStatusResult {
   branch: string | null;
   files: StatusEntry[];

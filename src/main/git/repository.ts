@@ -2,22 +2,13 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import type { RepositoryFacts } from '../../contract/taskgit.js';
+import { refExists } from './refs.js';
 import { run } from './run.js';
 
 /** Folders looked at in search of repositories. */
 const REPO_SCAN_MAX = 40;
-const GITHUB_URL = /github\.com[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
-
-export interface RepositoryFacts {
-  /** Top folder of the working tree. */
-  root: string;
-  /** The main checkout: of a linked worktree, the one it belongs to. */
-  mainRoot: string;
-  defaultBranch: string;
-  github: { owner: string; repo: string } | null;
-  /** Origin's address. */
-  remoteUrl: string | null;
-}
+const GITHUB_URL = /(?<![a-z0-9-])github\.com[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
 
 export interface FoundRepository {
   /** The main checkout. */
@@ -30,11 +21,21 @@ export function githubOf(remoteUrl: string): RepositoryFacts['github'] {
   return owner && repo ? { owner, repo } : null;
 }
 
+/** The address goes to the page, and its user part may hold a token. */
+const withoutUser = (remoteUrl: string): string => remoteUrl.replace(/^([a-z][a-z0-9+.-]*:\/\/)[^/]*@/i, '$1');
+
+/** A submodule keeps its git folder in the repository around it, which is not its main checkout. */
+export const mainRootOf = (root: string, commonFolder: string): string =>
+  basename(commonFolder) === '.git' ? dirname(commonFolder) : root;
+
+/** Names the repository behind origin to the GitHub CLI, which might otherwise pick another remote. */
+export const repoFlag = ({ github }: RepositoryFacts): string[] => (github ? ['-R', `${github.owner}/${github.repo}`] : []);
+
 async function defaultBranchOf(root: string): Promise<string> {
-  const head = await run('git', root, ['symbolic-ref', '--short', 'refs/remotes/origin/HEAD']);
-  if (head.ok) return head.stdout.replace(/^origin\//, '');
+  const head = await run('git', root, ['symbolic-ref', 'refs/remotes/origin/HEAD']);
+  if (head.ok) return head.stdout.replace(/^refs\/remotes\/origin\//, '');
   for (const name of ['main', 'master'])
-    if ((await run('git', root, ['rev-parse', '--verify', '--quiet', `refs/heads/${name}`])).ok) return name;
+    if (await refExists(root, `refs/heads/${name}`)) return name;
   return 'main';
 }
 
@@ -49,15 +50,22 @@ export async function repository(folder: string | null): Promise<RepositoryFacts
     run('git', root, ['remote', 'get-url', 'origin']),
     defaultBranchOf(root),
   ]);
-  const common = resolve(root, shared.stdout || '.git');
   return {
     root,
-    // A submodule keeps its files in the repository around it, which is not its main checkout.
-    mainRoot: basename(common) === '.git' ? dirname(common) : root,
+    mainRoot: mainRootOf(root, resolve(root, shared.stdout || '.git')),
     defaultBranch,
     github: origin.ok ? githubOf(origin.stdout) : null,
-    remoteUrl: origin.ok ? origin.stdout : null,
+    remoteUrl: origin.ok ? withoutUser(origin.stdout) : null,
   };
+}
+
+/** Callers in the page look for the words "not a git repository", and then work in the folder itself. */
+export const NOT_A_REPOSITORY = 'The project folder is not a git repository.';
+
+export async function requireRepository(folder: string): Promise<RepositoryFacts> {
+  const repo = await repository(folder);
+  if (!repo) throw new Error(NOT_A_REPOSITORY);
+  return repo;
 }
 
 /** Worktrees and further checkouts of one repository count once. */

@@ -1,8 +1,18 @@
 // Runs git and the GitHub CLI, which work in a folder, never ask anything and always end.
-import { run as runProgram } from '../../system/run.js';
+import { run as runProgram, type RunOptions, type RunResult } from '../../system/run.js';
 
-const LOCAL_TIMEOUT_MS = 15_000;
+export const LOCAL_TIMEOUT_MS = 15_000;
+export const NETWORK_TIMEOUT_MS = 90_000;
 const MAX_BUFFER = 4 * 1024 * 1024;
+
+const QUIET_ENVIRONMENT = {
+  GIT_TERMINAL_PROMPT: '0',
+  GH_PROMPT_DISABLED: '1',
+  // Otherwise `git status` locks the index to refresh it, and an agent's `git add` fails in that moment.
+  GIT_OPTIONAL_LOCKS: '0',
+};
+
+export type CommandOptions = Omit<RunOptions, 'cwd'>;
 
 export interface CommandResult {
   ok: boolean;
@@ -11,6 +21,15 @@ export interface CommandResult {
   stderr: string;
 }
 
+/** The one place where git and gh are started. It never fails, and leaves the output as it came. */
+export const runRaw = (
+  program: 'git' | 'gh',
+  folder: string,
+  args: readonly string[],
+  { env, input, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_BUFFER }: CommandOptions = {},
+): Promise<RunResult> =>
+  runProgram(program, args, { cwd: folder, env: { ...QUIET_ENVIRONMENT, ...env }, input: input ?? '', timeLimit, outputLimit });
+
 /** Never fails. Output is trimmed at both ends. */
 export async function run(
   program: 'git' | 'gh',
@@ -18,11 +37,46 @@ export async function run(
   args: readonly string[],
   timeLimit = LOCAL_TIMEOUT_MS,
 ): Promise<CommandResult> {
-  const { ok, out, err } = await runProgram(program, args, {
-    cwd: folder,
-    env: { GIT_TERMINAL_PROMPT: '0', GH_PROMPT_DISABLED: '1' },
-    timeLimit,
-    outputLimit: MAX_BUFFER,
-  });
+  const { ok, out, err } = await runRaw(program, folder, args, { timeLimit });
   return { ok, stdout: out.trim(), stderr: err.trim() };
 }
+
+/** Git's untrimmed output, in which a file name may begin or end with a blank. Fails with git's last error line. */
+export async function gitOutput(folder: string, args: readonly string[], options?: CommandOptions): Promise<string> {
+  const { ok, out, err } = await runRaw('git', folder, args, options);
+  if (!ok) throw new Error(lastLines(err, 1) || 'git failed');
+  return out;
+}
+
+/** As `gitOutput`, but output beyond the cap is no failure: git is stopped, and what it has printed is the answer. */
+export async function gitPrefix(
+  folder: string,
+  args: readonly string[],
+  options?: CommandOptions,
+): Promise<{ text: string; truncated: boolean }> {
+  const { ok, out, err, stopped } = await runRaw('git', folder, args, options);
+  if (!ok && stopped !== 'output') throw new Error(lastLines(err, 1) || 'git failed');
+  return { text: out, truncated: !ok };
+}
+
+/** Git's trimmed output. Fails with git's last error line. */
+export const git = async (folder: string, args: readonly string[], timeLimit = LOCAL_TIMEOUT_MS): Promise<string> =>
+  (await gitOutput(folder, args, { timeLimit })).trim();
+
+/** Fails with the CLI's last two error lines. */
+export async function gh(folder: string, args: readonly string[]): Promise<string> {
+  const { ok, stdout, stderr } = await run('gh', folder, args, NETWORK_TIMEOUT_MS);
+  if (!ok) throw new Error(lastLines(stderr, 2) || 'gh failed');
+  return stdout;
+}
+
+/** The lines that are not empty. */
+export const linesOf = (output: string): string[] => output.split(/\r?\n/).filter(Boolean);
+
+export const lastLines = (output: string, count: number): string => linesOf(output.trim()).slice(-count).join(' ');
+
+/** The fields of a listing made with `-z`. A last field without its zero byte was cut off, and is dropped. */
+export const splitAtZeros = (output: string): string[] => output.split('\0').slice(0, -1);
+
+/** Paths for a command's standard input, where no character of theirs has a meaning. */
+export const joinWithZeros = (paths: readonly string[]): string => paths.map(path => `${path}\0`).join('');

@@ -1,0 +1,68 @@
+// Undo points for the folder of a terminal tab. None of this touches the user's index, stash, branches or HEAD.
+import type { Handlers } from '../../../contract/channels.js';
+import { textOf } from '../../../contract/values.js';
+import { createKeyedQueue } from '../../../system/keyed-queue.js';
+import { changesSince } from './changes.js';
+import { checkpointTree, deleteCheckpoints, saveCheckpoint, scopeCheckpoints } from './refs.js';
+import { revertTo } from './revert.js';
+import { snapshotTree } from './snapshot.js';
+import { allowedFolder, checkpointTarget } from './target.js';
+
+/** The scope becomes part of a ref's name. */
+const SCOPE_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
+const MAX_NUMBER = 1_000_000_000;
+
+function assertScope(scope: unknown): void {
+  if (!SCOPE_PATTERN.test(textOf(scope))) throw new Error('Invalid checkpoint scope.');
+}
+
+function validNumber(given: unknown): number {
+  const n = Number(given);
+  if (!Number.isInteger(n) || n < 1 || n > MAX_NUMBER) throw new Error('Invalid checkpoint.');
+  return n;
+}
+
+export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'checkpoints'> {
+  /** Two checkpoints of a scope never take the same number, and none comes between a revert and its way back. */
+  const withScopeLock = createKeyedQueue();
+  const targetOf = async (cwd: string) => checkpointTarget(await allowedFolder(cwd, linkedFolders()));
+
+  return {
+    async 'checkpoints:create'(scope, cwd, label) {
+      assertScope(scope);
+      return withScopeLock(scope, async () => {
+        const target = await targetOf(cwd);
+        return saveCheckpoint(target.top, scope, await snapshotTree(target), textOf(label));
+      });
+    },
+
+    async 'checkpoints:list'(scope, cwd) {
+      assertScope(scope);
+      const target = await checkpointTarget(await allowedFolder(cwd, linkedFolders())).catch(() => null);
+      return target ? (await scopeCheckpoints(target.top, scope)).toReversed() : [];
+    },
+
+    async 'checkpoints:diff'(scope, cwd, given) {
+      assertScope(scope);
+      const n = validNumber(given);
+      const target = await targetOf(cwd);
+      return changesSince(target, await checkpointTree(target.top, scope, n));
+    },
+
+    async 'checkpoints:revert'(scope, cwd, given) {
+      assertScope(scope);
+      const n = validNumber(given);
+      return withScopeLock(scope, async () => revertTo(await targetOf(cwd), scope, n));
+    },
+
+    async 'checkpoints:clear'(scope, cwd) {
+      assertScope(scope);
+      return withScopeLock(scope, async () => {
+        const { top } = await targetOf(cwd);
+        const checkpoints = await scopeCheckpoints(top, scope);
+        await deleteCheckpoints(top, scope, checkpoints);
+        return checkpoints.length;
+      });
+    },
+  };
+}

@@ -1,0 +1,59 @@
+import type { Handlers } from '../../contract/channels.js';
+import type { Settings } from '../settings.js';
+import { checkpointHandlers } from './checkpoints/handlers.js';
+import { gitInfo } from './info.js';
+import { pushBranch } from './push.js';
+import { repoSyncHandlers } from './sync/handlers.js';
+import { ensureTaskWorktree } from './task/agent-checkout.js';
+import { pullRequestChecks } from './task/checks.js';
+import { taskCommit, taskStatus } from './task/commit.js';
+import { createBranch } from './task/create-branch.js';
+import { taskDiff } from './task/diff.js';
+import { createPullRequest, mergePullRequest } from './task/pull-requests.js';
+import { taskGitState } from './task/state.js';
+import { NO_LINKED_FOLDER, createTaskWorktree } from './task/worktree.js';
+
+/** What git needs of the projects' code folders, which are themselves found with git. */
+interface LinkedFolders {
+  projectFolders(): Record<string, string>;
+  projectFolder(projectKey: string): string | null;
+  resolveProjectFolder(projectKey: string): Promise<{ folder: string | null; detectedFrom?: string; candidates?: string[] }>;
+  chooseProjectFolder(projectKey: string): Promise<string | null>;
+}
+
+/** The file preview brings the handler of `taskgit:file`. */
+type GitHandlers = Omit<Handlers<'taskgit' | 'git' | 'checkpoints' | 'reposync'>, 'taskgit:file'>;
+
+export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHandlers {
+  /** The page names a project, never a path: the operation gets the project's folder in place of its key. */
+  const inLinkedFolder =
+    <Args extends unknown[], Answer>(operation: (folder: string, ...args: Args) => Promise<Answer>) =>
+    async (projectKey: string, ...args: Args): Promise<Answer> => {
+      const { folder } = await folders.resolveProjectFolder(projectKey);
+      if (!folder) throw new Error(NO_LINKED_FOLDER);
+      return operation(folder, ...args);
+    };
+
+  return {
+    async 'taskgit:state'(projectKey, task) {
+      const { folder, detectedFrom = null, candidates = [] } = await folders.resolveProjectFolder(projectKey);
+      return { ...(await taskGitState(folder, task)), detectedFrom, candidates };
+    },
+    'taskgit:diff': inLinkedFolder(taskDiff),
+    'taskgit:status': inLinkedFolder(taskStatus),
+    'taskgit:commit': inLinkedFolder(taskCommit),
+    'taskgit:pr-checks': inLinkedFolder(pullRequestChecks),
+    'taskgit:create-branch': inLinkedFolder(createBranch),
+    'taskgit:ensure-worktree': inLinkedFolder(ensureTaskWorktree),
+    'taskgit:push': inLinkedFolder(pushBranch),
+    'taskgit:create-pr': inLinkedFolder(createPullRequest),
+    'taskgit:merge': inLinkedFolder(mergePullRequest),
+    'git:info': gitInfo,
+    async 'git:create-worktree'(projectKey, task) {
+      const folder = folders.projectFolder(projectKey) ?? (await folders.chooseProjectFolder(projectKey));
+      return folder ? createTaskWorktree(folder, task) : null;
+    },
+    ...checkpointHandlers(() => Object.values(folders.projectFolders())),
+    ...repoSyncHandlers({ settings, folders, now: Date.now }),
+  };
+}

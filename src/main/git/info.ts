@@ -1,0 +1,24 @@
+import type { GitSummary } from '../../contract/taskgit.js';
+import { currentBranch } from './branches.js';
+import { aheadBehind, lastCommit } from './refs.js';
+import { run } from './run.js';
+import { statusLines } from './status.js';
+
+const GIT_TIMEOUT_MS = 5000;
+const MAX_STATUS_BYTES = 1024 * 1024;
+const MAX_FILES = 50;
+
+/** Only reads, and never fails: what git cannot tell is missing from the answer. */
+export async function gitInfo(cwd: string): Promise<GitSummary> {
+  if (!cwd) return { repo: false };
+  const top = await run('git', cwd, ['rev-parse', '--show-toplevel'], GIT_TIMEOUT_MS);
+  if (!top.ok) return { repo: false };
+  const [branch, counts, lines, commit] = await Promise.all([
+    currentBranch(cwd, GIT_TIMEOUT_MS),
+    aheadBehind(cwd, 'HEAD', '@{upstream}', GIT_TIMEOUT_MS),
+    statusLines(cwd, { timeLimit: GIT_TIMEOUT_MS, outputLimit: MAX_STATUS_BYTES }),
+    lastCommit(cwd, 'HEAD', GIT_TIMEOUT_MS),
+  ]);
+  const files = (lines ?? []).slice(0, MAX_FILES).map(line => ({ status: line.slice(0, 2).trim(), path: line.slice(3) }));
+  return { repo: true, root: top.stdout, branch, ...counts, changedCount: lines?.length ?? 0, files, lastCommit: commit };
+}

@@ -1,0 +1,39 @@
+import type { StatusEntry } from '../../contract/taskgit.js';
+import { gitOutput, linesOf, runRaw, splitAtZeros, type CommandOptions } from './run.js';
+
+export const MAX_STATUS_FILES = 2000;
+export const STATUS_UNTRACKED = '?';
+/** The letters that are followed by a second path. */
+export const RENAME_CODES = new Set(['R', 'C']);
+const UNMERGED_CODES = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
+
+function parseStatus(output: string): StatusEntry[] {
+  const fields = splitAtZeros(output);
+  const entries: StatusEntry[] = [];
+  for (let at = 0; at < fields.length; at++) {
+    const field = fields[at]!;
+    const [index, worktree] = [field.charAt(0), field.charAt(1)];
+    const untracked = index === STATUS_UNTRACKED;
+    entries.push({
+      path: field.slice(3),
+      oldPath: RENAME_CODES.has(index) || RENAME_CODES.has(worktree) ? fields[++at] || null : null,
+      index,
+      worktree,
+      staged: !untracked && index !== ' ',
+      unstaged: !untracked && worktree !== ' ',
+      untracked,
+      conflicted: UNMERGED_CODES.has(index + worktree),
+    });
+  }
+  return entries;
+}
+
+/** With `normal`, an untracked folder is one entry. Fails with git's last error line. */
+export const readStatus = async (checkout: string, untrackedFiles: 'all' | 'normal'): Promise<StatusEntry[]> =>
+  parseStatus(await gitOutput(checkout, ['status', '--porcelain=v1', '-z', `--untracked-files=${untrackedFiles}`]));
+
+/** One line for each entry, as git prints it for people; null when git fails. */
+export async function statusLines(checkout: string, options?: CommandOptions): Promise<string[] | null> {
+  const { ok, out } = await runRaw('git', checkout, ['status', '--porcelain=v1'], options);
+  return ok ? linesOf(out) : null;
+}

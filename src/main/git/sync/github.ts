@@ -1,0 +1,81 @@
+// A repository's pull requests, from one call of the GitHub CLI.
+import { sentenceOf } from '../../../contract/channel.js';
+import type { GithubOverview, OverviewPullRequest } from '../../../contract/reposync.js';
+import type { RepositoryFacts } from '../../../contract/taskgit.js';
+import { listOf, recordOf, textOf } from '../../../contract/values.js';
+import { ghState } from '../gh-state.js';
+import { prView } from '../pull-request-view.js';
+import { repoFlag } from '../repository.js';
+import { gh } from '../run.js';
+
+const PR_LIST_LIMIT = 100;
+const PR_LIST_FIELDS =
+  'number,title,url,state,isDraft,author,headRefName,baseRefName,updatedAt,mergedAt,reviewDecision,mergeStateStatus,statusCheckRollup';
+const MAX_MERGED_PRS = 30;
+const MERGED_WINDOW_MS = 14 * 86_400_000;
+const REASON_NO_GH = 'The GitHub CLI (gh) is not installed.';
+const REASON_NO_AUTH = 'The GitHub CLI is not signed in. Run "gh auth login".';
+const REASON_NO_ORIGIN = 'The origin remote is not a GitHub repository.';
+
+export interface GithubState {
+  github: GithubOverview;
+  /** All that were listed, the newest first. */
+  pulls: OverviewPullRequest[];
+}
+
+const isOpen = ({ state }: OverviewPullRequest): boolean => state === 'OPEN' || state === 'DRAFT';
+
+/** Older versions of the CLI write the year 1 for a time that has not come. */
+function timeOf(value: unknown): number | null {
+  const time = Date.parse(textOf(value));
+  return time > 0 ? time : null;
+}
+
+function overviewPullRequest(row: unknown, account: string | null, lastSeen: number): OverviewPullRequest {
+  const fields = recordOf(row);
+  const author = textOf(recordOf(fields['author'])['login']) || null;
+  const mergedAt = timeOf(fields['mergedAt']);
+  return {
+    ...prView(row),
+    author,
+    updatedAt: timeOf(fields['updatedAt']),
+    mergedAt,
+    mine: author !== null && author === account,
+    isNew: lastSeen > 0 && mergedAt !== null && mergedAt > lastSeen,
+  };
+}
+
+const unavailable = (reason: string, account: string | null): GithubState => ({
+  github: { available: false, reason, account, mineOpen: [], othersOpen: [], recentlyMerged: [] },
+  pulls: [],
+});
+
+/** `lastSeen` is the time of the previous overview, or 0. */
+export async function githubState(repo: RepositoryFacts, lastSeen: number, now: number): Promise<GithubState> {
+  const { installed, authenticated, account } = await ghState();
+  if (!installed) return unavailable(REASON_NO_GH, null);
+  if (!authenticated) return unavailable(REASON_NO_AUTH, null);
+  if (!repo.github) return unavailable(REASON_NO_ORIGIN, account);
+
+  let rows: unknown[];
+  try {
+    const args = ['pr', 'list', ...repoFlag(repo), '--state', 'all', '--limit', String(PR_LIST_LIMIT), '--json', PR_LIST_FIELDS];
+    rows = listOf(JSON.parse((await gh(repo.root, args)) || '[]'));
+  } catch (error) {
+    return unavailable(sentenceOf(error), account);
+  }
+  const pulls = rows.map(row => overviewPullRequest(row, account, lastSeen));
+  const open = pulls.filter(isOpen).sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0));
+  const recentlyMerged = pulls
+    .filter(pr => pr.state === 'MERGED' && (pr.mergedAt ?? 0) >= now - MERGED_WINDOW_MS)
+    .sort((a, b) => (b.mergedAt ?? 0) - (a.mergedAt ?? 0))
+    .slice(0, MAX_MERGED_PRS);
+  const [mineOpen, othersOpen] = [open.filter(pr => pr.mine), open.filter(pr => !pr.mine)];
+  return { github: { available: true, reason: null, account, mineOpen, othersOpen, recentlyMerged }, pulls };
+}
+
+/** The branch's open pull request, else its newest. */
+export function pullRequestOf(branch: string, pulls: OverviewPullRequest[]): OverviewPullRequest | null {
+  const own = pulls.filter(pr => pr.head === branch);
+  return own.find(isOpen) ?? own[0] ?? null;
+}

@@ -1,0 +1,86 @@
+// Git Sync only reads. Apart from a fetch it changes nothing in a clone: it never pulls, pushes, merges or deletes.
+import type { Handlers } from '../../../contract/channels.js';
+import type { LinkedRepo, RepoOverview } from '../../../contract/reposync.js';
+import type { RepositoryFacts } from '../../../contract/taskgit.js';
+import { numberOf, recordOf } from '../../../contract/values.js';
+import type { Settings } from '../../settings.js';
+import { fetchFailure } from '../fetch.js';
+import { originRef, refExists } from '../refs.js';
+import { repository } from '../repository.js';
+import { githubState, pullRequestOf } from './github.js';
+import { currentState, defaultBranchState, localBranches, remoteOnlyBranches } from './local.js';
+import { buildSuggestions, type OverviewFacts } from './suggestions.js';
+
+/** When each repository's overview was last built, by its root. */
+const SEEN_SETTING = 'repoSyncSeen';
+const MAX_SEEN_REPOS = 50;
+
+interface RepoSyncOptions {
+  settings: Settings;
+  folders: { projectFolders(): Record<string, string>; projectFolder(projectKey: string): string | null };
+  now: () => number;
+}
+
+export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): Handlers<'reposync'> {
+  const overviews = new Map<string, RepoOverview>();
+  const seenTimes = () => recordOf(settings.get(SEEN_SETTING));
+
+  function markSeen(root: string): void {
+    const times = Object.entries({ ...seenTimes(), [root]: now() }).sort(([, a], [, b]) => Number(b) - Number(a));
+    settings.set({ [SEEN_SETTING]: Object.fromEntries(times.slice(0, MAX_SEEN_REPOS)) });
+  }
+
+  async function buildOverview(repo: RepositoryFacts): Promise<RepoOverview> {
+    const { mainRoot: _, ...shownRepo } = repo;
+    const { root } = repo;
+    const fetchError = await fetchFailure(repo);
+    const fetchedAt = fetchError ? null : now();
+
+    const defaultRef = originRef(repo.defaultBranch);
+    const clone = { root, defaultRef: (await refExists(root, defaultRef)) ? defaultRef : null };
+    const [current, defaultBranch, rows, { github, pulls }] = await Promise.all([
+      currentState(clone),
+      defaultBranchState(clone, repo.defaultBranch),
+      localBranches(clone),
+      githubState(repo, numberOf(seenTimes()[root]) ?? 0, now()),
+    ]);
+    const localNames = rows.map(row => row.name);
+    const facts: OverviewFacts = {
+      repo: shownRepo,
+      fetchedAt,
+      fetchError,
+      current,
+      defaultBranch,
+      branches: rows.map(row => ({ ...row, pr: pullRequestOf(row.name, pulls) })),
+      remoteOnly: await remoteOnlyBranches(root, localNames),
+      github,
+      builtAt: now(),
+    };
+    markSeen(root);
+    return { ...facts, suggestions: buildSuggestions(facts) };
+  }
+
+  return {
+    async 'reposync:repos'() {
+      const links = Object.entries(folders.projectFolders());
+      const found = await Promise.all(links.map(async ([projectKey, folder]) => ({ projectKey, repo: await repository(folder) })));
+      const byMainRoot = new Map<string, LinkedRepo>();
+      for (const { projectKey, repo } of found)
+        if (repo && !byMainRoot.has(repo.mainRoot))
+          byMainRoot.set(repo.mainRoot, { projectKey, root: repo.root, github: repo.github });
+      return [...byMainRoot.values()];
+    },
+
+    async 'reposync:overview'(projectKey, fetch) {
+      const folder = folders.projectFolder(projectKey);
+      if (!folder) throw new Error('This project has no linked code folder. Link one in Settings, Folders.');
+      const repo = await repository(folder);
+      if (!repo) throw new Error('The linked folder is not a git repository.');
+      const cached = overviews.get(repo.root);
+      if (cached && !fetch) return cached;
+      const overview = await buildOverview(repo);
+      overviews.set(repo.root, overview);
+      return overview;
+    },
+  };
+}

@@ -1,0 +1,100 @@
+// Where a clone stands against origin, as far as it knows. A read that fails gives its empty value.
+import type { BranchRow, CurrentBranchState, RepoOverview, WorkingTreeCounts } from '../../../contract/reposync.js';
+import { originBranches } from '../branches.js';
+import { UNCOUNTED, aheadBehind, localRef, refExists, type AheadBehind } from '../refs.js';
+import { linesOf, run, runRaw } from '../run.js';
+import { MAX_STATUS_FILES, readStatus } from '../status.js';
+import { listWorktrees } from '../worktrees.js';
+
+const MAX_BRANCHES = 50;
+const MAX_REMOTE_ONLY = 50;
+const COUNT_CONCURRENCY = 8;
+const ROW_FIELDS = ['refname:lstrip=2', 'upstream:short', 'upstream:track', 'committerdate:unix', 'objectname:short', 'subject'];
+
+export interface Clone {
+  root: string;
+  /** Origin's default branch; null when the clone lacks it. */
+  defaultRef: string | null;
+}
+
+const againstDefault = async ({ root, defaultRef }: Clone, ref: string): Promise<AheadBehind> =>
+  defaultRef ? aheadBehind(root, ref, defaultRef) : UNCOUNTED;
+
+async function workingTree(root: string): Promise<WorkingTreeCounts> {
+  const counts = { staged: 0, modified: 0, untracked: 0, conflicts: 0 };
+  for (const entry of (await readStatus(root, 'normal').catch(() => [])).slice(0, MAX_STATUS_FILES)) {
+    if (entry.conflicted) counts.conflicts++;
+    else if (entry.untracked) counts.untracked++;
+    else {
+      if (entry.staged) counts.staged++;
+      if (entry.unstaged) counts.modified++;
+    }
+  }
+  return counts;
+}
+
+export async function currentState(clone: Clone): Promise<CurrentBranchState> {
+  const { root } = clone;
+  const [head, tracked, counts, { ahead: aheadOfDefault, behind: behindDefault }, tree] = await Promise.all([
+    run('git', root, ['symbolic-ref', '--quiet', 'HEAD']),
+    run('git', root, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{u}']),
+    aheadBehind(root, 'HEAD', '@{u}'),
+    againstDefault(clone, 'HEAD'),
+    workingTree(root),
+  ]);
+  const branch = head.ok ? head.stdout.replace(/^refs\/heads\//, '') : null;
+  const upstream = tracked.ok ? tracked.stdout : null;
+  return { branch, detached: !head.ok, upstream, ...counts, aheadOfDefault, behindDefault, tree };
+}
+
+export async function defaultBranchState(clone: Clone, name: string): Promise<RepoOverview['defaultBranch']> {
+  const [exists, counts] = await Promise.all([refExists(clone.root, localRef(name)), againstDefault(clone, localRef(name))]);
+  return { name, exists, ...counts };
+}
+
+/** Git writes "[ahead 1, behind 2]" or "[gone]". */
+const parseTrack = (track: string) => ({
+  ahead: Number(/ahead (\d+)/.exec(track)?.[1] ?? 0),
+  behind: Number(/behind (\d+)/.exec(track)?.[1] ?? 0),
+  gone: track.includes('gone'),
+});
+
+async function mapLimit<T, R>(items: T[], limit: number, convert: (item: T) => Promise<R>): Promise<R[]> {
+  const results: R[] = [];
+  const waiting = items.entries(); // shared, so that each item goes to one worker
+  const worker = async () => {
+    for (const [at, item] of waiting) results[at] = await convert(item);
+  };
+  await Promise.all(Array.from({ length: limit }, worker));
+  return results;
+}
+
+export async function localBranches(clone: Clone): Promise<Omit<BranchRow, 'pr'>[]> {
+  const { root } = clone;
+  const format = ROW_FIELDS.map(field => `%(${field})`).join('%00');
+  const args = ['for-each-ref', '--sort=-committerdate', `--count=${MAX_BRANCHES}`, `--format=${format}`, 'refs/heads'];
+  const [listing, worktrees] = await Promise.all([
+    runRaw('git', root, args, { env: { LC_ALL: 'C' } }), // git translates "ahead" and "gone"
+    listWorktrees(root).catch(() => []),
+  ]);
+  return mapLimit(listing.ok ? linesOf(listing.out) : [], COUNT_CONCURRENCY, async line => {
+    const [name = '', upstream, track = '', seconds, sha = '', subject = ''] = line.split('\0');
+    const { ahead: aheadOfDefault, behind: behindDefault } = await againstDefault(clone, localRef(name));
+    return {
+      name,
+      upstream: upstream || null,
+      ...parseTrack(track),
+      aheadOfDefault,
+      behindDefault,
+      committedAt: Number(seconds) * 1000 || null,
+      sha,
+      subject,
+      worktree: worktrees.find(other => other.branch === name && other.path !== root)?.path ?? null,
+    };
+  });
+}
+
+export async function remoteOnlyBranches(root: string, localNames: string[]): Promise<RepoOverview['remoteOnly']> {
+  const names = (await originBranches(root)).filter(name => !localNames.includes(name));
+  return { names: names.slice(0, MAX_REMOTE_ONLY), total: names.length };
+}

@@ -1,0 +1,66 @@
+// Git Sync's advice, worked out from the overview alone.
+import { SUGGEST, type RepoOverview, type SuggestionCode, type SyncSuggestion } from '../../../contract/reposync.js';
+
+export type OverviewFacts = Omit<RepoOverview, 'suggestions'>;
+
+const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
+const commits = (count: number) => counted(count, 'commit');
+const pushText = (branch: string, ahead: number, upstream: string) => `Push ${branch}: ${commits(ahead)} not on ${upstream}.`;
+
+function currentSuggestions({ current, repo, branches, github }: OverviewFacts): SyncSuggestion[] {
+  const { branch, upstream, ahead, behind, aheadOfDefault, behindDefault, tree } = current;
+  const main = repo.defaultBranch;
+  const suggestions: SyncSuggestion[] = [];
+  const suggest = (code: SuggestionCode, text: string) => suggestions.push({ code, branch, text });
+
+  if (tree.conflicts) suggest(SUGGEST.CONFLICTS, `Resolve ${counted(tree.conflicts, 'conflicted file')} before anything else.`);
+  const changed = tree.staged + tree.modified + tree.untracked;
+  if (changed)
+    suggest(SUGGEST.UNCOMMITTED, `Commit or stash ${counted(changed, 'uncommitted change')} before pulling or switching branches.`);
+  if (branch === null) return suggestions;
+
+  if (upstream && behind) suggest(SUGGEST.PULL, `Pull ${branch}: ${commits(behind)} on ${upstream} not in your clone yet.`);
+  if (upstream && ahead) suggest(SUGGEST.PUSH, pushText(branch, ahead, upstream));
+  if (branch === main) return suggestions;
+
+  if (aheadOfDefault) {
+    const lead = `${commits(aheadOfDefault)} ahead of ${main}`;
+    const hasPullRequest = branches.some(row => row.name === branch && row.pr);
+    if (!upstream) suggest(SUGGEST.PUSH_OPEN_PR, `Push ${branch} and open a pull request: ${lead}, no upstream yet.`);
+    else if (ahead === 0 && !hasPullRequest && github.available)
+      suggest(SUGGEST.OPEN_PR, `Open a pull request for ${branch}: ${lead}, none open.`);
+  }
+  if (behindDefault)
+    suggest(SUGGEST.MERGE_MAIN, `Merge or rebase ${main} into ${branch}: it is ${commits(behindDefault)} behind origin/${main}.`);
+  return suggestions;
+}
+
+function defaultSuggestions({ current, defaultBranch: { name, exists, behind }, github }: OverviewFacts): SyncSuggestion[] {
+  if (current.branch === name) return [];
+  const update = { code: SUGGEST.UPDATE_MAIN, branch: name };
+  if (exists && behind) return [{ ...update, text: `Update ${name}: local copy is ${commits(behind)} behind origin/${name}.` }];
+  const news = github.recentlyMerged.filter(pr => pr.isNew && !pr.mine && pr.base === name);
+  const latest = news[0]?.number;
+  if (latest === undefined) return [];
+  const merged = `${counted(news.length, 'pull request')} by others merged since you last looked (latest #${latest})`;
+  return [{ ...update, pr: latest, text: `Update ${name}: ${merged}.` }];
+}
+
+function branchSuggestions({ branches, current, repo }: OverviewFacts): SyncSuggestion[] {
+  return branches.flatMap(({ name, upstream, ahead, gone, worktree, pr }): SyncSuggestion[] => {
+    if (name === current.branch || name === repo.defaultBranch) return [];
+    const merged = pr?.state === 'MERGED';
+    if ((merged || gone) && !worktree) {
+      const why = merged ? `pull request #${pr.number} is merged` : 'its upstream branch is gone';
+      return [{ code: SUGGEST.DELETE_BRANCH, branch: name, text: `Delete local branch ${name}: ${why}.` }];
+    }
+    return upstream && !gone && ahead ? [{ code: SUGGEST.PUSH, branch: name, text: pushText(name, ahead, upstream) }] : [];
+  });
+}
+
+/** Most urgent first: the checkout and its branch, the default branch, then the others. */
+export const buildSuggestions = (overview: OverviewFacts): SyncSuggestion[] => [
+  ...currentSuggestions(overview),
+  ...defaultSuggestions(overview),
+  ...branchSuggestions(overview),
+];

@@ -1,0 +1,57 @@
+// Decides in which folder an agent works on a task.
+import type { TaskIdentity } from '../../../contract/task.js';
+import type { AgentCheckout, RepositoryFacts } from '../../../contract/taskgit.js';
+import { createKeyedQueue } from '../../../system/keyed-queue.js';
+import { branches, currentBranch, validBranchName } from '../branches.js';
+import { fetchOrigin } from '../fetch.js';
+import { pullRequestFor } from '../pull-request-view.js';
+import { originRef } from '../refs.js';
+import { requireRepository } from '../repository.js';
+import { NETWORK_TIMEOUT_MS, run } from '../run.js';
+import { statusLines } from '../status.js';
+import { checkoutOf } from './branch.js';
+import { createBranch } from './create-branch.js';
+import { assertTask, branchFor, taskBranch } from './naming.js';
+import { createTaskWorktree } from './worktree.js';
+
+/** A second start would otherwise be sent into a worktree whose files are still being written. */
+const oneStartAtATime = createKeyedQueue();
+
+/** False when GitHub cannot be asked, so that the agent goes to the task's branch. */
+async function branchMerged(repo: RepositoryFacts, branch: string): Promise<boolean> {
+  return (await pullRequestFor(repo, branch).catch(() => null))?.state === 'MERGED';
+}
+
+/** Brings a clean checkout up to what was pushed from elsewhere. One with changes, or a diverged one, stays as it is. */
+async function fastForward(checkout: string, branch: string): Promise<void> {
+  if ((await statusLines(checkout))?.length !== 0) return;
+  // By default a merge replaces an ignored file, such as a local .env, with one that the new commits bring.
+  await run('git', checkout, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(branch)], NETWORK_TIMEOUT_MS);
+}
+
+async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise<AgentCheckout> {
+  const { root } = repo;
+  await fetchOrigin(root); // offline, the clone goes on with what it has
+  const list = await branches(root);
+  const branch = taskBranch(list, task);
+  if (!branch) return { path: (await createBranch(root, task)).path!, branch: branchFor(task) };
+  const { name } = branch;
+  if (await branchMerged(repo, name)) return { path: root, branch: await currentBranch(root), merged: true };
+
+  // Asking GitHub takes a while, in which the user may have switched branches.
+  const checkout = await checkoutOf(root, { ...list, current: await currentBranch(root) }, branch);
+  if (checkout) {
+    if (branch.remote) await fastForward(checkout, name);
+    return { path: checkout, branch: name };
+  }
+  if (!(await validBranchName(root, name))) throw new Error('That is not a valid branch name.');
+  const { path } = await createTaskWorktree(root, { ...task, branchName: name }, originRef(name));
+  return { path, branch: name };
+}
+
+/** The checkout of the task's branch, made when there is none; once its pull request is merged, the project's own folder. */
+export async function ensureTaskWorktree(folder: string, task: TaskIdentity): Promise<AgentCheckout> {
+  assertTask(task);
+  const repo = await requireRepository(folder);
+  return oneStartAtATime(`${repo.mainRoot}\0${task.taskUniqId}`, () => agentCheckout(repo, task));
+}

@@ -1,0 +1,35 @@
+// From a project's folder and a task to the branch and its checkout. Neither is ever taken from the page.
+import type { TaskIdentity } from '../../../contract/task.js';
+import type { BranchList, RepositoryFacts } from '../../../contract/taskgit.js';
+import { branches } from '../branches.js';
+import { localRef, originRef } from '../refs.js';
+import { requireRepository } from '../repository.js';
+import { worktreeOf } from '../worktrees.js';
+import { assertTask, taskBranch, type TaskBranch } from './naming.js';
+
+export const NO_TASK_BRANCH = 'No branch exists for this task yet.';
+
+export interface CheckoutTarget {
+  repo: RepositoryFacts;
+  branch: TaskBranch | null;
+  /** Null when the branch is checked out nowhere. */
+  checkout: string | null;
+}
+
+/** The local branch, or origin's copy when there is none. */
+export const refOf = ({ name, local }: TaskBranch): string => (local ? localRef(name) : originRef(name));
+
+export async function checkoutOf(root: string, { current }: BranchList, branch: TaskBranch): Promise<string | null> {
+  // In a submodule git lists its git folder in place of the checkout, so the inspected checkout is asked first.
+  if (current === branch.name) return root;
+  return branch.local ? worktreeOf(root, branch.name) : null;
+}
+
+/** Fails for an unknown task, and for a folder outside any repository. */
+export async function taskCheckout(folder: string, task: TaskIdentity): Promise<CheckoutTarget> {
+  assertTask(task);
+  const repo = await requireRepository(folder);
+  const list = await branches(repo.root);
+  const branch = taskBranch(list, task);
+  return { repo, branch, checkout: branch && (await checkoutOf(repo.root, list, branch)) };
+}

@@ -1,0 +1,77 @@
+// Lists a task's uncommitted files, and commits the chosen ones and nothing else, whatever is staged.
+import { sentenceOf } from '../../../contract/channel.js';
+import type { TaskIdentity } from '../../../contract/task.js';
+import {
+  commitProblem,
+  type CommitInput,
+  type CommitLimits,
+  type CommitResult,
+  type StatusEntry,
+  type TaskStatusResult,
+} from '../../../contract/taskgit.js';
+import { parentsOf } from '../parents-of.js';
+import { pushBranch } from '../push.js';
+import { NETWORK_TIMEOUT_MS, git, gitOutput, joinWithZeros } from '../run.js';
+import { MAX_STATUS_FILES, readStatus } from '../status.js';
+import { NO_TASK_BRANCH, taskCheckout } from './branch.js';
+
+const LIMITS: CommitLimits = { maxMessage: 5000, maxPaths: 1000 };
+const NOT_CHECKED_OUT = 'The task branch is not checked out anywhere, so there is nothing to commit.';
+const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul'];
+
+export async function taskStatus(folder: string, task: TaskIdentity): Promise<TaskStatusResult> {
+  const { branch, checkout } = await taskCheckout(folder, task);
+  const nothing = { branch: branch?.name ?? null, files: [], limits: LIMITS };
+  if (!checkout) return { ...nothing, unavailable: branch ? NOT_CHECKED_OUT : NO_TASK_BRANCH };
+  return { ...nothing, files: (await readStatus(checkout, 'all')).slice(0, MAX_STATUS_FILES), unavailable: null };
+}
+
+const noChanges = (path: string) => new Error(`${path} has no uncommitted changes. Refresh and try again.`);
+
+/** Git knows no such path once the deletion is staged, and would refuse the whole commit for it. */
+const isAddedThenDeleted = ({ index, worktree }: StatusEntry): boolean => worktree === 'D' && 'ARC'.includes(index);
+
+/** Which paths are staged and which are committed. Fails when the commit would not be exactly the choice. */
+function planCommit(status: StatusEntry[], chosen: string[]): { toStage: string[]; toCommit: string[] } {
+  const entries = new Map(status.map(entry => [entry.path, entry]));
+  const toStage: string[] = [];
+  const toCommit: string[] = [];
+  for (const path of chosen) {
+    const entry = entries.get(path);
+    if (!entry) throw noChanges(path);
+    if (entry.conflicted) throw new Error(`${path} has merge conflicts. Resolve them first.`);
+    if (entry.unstaged || entry.untracked) toStage.push(path);
+    if (!isAddedThenDeleted(entry)) toCommit.push(path);
+    // An old path with an entry of its own is another file by now, which is committed only when it is chosen too.
+    if (entry.oldPath && !entries.has(entry.oldPath)) toCommit.push(entry.oldPath);
+  }
+  if (toCommit.length === 0) throw noChanges(chosen[0]!);
+
+  // Where a file and a folder have swapped places, git takes the path for all that lies below it too.
+  const named = new Set([...toStage, ...toCommit]);
+  for (const { path } of status.filter(entry => !named.has(entry.path))) {
+    const above = parentsOf(path).find(parent => named.has(parent));
+    if (above) throw new Error(`${above} cannot be committed without ${path}. Choose both.`);
+  }
+  return { toStage, toCommit };
+}
+
+export async function taskCommit(folder: string, task: TaskIdentity, input: CommitInput): Promise<CommitResult> {
+  const message = input.message.trim();
+  const chosen = [...new Set(input.paths)];
+  const problem = commitProblem(message, chosen.length, LIMITS);
+  if (problem) throw new Error(problem);
+  const { branch, checkout } = await taskCheckout(folder, task);
+  if (!branch || !checkout) throw new Error(branch ? NOT_CHECKED_OUT : NO_TASK_BRANCH);
+  const { toStage, toCommit } = planCommit(await readStatus(checkout, 'all'), chosen);
+
+  // The option --literal-pathspecs would reach the repository's hooks, and turn off their patterns.
+  const literally = (paths: string[]) => joinWithZeros(paths.map(path => `:(literal)${path}`));
+  if (toStage.length > 0) await gitOutput(checkout, ['add', '-A', ...PATHS_FROM_INPUT], { input: literally(toStage) });
+  const withHooks = { input: literally(toCommit), timeLimit: NETWORK_TIMEOUT_MS };
+  await gitOutput(checkout, ['commit', '-m', message, ...PATHS_FROM_INPUT], withHooks);
+
+  const commit = await git(checkout, ['rev-parse', '--short', 'HEAD']);
+  const pushError = input.push ? await pushBranch(folder, branch.name).then(() => null, sentenceOf) : null;
+  return { branch: branch.name, commit, pushed: input.push && pushError === null, pushError };
+}

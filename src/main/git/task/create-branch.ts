@@ -1,0 +1,32 @@
+import type { TaskIdentity } from '../../../contract/task.js';
+import type { BranchOptions, CreatedBranch, RepositoryFacts } from '../../../contract/taskgit.js';
+import { validBranchName } from '../branches.js';
+import { fetchFailure } from '../fetch.js';
+import { localRef, originRef } from '../refs.js';
+import { requireRepository } from '../repository.js';
+import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
+import { assertTask, branchFor } from './naming.js';
+import { createTaskWorktree } from './worktree.js';
+
+/** Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, the local branch. */
+async function startPoint(repo: RepositoryFacts, base: string): Promise<string> {
+  const args = ['ls-remote', '--exit-code', '--heads', 'origin', localRef(base)];
+  if (!(await run('git', repo.root, args, NETWORK_TIMEOUT_MS)).ok) return base;
+  const failure = await fetchFailure(repo, `+${localRef(base)}:${originRef(base)}`);
+  if (failure) throw new Error(failure);
+  return originRef(base);
+}
+
+/** Every checkout that exists keeps its branch and its files. */
+export async function createBranch(folder: string, task: TaskIdentity, options: BranchOptions = {}): Promise<CreatedBranch> {
+  assertTask(task);
+  const repo = await requireRepository(folder);
+  const { base = repo.defaultBranch, name = branchFor(task), worktree = true } = options;
+  const valid = (await validBranchName(repo.root, base)) && (await validBranchName(repo.root, name));
+  if (!valid) throw new Error('That is not a valid branch name.');
+
+  const start = await startPoint(repo, base);
+  if (worktree) return { branch: name, path: (await createTaskWorktree(repo.root, { ...task, branchName: name }, start)).path };
+  await git(repo.root, ['branch', name, start]);
+  return { branch: name, path: null };
+}

@@ -1,0 +1,57 @@
+// Opens and merges pull requests through the user's own GitHub CLI.
+import {
+  MERGE_METHODS,
+  type MergeInput,
+  type PullRequestInput,
+  type PullRequestView,
+  type RepositoryFacts,
+} from '../../../contract/taskgit.js';
+import { validBranchName } from '../branches.js';
+import { pullRequestFor } from '../pull-request-view.js';
+import { pushBranch } from '../push.js';
+import { localRef, refExists } from '../refs.js';
+import { repoFlag, repository } from '../repository.js';
+import { NETWORK_TIMEOUT_MS, gh, run } from '../run.js';
+import { isPositiveInteger } from './naming.js';
+
+async function githubRepository(folder: string): Promise<RepositoryFacts> {
+  const repo = await repository(folder);
+  if (!repo?.github) throw new Error('The repository has no GitHub remote named origin.');
+  return repo;
+}
+
+/** What was asked for has happened by now, so a failure to read it back must not look like its failure. */
+const readBack = (repo: RepositoryFacts, head: string) => pullRequestFor(repo, head).catch(() => null);
+
+export async function createPullRequest(folder: string, input: PullRequestInput): Promise<PullRequestView | null> {
+  const repo = await githubRepository(folder);
+  const { root } = repo;
+  const [head, base, title] = [input.branch, input.base || repo.defaultBranch, input.title.trim()];
+  if (!title) throw new Error('Give the pull request a title.');
+  if (!(await validBranchName(root, head)) || !(await validBranchName(root, base))) throw new Error('Unknown branch.');
+
+  if (await refExists(root, localRef(head))) await pushBranch(root, head);
+  const fields = ['--head', head, '--base', base, '--title', title, '--body', input.body];
+  await gh(root, ['pr', 'create', ...repoFlag(repo), ...fields, ...(input.draft ? ['--draft'] : [])]);
+  return readBack(repo, head);
+}
+
+/** The lease keeps a branch that holds more than what was merged. A failure goes unreported. */
+async function deleteOnOrigin(root: string, { head, headSha }: PullRequestView): Promise<void> {
+  if (!(await validBranchName(root, head))) return;
+  const lease = headSha ? [`--force-with-lease=${localRef(head)}:${headSha}`] : [];
+  await run('git', root, ['push', ...lease, 'origin', '--delete', localRef(head)], NETWORK_TIMEOUT_MS);
+}
+
+/** The local branch and its worktree stay. */
+export async function mergePullRequest(folder: string, input: MergeInput): Promise<PullRequestView | null> {
+  const repo = await githubRepository(folder);
+  if (!isPositiveInteger(input.number)) throw new Error('Unknown pull request.');
+  const method = MERGE_METHODS.find(known => known === input.method) ?? MERGE_METHODS[0];
+  await gh(repo.root, ['pr', 'merge', ...repoFlag(repo), String(input.number), `--${method}`]);
+
+  const pr = input.branch ? await readBack(repo, input.branch) : null;
+  // With a merge queue the CLI succeeds without merging, and deleting the branch would close the pull request.
+  if (input.deleteRemote && pr?.number === input.number && pr.state === 'MERGED') await deleteOnOrigin(repo.root, pr);
+  return pr;
+}
