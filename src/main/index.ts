@@ -12,6 +12,7 @@ import { bridgeHandlers } from './bridge/handlers.js';
 import { answerRequests } from './channels/guard.js';
 import { settingsHandlers } from './channels/settings-handlers.js';
 import { registerIpc } from './channels/workbench-channels.js';
+import { gitHandlers } from './git/handlers.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
 import { openMainLog } from './lifecycle/main-log.js';
 import { installQuitGuard } from './lifecycle/quit-guard.js';
@@ -220,6 +221,7 @@ registerIpc(channels, getWorkbench, {
   ...updateHandlers(updater, quitGuard),
   ...storageHandlers(storage),
   ...folderHandlers(folders),
+  ...gitHandlers(folders, settings),
   ...agentToolHandlers(agents),
   ...bridgeHandlers(bridge, settings),
 });

@@ -44,33 +44,6 @@ const UNBUILT_CHANNELS = [
   // Task file preview
   'taskgit:file',
 
-  // Task git
-  'taskgit:state',
-  'taskgit:diff',
-  'taskgit:status',
-  'taskgit:commit',
-  'taskgit:pr-checks',
-  'taskgit:create-branch',
-  'taskgit:ensure-worktree',
-  'taskgit:push',
-  'taskgit:create-pr',
-  'taskgit:merge',
-
-  // Git facts
-  'git:info',
-  'git:create-worktree',
-
-  // Checkpoints
-  'checkpoints:create',
-  'checkpoints:list',
-  'checkpoints:diff',
-  'checkpoints:revert',
-  'checkpoints:clear',
-
-  // Git Sync
-  'reposync:repos',
-  'reposync:overview',
-
   // Sessions
   'agents:sessions',
   'agents:last-message',

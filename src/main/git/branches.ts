@@ -26,6 +26,10 @@ export async function currentBranch(root: string, timeLimit?: number): Promise<s
 }
 
 export async function branches(root: string): Promise<BranchList> {
-  const [local, remote, current] = await Promise.all([namesUnder(root, 'refs/heads/'), originBranches(root), currentBranch(root)]);
+  const [local, remote, current] = await Promise.all([
+    namesUnder(root, 'refs/heads/'),
+    originBranches(root),
+    currentBranch(root),
+  ]);
   return { local: local.slice(0, MAX_BRANCHES), remote: remote.slice(0, MAX_BRANCHES), current };
 }

@@ -34,8 +34,7 @@ export const repoFlag = ({ github }: RepositoryFacts): string[] => (github ? ['-
 async function defaultBranchOf(root: string): Promise<string> {
   const head = await run('git', root, ['symbolic-ref', 'refs/remotes/origin/HEAD']);
   if (head.ok) return head.stdout.replace(/^refs\/remotes\/origin\//, '');
-  for (const name of ['main', 'master'])
-    if (await refExists(root, `refs/heads/${name}`)) return name;
+  for (const name of ['main', 'master']) if (await refExists(root, `refs/heads/${name}`)) return name;
   return 'main';
 }
 

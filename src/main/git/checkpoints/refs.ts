@@ -8,7 +8,12 @@ const MAX_CHECKPOINTS = 20;
 const MAX_LABEL_CHARS = 120;
 const FOLDER_LINE = 'folder: ';
 const [NAME, EMAIL] = ['Quorvel Desktop', 'desktop@quorvel.invalid'];
-const CHECKPOINT_AUTHOR = { GIT_AUTHOR_NAME: NAME, GIT_AUTHOR_EMAIL: EMAIL, GIT_COMMITTER_NAME: NAME, GIT_COMMITTER_EMAIL: EMAIL };
+const CHECKPOINT_AUTHOR = {
+  GIT_AUTHOR_NAME: NAME,
+  GIT_AUTHOR_EMAIL: EMAIL,
+  GIT_COMMITTER_NAME: NAME,
+  GIT_COMMITTER_EMAIL: EMAIL,
+};
 
 const refOf = (scope: string, n: number) => `${REF_ROOT}/${scope}/${n}`;
 
@@ -50,6 +55,7 @@ export async function checkpointTree(top: string, scope: string, n: number): Pro
   const [tree, ...message] = linesOf(await checkpointGit(top, args).catch(() => ''));
   if (!tree) throw new Error('That checkpoint no longer exists.');
   const folderLine = message.findLast(line => line.startsWith(FOLDER_LINE)); // the label may begin with the same word
-  if (folderLine?.slice(FOLDER_LINE.length).trim() !== top.trim()) throw new Error('That checkpoint was taken in another folder.');
+  if (folderLine?.slice(FOLDER_LINE.length).trim() !== top.trim())
+    throw new Error('That checkpoint was taken in another folder.');
   return tree;
 }

@@ -63,7 +63,9 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
   return {
     async 'reposync:repos'() {
       const links = Object.entries(folders.projectFolders());
-      const found = await Promise.all(links.map(async ([projectKey, folder]) => ({ projectKey, repo: await repository(folder) })));
+      const found = await Promise.all(
+        links.map(async ([projectKey, folder]) => ({ projectKey, repo: await repository(folder) })),
+      );
       const byMainRoot = new Map<string, LinkedRepo>();
       for (const { projectKey, repo } of found)
         if (repo && !byMainRoot.has(repo.mainRoot))

@@ -16,7 +16,10 @@ function currentSuggestions({ current, repo, branches, github }: OverviewFacts):
   if (tree.conflicts) suggest(SUGGEST.CONFLICTS, `Resolve ${counted(tree.conflicts, 'conflicted file')} before anything else.`);
   const changed = tree.staged + tree.modified + tree.untracked;
   if (changed)
-    suggest(SUGGEST.UNCOMMITTED, `Commit or stash ${counted(changed, 'uncommitted change')} before pulling or switching branches.`);
+    suggest(
+      SUGGEST.UNCOMMITTED,
+      `Commit or stash ${counted(changed, 'uncommitted change')} before pulling or switching branches.`,
+    );
   if (branch === null) return suggestions;
 
   if (upstream && behind) suggest(SUGGEST.PULL, `Pull ${branch}: ${commits(behind)} on ${upstream} not in your clone yet.`);

@@ -1,0 +1,42 @@
+// Repositories for tests. They go, like the GitHub stand-in, when the test or its file has ended.
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { PLAIN_GIT, checkoutAt, type Checkout } from './github/checkout.js';
+import { startGitHub } from './github/stand-in.js';
+import { newFolder } from './test-folder.js';
+
+/** For the git and gh that the code under test starts in this process. */
+function useEnvironment(env: Record<string, string>): void {
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+  onTestFinished(() => void vi.unstubAllEnvs());
+}
+
+/** A repository "shop" without origin, with these files in one commit on main; without files it has no commit. */
+export function localRepository(files?: Record<string, string>): Checkout {
+  useEnvironment(PLAIN_GIT);
+  const parent = newFolder();
+  checkoutAt(parent).git('init', '--quiet', '--initial-branch=main', 'shop');
+  const repo = checkoutAt(join(parent, 'shop'));
+  if (files) repo.commit('Start', files);
+  return repo;
+}
+
+/** A clone "shop" of acme/shop on the GitHub stand-in, with these files pushed to main. Give `env` to an app that is to use it. */
+export async function githubRepository(files: Record<string, string> = { 'README.md': '# Shop\n' }) {
+  const hub = await startGitHub(newFolder());
+  onTestFinished(hub.close);
+  const env = { ...PLAIN_GIT, ...hub.env };
+  useEnvironment(env);
+  const origin = await hub.addRepository('acme/shop');
+
+  /** Another clone, as a colleague has it. */
+  function clone(): Checkout {
+    const parent = newFolder();
+    checkoutAt(parent, env).git('clone', '--quiet', origin.url, 'shop');
+    return checkoutAt(join(parent, 'shop'), env);
+  }
+  const repo = clone();
+  repo.commit('Start', files);
+  repo.git('push', '--quiet');
+  return { hub, origin, env, repo, clone, at: (folder: string) => checkoutAt(folder, env) };
+}

@@ -1,0 +1,131 @@
+import { chmodSync, existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { checkoutAt } from '../../../../dev/github/checkout.js';
+import { newFolder } from '../../../../dev/test-folder.js';
+import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
+import { ensureTaskWorktree } from './agent-checkout.js';
+import { createBranch } from './create-branch.js';
+import { createTaskWorktree } from './worktree.js';
+
+const task = { taskUniqId: 'u7', taskId: 70, taskKey: 'web-7', caseNo: 7, title: 'Login page' };
+const BRANCH = 'WEB-7-login-page';
+const worktreeBeside = (repo: { folder: string }) => join(`${repo.folder}-worktrees`, 'WEB-7');
+
+test('a task gets one worktree beside the repository, with a hidden marker, however many ask at once', async () => {
+  const repo = localRepository({ 'src/a.txt': 'a' });
+  repo.write({ '.git/info/exclude': '*.log' });
+  const answers = await Promise.all([1, 2, 3].map(() => createTaskWorktree(join(repo.folder, 'src'), task)));
+  const worktree = checkoutAt(worktreeBeside(repo));
+  expect(answers.map(answer => answer.path)).toEqual(Array(3).fill(worktree.folder));
+  expect(answers.filter(answer => answer.created)).toHaveLength(1);
+  expect(worktree.read('.quorvel/session.json')).toBe('{\n  "task_ref": "u7",\n  "task_id": 70\n}');
+  expect(worktree.git('status', '--porcelain', '--branch')).toBe(`## ${BRANCH}`);
+  expect(repo.read('.git/info/exclude')).toBe('*.log\n/.quorvel/\n');
+  expect(repo.git('branch', '--show-current')).toBe('main');
+
+  const second = await createTaskWorktree(worktree.folder, {
+    taskUniqId: 'u8',
+    caseNo: '8',
+    title: 'A title of quite some length',
+  });
+  expect(second.path).toBe(join(`${repo.folder}-worktrees`, 'task-8-a-title-of-quite-'));
+  await expect(createTaskWorktree(repo.folder, { ...task, branchName: 'other' })).rejects.toThrow(
+    `${worktree.folder} already exists and is not a worktree of this repository.`,
+  );
+  await expect(createTaskWorktree(repo.folder, { taskUniqId: 'u', caseNo: '../../x', title: '' })).rejects.toThrow(
+    'Unknown task.',
+  );
+  await expect(createTaskWorktree(newFolder(), task)).rejects.toThrow('The project folder is not a git repository.');
+});
+
+test('a failed add takes back what it made, and nothing else', async () => {
+  const repo = localRepository({ 'a.txt': 'a' });
+  repo.write({ '.git/hooks/post-checkout': '#!/bin/sh\necho No. >&2; exit 1' });
+  chmodSync(join(repo.folder, '.git/hooks/post-checkout'), 0o755);
+  await expect(createTaskWorktree(repo.folder, task)).rejects.toThrow('No.');
+  expect(repo.git('branch', '--list', BRANCH)).toBe('');
+  repo.git('branch', BRANCH);
+  await expect(createTaskWorktree(repo.folder, task)).rejects.toThrow('No.');
+  expect(repo.git('branch', '--list', BRANCH)).toContain(BRANCH);
+  expect(existsSync(worktreeBeside(repo))).toBe(false);
+});
+
+test('a deleted worktree is made again, unless it is locked as one on an absent disk is', async () => {
+  const repo = localRepository({ 'a.txt': 'a' });
+  const { path } = await ensureTaskWorktree(repo.folder, task);
+  checkoutAt(path).commit('Work', { 'b.txt': 'b' });
+  rmSync(path, { recursive: true });
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path, branch: BRANCH });
+  expect(checkoutAt(path).read('b.txt')).toBe('b');
+
+  repo.git('worktree', 'lock', path);
+  rmSync(path, { recursive: true });
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow();
+  expect(repo.git('worktree', 'list')).toContain('locked');
+});
+
+test('the marker is not written through a link that the branch brings', async () => {
+  const repo = localRepository({});
+  const outside = newFolder();
+  symlinkSync(outside, join(repo.folder, '.quorvel'));
+  repo.commit('Link');
+  await expect(createTaskWorktree(repo.folder, task)).rejects.toThrow('is a link');
+  expect(readdirSync(outside)).toEqual([]);
+});
+
+test("a branch starts from origin's newest base, or from the local one that origin lacks", async () => {
+  const { repo, clone } = await githubRepository();
+  const colleague = clone();
+  const newest = colleague.commit('Newer');
+  colleague.git('push', 'origin', 'main', 'main:team/dev');
+  repo.git('switch', '-c', 'dev');
+  const unpushed = repo.commit('Only here');
+  repo.git('switch', 'main');
+
+  expect(await createBranch(repo.folder, task)).toEqual({ branch: BRANCH, path: worktreeBeside(repo) });
+  expect(repo.git('rev-parse', BRANCH)).toBe(newest);
+  expect(await createBranch(repo.folder, task, { base: 'dev', name: 'plain', worktree: false })).toEqual({
+    branch: 'plain',
+    path: null,
+  });
+  expect(repo.git('rev-parse', 'plain')).toBe(unpushed);
+
+  for (const options of [{ name: '@{-1}' }, { name: '-x' }, { base: 'a..b' }])
+    await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');
+  expect(repo.git('rev-parse', 'dev')).toBe(unpushed);
+});
+
+test("an agent's checkout follows origin only while it is clean, and is the project's folder after the merge", async () => {
+  const { repo, clone, origin, at } = await githubRepository({ '.gitignore': '.env\n' });
+  const colleague = clone();
+  colleague.git('switch', '-c', 'feature/web-7');
+  function pushWork(files: Record<string, string>): string {
+    colleague.write(files);
+    colleague.git('add', '--force', '.');
+    const commit = colleague.commit('Work');
+    colleague.git('push', 'origin', 'HEAD');
+    return commit;
+  }
+  const worktree = at(worktreeBeside(repo));
+  async function headAfterStart(): Promise<string> {
+    expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path: worktree.folder, branch: 'feature/web-7' });
+    return worktree.git('rev-parse', 'HEAD');
+  }
+
+  const first = pushWork({ 'a.txt': '1' });
+  expect(await Promise.all([headAfterStart(), headAfterStart()])).toEqual([first, first]);
+  const second = pushWork({ 'a.txt': '2' });
+  worktree.write({ 'notes.txt': 'mine' });
+  expect(await headAfterStart()).toBe(first);
+  rmSync(join(worktree.folder, 'notes.txt'));
+  expect(await headAfterStart()).toBe(second);
+
+  pushWork({ '.env': 'theirs' });
+  worktree.write({ '.env': 'mine' });
+  expect(await headAfterStart()).toBe(second);
+  expect(worktree.read('.env')).toBe('mine');
+
+  await origin.merge(await origin.open({ title: 'Login', head: 'feature/web-7', author: 'bob' }), 'SQUASH');
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path: repo.folder, branch: 'main', merged: true });
+});
