@@ -22,6 +22,9 @@ export interface TerminalRequest {
   rows?: number | undefined;
 }
 
+/** The shell of a tab that names none. Off Windows it stands for the first shell that is installed. */
+export const DEFAULT_SHELL_ID = 'powershell';
+
 export interface CreatedTerminal {
   id: number;
   name: string;
@@ -33,6 +36,8 @@ export const terminal = {
   create: request('term:create', record).as<(request: TerminalRequest) => CreatedTerminal>(),
   write: message('term:write').as<(id: number, data: string) => void>(),
   resize: message('term:resize').as<(id: number, cols: number, rows: number) => void>(),
+  /** The page has parsed this many more characters of the output. A terminal pauses while too many are outstanding. */
+  parsed: message('term:parsed').as<(id: number, chars: number) => void>(),
   kill: message('term:kill').as<(id: number) => void>(),
   onData: push('term:data').of<{ id: number; data: string }>(),
   onExit: push('term:exit').of<{ id: number; exitCode: number }>(),

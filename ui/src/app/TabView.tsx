@@ -1,5 +1,6 @@
 // The screen of each kind of tab, and what it gets from the tab's params. Each loads when the first tab of its kind opens.
 import { memo, useCallback, useState, type ReactNode } from 'react';
+import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
@@ -33,7 +34,7 @@ export interface TabViewProps<Kind extends TabKind = TabKind> {
 
 /** A restored terminal starts nothing before it is seen; one that was opened in the background starts at once. */
 function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'terminal'>) {
-  const { toolId = 'powershell', autoApprove, startHidden, ...request } = params;
+  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden, source: _, ...request } = params;
   const [mounted, setMounted] = useState(active || startHidden === 1);
   if (active && !mounted) setMounted(true);
   return mounted && <TerminalView {...request} tabId={id} toolId={toolId} autoApprove={autoApprove === 1} active={active} />;

@@ -45,6 +45,8 @@ const PARAMS = {
     spinoffRef: text,
     autoApprove: flag,
     startHidden: flag,
+    panes: text,
+    source,
   },
   preview: {
     mode: text,

@@ -1,14 +1,20 @@
 // What must outlive the view of a terminal: views come and go when a tab moves or a pane is laid out anew.
 import type { TerminalRequest } from '#contract/terminal.js';
 import { sentenceOf } from '../api/sentence.js';
+import { KeptOutput } from './kept-output.js';
 
-const BUFFER_CHARS = 262_144;
+/** Parsed output is acknowledged in batches, far smaller than what the main process lets be outstanding. */
+const ACKNOWLEDGE_CHARS = 32_768;
 
 export interface TerminalSession {
   /** Null until the start has answered, and after a failed one. */
   ptyId: number | null;
   /** The end of the output so far, for the next view to replay. */
-  buffer: string;
+  buffer: KeptOutput;
+  /** What the program takes the terminal's size to be. */
+  size: { cols: number; rows: number } | null;
+  /** Characters that are dealt with, of which the main process does not know yet. */
+  unacknowledged: number;
   exitCode: number | null;
   /** Why it did not start. */
   error: string | null;
@@ -17,33 +23,62 @@ export interface TerminalSession {
   ready: Promise<TerminalSession>;
 }
 
-export type TerminalOutput = { data: string } | { exitCode: number };
-type Listener = (output: TerminalOutput) => void;
+/** A listener calls `parsed` once it has dealt with the data: the program is held back while a listener lags. */
+export type TerminalEvent = { data: string; parsed: () => void } | { exitCode: number };
+
+interface Listener {
+  tell: (event: TerminalEvent) => void;
+  /** Characters that it was given and has not parsed yet. */
+  behind: number;
+}
 
 /** By tab id, or "<tab id>::<pane>". */
 const sessions = new Map<string, TerminalSession>();
 const listeners = new Map<string, Listener>();
 let subscribed = false;
 
-function forEachOf(ptyId: number, take: (session: TerminalSession, tell: Listener | undefined) => void): void {
-  for (const [key, session] of sessions) if (session.ptyId === ptyId) take(session, listeners.get(key));
+function acknowledge(session: TerminalSession | undefined, chars: number): void {
+  if (!session || session.ptyId === null) return;
+  session.unacknowledged += chars;
+  if (session.unacknowledged < ACKNOWLEDGE_CHARS) return;
+  window.qv.terminal.parsed(session.ptyId, session.unacknowledged);
+  session.unacknowledged = 0;
+}
+
+function takeOutput(key: string, session: TerminalSession, data: string): void {
+  session.buffer.add(data);
+  const listener = listeners.get(key);
+  if (!listener) return acknowledge(session, data.length);
+  listener.behind += data.length;
+  listener.tell({
+    data,
+    parsed() {
+      if (listeners.get(key) !== listener) return;
+      listener.behind -= data.length;
+      acknowledge(session, data.length);
+    },
+  });
+}
+
+/** What a listener leaves unparsed is written off, or the program would wait for it for ever. */
+function removeListener(key: string): void {
+  acknowledge(sessions.get(key), listeners.get(key)?.behind ?? 0);
+  listeners.delete(key);
 }
 
 function subscribe(): void {
   if (subscribed) return;
   subscribed = true;
-  window.qv.terminal.onData(({ id, data }) =>
-    forEachOf(id, (session, tell) => {
-      session.buffer = (session.buffer + data).slice(-BUFFER_CHARS);
-      tell?.({ data });
-    }),
-  );
-  window.qv.terminal.onExit(({ id, exitCode }) =>
-    forEachOf(id, (session, tell) => {
+  window.qv.terminal.onData(({ id, data }) => {
+    for (const [key, session] of sessions) if (session.ptyId === id) takeOutput(key, session, data);
+  });
+  window.qv.terminal.onExit(({ id, exitCode }) => {
+    for (const [key, session] of sessions) {
+      if (session.ptyId !== id) continue;
       session.exitCode = exitCode;
-      tell?.({ exitCode });
-    }),
-  );
+      listeners.get(key)?.tell({ exitCode });
+    }
+  });
 }
 
 async function start(key: string, session: TerminalSession, request: TerminalRequest): Promise<TerminalSession> {
@@ -63,16 +98,21 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
   subscribe();
   const known = sessions.get(key);
   if (known && (known.error === null || known.ptyId !== null)) return known.ready;
-  const session = { ptyId: null, buffer: '', exitCode: null, error: null, name: null, cwd: null } as unknown as TerminalSession;
+  const session = {
+ ptyId: null, buffer: new KeptOutput(), size: null, unacknowledged: 0, exitCode: null, error: null, name: null, cwd: null } as TerminalSession;
   sessions.set(key, session);
   session.ready = start(key, session, request);
   return session.ready;
 }
 
 /** One listener for each key. The function it answers leaves the listener of a newer view alone. */
-export function onTerminalOutput(key: string, listener: Listener): () => void {
+export function onTerminalOutput(key: string, tell: Listener['tell']): () => void {
+  const listener = { tell, behind: 0 };
+  removeListener(key);
   listeners.set(key, listener);
-  return () => void (listeners.get(key) === listener && listeners.delete(key));
+  return () => {
+    if (listeners.get(key) === listener) removeListener(key);
+  };
 }
 
 const ptyOf = (key: string) => sessions.get(key)?.ptyId ?? null;
@@ -83,8 +123,10 @@ export function writeTerminalSession(key: string, data: string): void {
 }
 
 export function resizeTerminalSession(key: string, cols: number, rows: number): void {
-  const id = ptyOf(key);
-  if (id !== null) window.qv.terminal.resize(id, cols, rows);
+  const session = sessions.get(key);
+  if (!session || session.ptyId === null) return;
+  session.size = { cols, rows };
+  window.qv.terminal.resize(session.ptyId, cols, rows);
 }
 
 export function killTerminalSession(key: string): void {

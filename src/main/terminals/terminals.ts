@@ -1,0 +1,108 @@
+// The running terminals. They belong to the workbench's page: only it reaches their channels, and they end when it does.
+import type { Push } from '../../contract/channels.js';
+import type { CreatedTerminal, TerminalRequest } from '../../contract/terminal.js';
+import { loadPseudoTerminals, type PseudoTerminal } from '../../system/pseudo-terminal.js';
+import { isBusy, programName } from './busy.js';
+import { createOutputFlow, type OutputFlow } from './output-flow.js';
+import type { TerminalStart } from './terminal-start.js';
+
+const DEFAULT_COLS = 120;
+const MAX_COLS = 1000;
+const DEFAULT_ROWS = 32;
+const MAX_ROWS = 500;
+
+export interface TerminalSummary {
+  id: number;
+  name: string;
+}
+
+interface TerminalRecord {
+  pty: PseudoTerminal;
+  output: OutputFlow;
+  name: string;
+  kind: TerminalStart['kind'];
+  program: string;
+}
+
+function clampSize(value: unknown, fallback: number, max: number): number {
+  const size = Math.floor(Number(value));
+  return Number.isFinite(size) && size > 0 ? Math.min(size, max) : fallback;
+}
+
+const sizeOf = (cols: unknown, rows: unknown) => ({
+  cols: clampSize(cols, DEFAULT_COLS, MAX_COLS),
+  rows: clampSize(rows, DEFAULT_ROWS, MAX_ROWS),
+});
+
+export interface TerminalsOptions {
+  push: Push;
+  /** What a request runs, and where; fails with a sentence for the user. */
+  prepareStart: (request: TerminalRequest) => Promise<TerminalStart>;
+  /** Links the session of an agent that has just started to its task. */
+  hintLaunch: (toolId: string, cwd: string, taskRef: string, spinoffRef?: string) => void;
+}
+
+export type Terminals = ReturnType<typeof createTerminals>;
+
+export function createTerminals({ push, prepareStart, hintLaunch }: TerminalsOptions) {
+  const sessions = new Map<number, TerminalRecord>();
+  /** Kills whose grace is not over. */
+  const ending = new Set<Promise<void>>();
+  let nextId = 1;
+  /** Grows whenever all terminals are killed, which also ends the starts that are under way. */
+  let generation = 0;
+
+  async function createTerminal(request: TerminalRequest): Promise<CreatedTerminal> {
+    const asked = generation;
+    const [{ name, kind, ...start }, spawn] = await Promise.all([prepareStart(request), loadPseudoTerminals()]);
+    if (asked !== generation) throw new Error('The terminal was closed while it started.');
+
+    // Nothing is awaited from here on: the page has to know the id before the first output reaches it.
+    const pty = spawn({ ...start, ...sizeOf(request.cols, request.rows) });
+    const id = nextId++;
+    const output = createOutputFlow({ send: data => push('term:data', { id, data }), source: pty });
+    sessions.set(id, { pty, output, name, kind, program: programName(start.file) });
+    pty.onData(text => {
+      if (sessions.has(id)) output.add(text); // nobody reads or acknowledges what a killed program says
+    });
+    pty.onExit(exitCode => {
+      if (sessions.delete(id)) output.flush();
+      void push('term:exit', { id, exitCode });
+    });
+    if (request.taskUniqId) hintLaunch(request.toolId, start.cwd, request.taskUniqId, request.spinoffRef);
+    return { id, name, cwd: start.cwd };
+  }
+
+  function killTerminal(id: number): void {
+    const record = sessions.get(id);
+    if (!record) return;
+    sessions.delete(id);
+    const killed = record.pty.kill().finally(() => ending.delete(killed));
+    ending.add(killed);
+  }
+
+  return {
+    createTerminal,
+    killTerminal,
+    writeTerminal: (id: number, data: unknown): void => sessions.get(id)?.pty.write(String(data)),
+    acknowledgeOutput: (id: number, chars: unknown): void => sessions.get(id)?.output.acknowledge(Number(chars) || 0),
+
+    resizeTerminal(id: number, cols: unknown, rows: unknown): void {
+      const size = sizeOf(cols, rows);
+      sessions.get(id)?.pty.resize(size.cols, size.rows);
+    },
+
+    /** They count as gone at once. Settles when their processes are, and those of terminals that were killed before. */
+    killAllTerminals: async (): Promise<void> => {
+      generation++;
+      for (const id of [...sessions.keys()]) killTerminal(id);
+      await Promise.all(ending);
+    },
+
+    busyTerminals: async (): Promise<TerminalSummary[]> => {
+      const all = [...sessions];
+      const busy = await Promise.all(all.map(([, record]) => isBusy(record)));
+      return all.filter((_, i) => busy[i]).map(([id, { name }]) => ({ id, name }));
+    },
+  };
+}

@@ -1,0 +1,129 @@
+// A program in a pseudo-terminal: no output is lost at its end, and nothing in its foreground outlives it.
+import { closeSync, constants, openSync } from 'node:fs';
+import type { IPty } from '@lydell/node-pty';
+import { processGroups, sendSignal } from './process-groups.js';
+import { Signal, sleep } from './signal.js';
+
+/** What a program has to save its work after the hang-up. The app waits for it when it quits. */
+const HANG_UP_GRACE_MS = 1500;
+const WATCH_MS = 20;
+/** Shells report an end by signal as this plus the signal's number. */
+const SIGNAL_EXIT_BASE = 128;
+const IS_WINDOWS = process.platform === 'win32';
+
+export interface PseudoTerminalOptions {
+  file: string;
+  args: string[];
+  cwd: string;
+  /** The whole environment. */
+  env: Record<string, string | undefined>;
+  cols: number;
+  rows: number;
+}
+
+/** Loads the native library. The start itself is synchronous, so a caller can answer before the first output comes. */
+export async function loadPseudoTerminals(): Promise<(options: PseudoTerminalOptions) => PseudoTerminal> {
+  const { spawn } = await import('@lydell/node-pty');
+  return ({ file, args, ...options }) => new PseudoTerminal(spawn(file, args, { name: 'xterm-256color', ...options }));
+}
+
+/** While nobody has the program's side open, reading fails and what a short program wrote last is lost. */
+function holdOpen(pty: IPty): () => void {
+  if (IS_WINDOWS) return () => {};
+  try {
+    const descriptor = openSync((pty as IPty & { ptsName: string }).ptsName, constants.O_RDWR | constants.O_NOCTTY);
+    return () => closeSync(descriptor);
+  } catch {
+    return () => {}; // the program runs all the same
+  }
+}
+
+export class PseudoTerminal {
+  readonly #pty: IPty;
+  readonly #data = new Signal<[text: string]>();
+  readonly #exit = new Signal<[exitCode: number]>();
+  #exited = false;
+  /** Runs while the output is paused. */
+  #watch: NodeJS.Timeout | undefined;
+  onData = this.#data.on;
+  /** Comes after the last output. */
+  onExit = this.#exit.on;
+
+  constructor(pty: IPty) {
+    this.#pty = pty;
+    const release = holdOpen(pty);
+    pty.onData(text => this.#data.emit(text));
+    pty.onExit(({ exitCode, signal }) => {
+      this.#exited = true;
+      clearInterval(this.#watch);
+      release();
+      this.#exit.emit(signal ? SIGNAL_EXIT_BASE + signal : exitCode);
+    });
+  }
+
+  get pid(): number {
+    return this.#pty.pid;
+  }
+
+  get alive(): boolean {
+    return !this.#exited && sendSignal(this.pid, 0);
+  }
+
+  /** The name or path of the program in the foreground. */
+  get foregroundProgram(): string {
+    return this.#pty.process;
+  }
+
+  write(text: string): void {
+    this.#pty.write(text);
+  }
+
+  resize(cols: number, rows: number): void {
+    try {
+      this.#pty.resize(cols, rows);
+    } catch {
+      // The program has just ended.
+    }
+  }
+
+  /** Holds the program at its next write. Ends by itself with the program: the library closes 200 ms later, read or not. */
+  pause(): void {
+    if (this.#watch || !this.alive) return;
+    this.#pty.pause();
+    this.#watch = setInterval(() => this.alive || this.resume(), WATCH_MS);
+  }
+
+  resume(): void {
+    if (!this.#watch) return;
+    clearInterval(this.#watch);
+    this.#watch = undefined;
+    this.#pty.resume();
+  }
+
+  /** Hangs up, and kills what is still in the foreground after a short grace. What the user detached stays. Never fails. */
+  async kill(): Promise<void> {
+    this.resume();
+    if (!this.alive) return;
+    if (IS_WINDOWS) return this.#closeConsole();
+    // Asked before the hang-up: once the shell has gone, nobody knows what ran in front.
+    const { foreground = this.pid } = (await processGroups(this.pid)) ?? {};
+    let groups = [...new Set([this.pid, foreground])];
+    this.#pty.kill('SIGHUP');
+    if (foreground !== this.pid) sendSignal(-foreground, 'SIGHUP');
+    for (const end = performance.now() + HANG_UP_GRACE_MS; groups.length > 0 && performance.now() < end; ) {
+      await sleep(WATCH_MS);
+      groups = groups.filter(group => sendSignal(-group, 0));
+    }
+    // A shell that ignores the hang-up may have gone on to its next command.
+    const latest = this.alive ? await processGroups(this.pid) : undefined;
+    for (const group of [...groups, ...(latest ? [latest.foreground] : [])]) sendSignal(-group, 'SIGKILL');
+  }
+
+  #closeConsole(): void {
+    try {
+      this.#pty.kill();
+    } catch {
+      // The program has just ended.
+    }
+  }
+}
