@@ -93,11 +93,13 @@ async function start(key: string, session: TerminalSession, request: TerminalReq
   return session;
 }
 
+/** False when asking for the key's session would start a process. */
+export const hasTerminalSession = (key: string): boolean => sessions.get(key)?.error === null;
+
 /** The session of a key: started once, and again only after a failed start. Never rejects; look at its `error`. */
 export function ensureTerminalSession(key: string, request: TerminalRequest): Promise<TerminalSession> {
   subscribe();
-  const known = sessions.get(key);
-  if (known && (known.error === null || known.ptyId !== null)) return known.ready;
+  if (hasTerminalSession(key)) return sessions.get(key)!.ready;
   const session = {
  ptyId: null, buffer: new KeptOutput(), size: null, unacknowledged: 0, exitCode: null, error: null, name: null, cwd: null } as TerminalSession;
   sessions.set(key, session);

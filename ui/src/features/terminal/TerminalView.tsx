@@ -1,21 +1,158 @@
-import type { FunctionComponent } from 'react';
-import { ComingView } from '../../shared/tabs/ComingView.js';
+// A terminal tab: its folder bar above up to six panes. The details pane embeds it as one bare pane.
+import { useState } from 'react';
+import { X } from 'lucide-react';
+import { DEFAULT_SHELL_ID, type TerminalRequest } from '#contract/terminal.js';
+import type { ToolCatalogue } from '#contract/tools.js';
+import { useAnswer } from '../../api/answer.js';
+import { loadTools } from '../../api/tools.js';
+import { cx } from '../../kit/cx.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { toast } from '../../kit/toaster.js';
+import { View } from '../../kit/view.js';
+import { bindingText } from '../../shared/shortcuts/binding.js';
+import { useBindings } from '../../shared/shortcuts/user-bindings.js';
+import { killTerminalSession } from '../../stores/terminal-sessions.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { FolderBar } from './FolderBar.js';
+import type { PaneCommand } from './key-filter.js';
+import { nearestPane } from './nearest-pane.js';
+import { MAIN_PANE, canSplitPanes, paneLeaves, paneSessionKey, parsePanes, removePane, serializePanes, splitPane, type PaneLeaf, type SplitDirection } from './pane-tree.js';
+import { PaneLayout } from './PaneLayout.js';
+import { shareOutput, type ShareTarget } from './share-output.js';
+import { useTerminalTask } from './terminal-task.js';
+import { TerminalPane, type TerminalPaneHandle } from './TerminalPane.js';
 
-export interface TerminalViewProps {
+const FOCUS_DIRECTIONS = { focusLeft: 'left', focusRight: 'right', focusUp: 'up', focusDown: 'down' } as const;
+
+const { closeTab, renameTab, updateTabParams } = useWorkbench.getState();
+
+/** The fields of the request are those of the main pane. */
+export interface TerminalViewProps extends Omit<TerminalRequest, 'cols' | 'rows'> {
+  /** For an embedding, the key of its session. */
   tabId: string;
-  toolId: string;
-  cwd?: string | undefined;
-  prompt?: string | undefined;
-  session?: string | undefined;
   projectKey?: string | undefined;
-  taskId?: number | undefined;
-  taskUniqId?: string | undefined;
-  model?: string | undefined;
-  account?: string | undefined;
-  spinoffRef?: string | undefined;
-  /** The agent may use its tools without asking. */
-  autoApprove: boolean;
+  /** The stored tree. */
+  panes?: string | undefined;
+  /** For an embedding: no folder bar, no splits, no tab commands. */
+  hideFolderBar?: boolean;
   active: boolean;
 }
 
-export const TerminalView: FunctionComponent<TerminalViewProps> = () => <ComingView kind="terminal" what="This terminal" />;
+/** Further panes run the tab's own shell, or beside an agent the first that is installed. */
+function splitPaneTool(toolId: string, tools: ToolCatalogue | undefined): string {
+  const shells = tools?.shells.filter(shell => shell.installed) ?? [];
+  return (shells.find(shell => shell.id === toolId) ?? shells[0])?.id ?? DEFAULT_SHELL_ID;
+}
+
+/** As it is stored now: two panes can end before the next render. */
+function storedTree(tabId: string) {
+  const tab = useWorkbench.getState().tabs.find(({ id }) => id === tabId);
+  return parsePanes(tab?.kind === 'terminal' ? tab.params?.panes : undefined);
+}
+
+function PaneTitle({ name, focused, onClose }: { name: string; focused: boolean; onClose: (() => void) | undefined }) {
+  const keys = bindingText(useBindings()['terminal.closePane']);
+  return (
+    <div className={cx('flex h-6 flex-none items-center pr-1 pl-3 text-sm', focused ? 'bg-selected' : 'text-muted-foreground')}>
+      <span className="min-w-0 flex-1 truncate">{name}</span>
+      {onClose && <IconButton label="Close pane" shortcut={keys} size="xs" icon={<X />} onClick={onClose} />}
+    </div>
+  );
+}
+
+export function TerminalView({ tabId, projectKey, panes, hideFolderBar = false, active, ...request }: TerminalViewProps) {
+  const { toolId, cwd, account, taskId, taskUniqId } = request;
+  const tree = parsePanes(hideFolderBar ? undefined : panes);
+  const [chosenPane, setChosenPane] = useState(MAIN_PANE);
+  const focusedPane = paneLeaves(tree).some(({ id }) => id === chosenPane) ? chosenPane : MAIN_PANE;
+  const [names, setNames] = useState<Record<string, string>>({});
+  const [handles] = useState(() => new Map<string, TerminalPaneHandle>());
+  const { task, source } = useTerminalTask(taskId, projectKey);
+  const tools = useAnswer(() => loadTools(), []);
+  const nameOf = (paneId: string) => names[paneId] ?? (paneId === MAIN_PANE ? 'Terminal' : 'Shell');
+
+  /** A pane that is yet to be built takes the keyboard itself. */
+  function focusPane(paneId: string | undefined): void {
+    if (!paneId) return;
+    setChosenPane(paneId);
+    handles.get(paneId)?.focus();
+  }
+
+  function split(paneId: string, direction: SplitDirection): void {
+    const before = storedTree(tabId);
+    const folder = paneLeaves(before).find(({ id }) => id === paneId)?.cwd ?? cwd;
+    const after = splitPane(before, paneId, direction, folder);
+    if (!after) return void toast.info('A terminal tab holds up to six panes.');
+    updateTabParams(tabId, { panes: serializePanes(after.tree) });
+    focusPane(after.added);
+  }
+
+  function closePane(paneId: string): void {
+    if (paneId === MAIN_PANE) return;
+    killTerminalSession(paneSessionKey(tabId, paneId));
+    updateTabParams(tabId, { panes: serializePanes(removePane(storedTree(tabId), paneId)) });
+    focusPane(MAIN_PANE);
+  }
+
+  function runCommand(paneId: string, command: PaneCommand): void {
+    if (hideFolderBar) return;
+    if (command === 'splitRight') split(paneId, 'right');
+    else if (command === 'splitDown') split(paneId, 'down');
+    else if (command === 'close') closePane(paneId);
+    else if (command === 'closeTab') closeTab(tabId);
+    else focusPane(nearestPane(paneId, FOCUS_DIRECTIONS[command], handles));
+  }
+
+  function noteStart(paneId: string, name: string | null, folder: string | null): void {
+    if (name) setNames(known => ({ ...known, [paneId]: name }));
+    if (paneId !== MAIN_PANE || hideFolderBar) return;
+    if (name) renameTab(tabId, name);
+    if (folder) updateTabParams(tabId, { cwd: folder });
+  }
+
+  const share = (paneId: string, target: ShareTarget) => void shareOutput(target, handles.get(paneId)?.read(), nameOf(paneId), task);
+
+  function renderPane({ id, cwd: ownFolder }: PaneLeaf) {
+    const main = id === MAIN_PANE;
+    return (
+      <div key={id} role="group" aria-label={nameOf(id)} onFocus={() => setChosenPane(id)} onPointerDown={() => setChosenPane(id)} className="flex h-full flex-col">
+        {tree.type === 'split' && <PaneTitle name={nameOf(id)} focused={id === focusedPane} onClose={main ? undefined : () => closePane(id)} />}
+        {(main || !tools.loading) && (
+          <TerminalPane
+            sessionKey={paneSessionKey(tabId, id)}
+            request={main ? request : { toolId: splitPaneTool(toolId, tools.value), cwd: ownFolder ?? cwd, account, taskId, taskUniqId }}
+            active={active && id === focusedPane}
+            menu={{ splittable: !hideFolderBar, canClose: !main, canSplit: canSplitPanes(tree), hasTask: task !== undefined }}
+            onStarted={session => noteStart(id, session.name, session.cwd)}
+            onExit={() => closePane(id)}
+            onCommand={command => runCommand(id, command)}
+            onShare={target => share(id, target)}
+            onHandle={handle => (handle ? handles.set(id, handle) : handles.delete(id))}
+          />
+        )}
+      </div>
+    );
+  }
+
+  return (
+    <View>
+      {!hideFolderBar && (
+        <FolderBar
+          tabId={tabId}
+          toolId={toolId}
+          cwd={cwd}
+          projectKey={projectKey}
+          taskId={taskId}
+          task={task}
+          source={source}
+          canSplit={canSplitPanes(tree)}
+          onSplit={direction => split(focusedPane, direction)}
+          onShare={target => share(handles.has(focusedPane) ? focusedPane : MAIN_PANE, target)}
+        />
+      )}
+      <div className="min-h-0 flex-1">
+        <PaneLayout node={tree} renderPane={renderPane} />
+      </div>
+    </View>
+  );
+}

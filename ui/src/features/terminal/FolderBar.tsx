@@ -1,0 +1,137 @@
+// The row above a terminal's panes: its folder, its task, and what can be done with both.
+import { useState } from 'react';
+import { BookOpen, ChevronDown, Columns2, Folder, FolderOpen, Forward, MessageSquare, MessageSquareShare, Rows2 } from 'lucide-react';
+import { sentenceOf } from '../../api/sentence.js';
+import type { Source } from '../../api/source.js';
+import { useTools } from '../../api/tools.js';
+import { Button } from '../../kit/button.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { Menu } from '../../kit/menu.js';
+import { toast } from '../../kit/toaster.js';
+import { Tooltip } from '../../kit/tooltip.js';
+import { Toolbar } from '../../kit/view.js';
+import { bindingText } from '../../shared/shortcuts/binding.js';
+import { useBindings } from '../../shared/shortcuts/user-bindings.js';
+import { killTerminalSession } from '../../stores/terminal-sessions.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { HandoffDialog } from '../handoff/index.js';
+import { CheckpointMenu } from './CheckpointMenu.js';
+import type { SplitDirection } from './pane-tree.js';
+import type { ShareTarget } from './share-output.js';
+import type { TerminalTask } from './terminal-task.js';
+
+const { openTab, updateTabParams } = useWorkbench.getState();
+
+export interface FolderBarProps {
+  tabId: string;
+  toolId: string;
+  cwd: string | undefined;
+  projectKey: string | undefined;
+  taskId: number | undefined;
+  /** Missing until it has loaded. */
+  task: TerminalTask | undefined;
+  source: Source | undefined;
+  canSplit: boolean;
+  onSplit: (direction: SplitDirection) => void;
+  onShare: (target: ShareTarget) => void;
+}
+
+function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'source'> & { taskId: number }) {
+  function open(): void {
+    if (source) openTab({ kind: 'task', title: task ? `${task.key} ${task.title}` : `Task ${taskId}`, params: { taskId, source } });
+    else toast.info("This task's project is still loading. Try again in a moment.");
+  }
+  return (
+    <Tooltip label={task ? `Open ${task.key} ${task.title}` : 'Open the task'}>
+      <Button kind="quiet" size="sm" onClick={open}>
+        {task ? <span className="font-mono">{task.key}</span> : 'Task'}
+      </Button>
+    </Tooltip>
+  );
+}
+
+function HandoffButton({ tabId, toolId, task }: Pick<FolderBarProps, 'tabId' | 'toolId'> & { task: TerminalTask }) {
+  const [open, setOpen] = useState(false);
+  // A shell would run the instruction as a command, so only an agent is asked to write the handoff.
+  const agent = useTools()?.agents.find(({ id }) => id === toolId);
+  return (
+    <>
+      <Tooltip label="Hand the task on to the next person or their agent">
+        <Button kind="quiet" size="sm" icon={<Forward />} onClick={() => setOpen(true)}>
+          Hand off
+        </Button>
+      </Tooltip>
+      <HandoffDialog open={open} onOpenChange={setOpen} task={task} agentSessionKey={agent && tabId} agentName={agent?.name ?? toolId} />
+    </>
+  );
+}
+
+const SendMenu = ({ onShare }: Pick<FolderBarProps, 'onShare'>) => (
+  <Menu.Root>
+    <Tooltip label="Send the selection, or the last 200 lines, to chat or the task">
+      <Menu.Trigger asChild>
+        <Button kind="quiet" size="sm" trailing={<ChevronDown />}>
+          Send
+        </Button>
+      </Menu.Trigger>
+    </Tooltip>
+    <Menu.Content align="end">
+      <Menu.Item icon={<MessageSquareShare />} onSelect={() => onShare('chat')}>
+        Send selection to chat
+      </Menu.Item>
+      <Menu.Item icon={<MessageSquare />} onSelect={() => onShare('comment')}>
+        Add to task as comment
+      </Menu.Item>
+      <Menu.Item icon={<BookOpen />} onSelect={() => onShare('wiki')}>
+        Save to task wiki page
+      </Menu.Item>
+    </Menu.Content>
+  </Menu.Root>
+);
+
+export function FolderBar({ tabId, toolId, cwd, projectKey, taskId, task, source, canSplit, onSplit, onShare }: FolderBarProps) {
+  const bindings = useBindings();
+
+  /** The main pane starts anew in the chosen folder; the other panes keep their processes. */
+  async function chooseFolder(): Promise<void> {
+    try {
+      const chosen = await window.qv.chooseProjectFolder(projectKey ?? '');
+      if (!chosen || chosen === cwd) return;
+      killTerminalSession(tabId);
+      updateTabParams(tabId, { cwd: chosen });
+    } catch (e) {
+      toast.error(sentenceOf(e) || 'Could not choose a folder.');
+    }
+  }
+
+  return (
+    <Toolbar aria-label="Terminal">
+      <p title={cwd} className="flex w-0 min-w-24 grow items-center gap-1.5 text-sm text-muted-foreground">
+        <Folder />
+        {/* Cut at its beginning: the end of a path says more. */}
+        <span dir="rtl" className="truncate select-text">
+          <bdi>{cwd ?? 'Home folder'}</bdi>
+        </span>
+      </p>
+      <div className="-mr-1 flex flex-wrap items-center gap-0.5">
+        {taskId !== undefined && <TaskButton taskId={taskId} task={task} source={source} />}
+        {task && <HandoffButton tabId={tabId} toolId={toolId} task={task} />}
+        {task ? (
+          <SendMenu onShare={onShare} />
+        ) : (
+          <IconButton
+            label="Send selection to chat"
+            tooltip="Send selection to chat (the last 200 lines when nothing is selected)"
+            size="sm"
+            icon={<MessageSquareShare />}
+            onClick={() => onShare('chat')}
+          />
+        )}
+        {cwd && <CheckpointMenu key={cwd} scope={tabId} cwd={cwd} toolId={toolId} task={task} />}
+        <IconButton label="Split right" shortcut={bindingText(bindings['terminal.splitRight'])} size="sm" icon={<Columns2 />} disabled={!canSplit} onClick={() => onSplit('right')} />
+        <IconButton label="Split down" shortcut={bindingText(bindings['terminal.splitDown'])} size="sm" icon={<Rows2 />} disabled={!canSplit} onClick={() => onSplit('down')} />
+        <IconButton label="Choose folder" size="sm" icon={<FolderOpen />} onClick={() => void chooseFolder()} />
+      </div>
+    </Toolbar>
+  );
+}

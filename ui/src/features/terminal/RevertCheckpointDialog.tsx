@@ -1,0 +1,100 @@
+// Shows what going back to a checkpoint would change, does it, and can tell the task of it.
+import { useState } from 'react';
+import type { Checkpoint, CheckpointChanges, RevertResult } from '#contract/checkpoints.js';
+import { useAnswer } from '../../api/answer.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { addTaskComment } from '../../api/tasks.js';
+import { Button } from '../../kit/button.js';
+import { Dialog, DialogContent } from '../../kit/dialog.js';
+import { InlineError } from '../../kit/inline-error.js';
+import { Spinner } from '../../kit/spinner.js';
+import { toast } from '../../kit/toaster.js';
+import { checkpointTime, revertNote } from './checkpoint-texts.js';
+import type { TerminalTask } from './terminal-task.js';
+
+const REVERT_PREVIEW_FILES = 200;
+
+export interface RevertCheckpointDialogProps {
+  scope: string;
+  cwd: string;
+  checkpoint: Checkpoint;
+  task: TerminalTask | undefined;
+  onClose: () => void;
+  onReverted: () => void;
+}
+
+function Preview({ changes: { files, diff, truncated } }: { changes: CheckpointChanges }) {
+  if (files.length === 0) return <p className="text-muted-foreground">Nothing changed since this checkpoint.</p>;
+  return (
+    <>
+      <pre>{diff}</pre>
+      {(truncated || files.length > REVERT_PREVIEW_FILES) && (
+        <p className="mt-3 text-muted-foreground">The preview is shortened; the revert still covers every changed file.</p>
+      )}
+    </>
+  );
+}
+
+export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, onReverted }: RevertCheckpointDialogProps) {
+  const { n, label, at } = checkpoint;
+  const { value: changes, error, loading, reload } = useAnswer(() => window.qv.checkpoints.diff(scope, cwd, n), [scope, cwd, n]);
+  const [result, setResult] = useState<RevertResult>();
+  const [busy, setBusy] = useState(false);
+
+  async function whileBusy(work: () => Promise<void>): Promise<void> {
+    setBusy(true);
+    await work().catch((e: unknown) => toast.error(sentenceOf(e)));
+    setBusy(false);
+  }
+  async function revert(): Promise<void> {
+    const reverted = await window.qv.checkpoints.revert(scope, cwd, n);
+    setResult(reverted);
+    onReverted();
+    toast.success(`Reverted to checkpoint ${n}. Undo it from checkpoint ${reverted.undo}.`);
+  }
+  async function addNote({ id, key, source }: TerminalTask, note: string): Promise<void> {
+    await addTaskComment(id, note, source);
+    toast.success(`Note added to ${key}.`);
+    onClose();
+  }
+
+  const footer = result ? (
+    <>
+      {task && changes && (
+        <Button busy={busy} onClick={() => void whileBusy(() => addNote(task, revertNote(checkpoint, result, changes.files)))}>
+          Add note to {task.key}
+        </Button>
+      )}
+      <Button kind="primary" onClick={onClose}>
+        Done
+      </Button>
+    </>
+  ) : (
+    <>
+      <Button onClick={onClose}>Cancel</Button>
+      <Button kind="danger" busy={busy} disabled={!changes?.files.length} onClick={() => void whileBusy(revert)}>
+        Revert files
+      </Button>
+    </>
+  );
+
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent
+        title={`Revert to checkpoint ${n}`}
+        description={`${label} at ${checkpointTime(at)}. Files changed since then are put back, files created since are removed. Ignored files, the index and stashes are left alone.`}
+        footer={footer}
+        className="[--width:820px]"
+      >
+        {error && <InlineError message={error} onRetry={reload} retrying={loading} />}
+        {!error && !changes && (
+          <p className="flex items-center gap-2 text-muted-foreground">
+            <Spinner />
+            Comparing with the working folder
+          </p>
+        )}
+        {changes && <Preview changes={changes} />}
+      </DialogContent>
+    </Dialog>
+  );
+}

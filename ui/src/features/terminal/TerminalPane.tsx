@@ -1,0 +1,129 @@
+// One terminal widget on one session. The process outlives the pane: the next pane with the same key attaches to it.
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import type { Terminal } from '@xterm/xterm';
+import type { TerminalRequest } from '#contract/terminal.js';
+import { ContextMenu } from '../../kit/context-menu.js';
+import { hasTerminalSession, type TerminalSession } from '../../stores/terminal-sessions.js';
+import { attachSession } from './attach-session.js';
+import { copySelection } from './clipboard.js';
+import { FindBar } from './FindBar.js';
+import { filterKey, type PaneCommand } from './key-filter.js';
+import { PaneMenuItems, type PaneMenu } from './PaneMenuItems.js';
+import type { ShareTarget } from './share-output.js';
+import { readTerminal, type TerminalOutput } from './terminal-text.js';
+import { openWidget, type Widget } from './widget.js';
+
+export interface TerminalPaneHandle {
+  element: HTMLElement;
+  focus: () => void;
+  read: () => TerminalOutput | undefined;
+}
+
+export interface TerminalPaneProps {
+  sessionKey: string;
+  request: TerminalRequest;
+  /** Its tab is in sight, and it is the pane of that tab that gets the keyboard. */
+  active: boolean;
+  menu: PaneMenu;
+  onStarted: (session: Pick<TerminalSession, 'name' | 'cwd'>) => void;
+  /** Only for an end that comes while the pane is attached. */
+  onExit: (exitCode: number) => void;
+  onCommand: (command: PaneCommand) => void;
+  onShare: (target: ShareTarget) => void;
+  /** With null when the pane goes away. */
+  onHandle: (handle: TerminalPaneHandle | null) => void;
+}
+
+const exited = (exitCode: number) => `Exited (${exitCode})`;
+
+function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, onCommand, onShare, onHandle }: TerminalPaneProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const box = useRef<HTMLDivElement>(null);
+  const findField = useRef<HTMLInputElement>(null);
+  const [widget, setWidget] = useState<Widget>();
+  const [status, setStatus] = useState('Starting...');
+  const [finding, setFinding] = useState(false);
+  const [findText, setFindText] = useState('');
+
+  function openFind(): void {
+    flushSync(() => setFinding(true)); // what is typed next must not reach the program
+    findField.current?.focus();
+    findField.current?.select();
+  }
+  const takeKey = useEffectEvent((event: KeyboardEvent, terminal: Terminal) =>
+    filterKey(event, { canClose: menu.canClose, onFind: openFind, onCopy: () => void copySelection(terminal), onCommand }),
+  );
+  const attached = useEffectEvent((session: TerminalSession) => {
+    if (session.error !== null) return setStatus('Could not start');
+    setStatus(session.exitCode === null ? '' : exited(session.exitCode));
+    onStarted(session);
+  });
+  const ended = useEffectEvent((exitCode: number) => {
+    setStatus(exited(exitCode));
+    onExit(exitCode);
+  });
+  const currentRequest = useEffectEvent(() => request);
+  const register = useEffectEvent(onHandle);
+
+  useEffect(() => {
+    const opened = openWidget(box.current!, frame.current!);
+    const { terminal } = opened;
+    terminal.attachCustomKeyEventHandler(event => takeKey(event, terminal));
+    const detach = attachSession(opened, {
+      sessionKey,
+      request: currentRequest(),
+      onAttached: session => attached(session),
+      onExit: exitCode => ended(exitCode),
+    });
+    register({ element: frame.current!, focus: () => terminal.focus(), read: () => readTerminal(terminal) });
+    setWidget(opened);
+    return () => {
+      register(null);
+      detach();
+      opened.dispose();
+    };
+  }, [sessionKey]);
+
+  useEffect(() => {
+    // A click into the find bar also makes a pane the active one.
+    if (active && !frame.current!.contains(document.activeElement)) widget?.terminal.focus();
+  }, [active, widget]);
+
+  function returnFocus(event: Event): void {
+    event.preventDefault();
+    if (box.current && document.activeElement === document.body) widget?.terminal.focus();
+  }
+
+  return (
+    <div ref={frame} className="relative isolate min-h-0 flex-1 overflow-hidden">
+      <ContextMenu.Root>
+        <ContextMenu.Trigger asChild>
+          <div ref={box} className="size-full [&_.xterm]:h-full [&_.xterm]:pt-1.5 [&_.xterm]:pb-0.5 [&_.xterm]:pl-3 [&_.xterm-viewport]:bg-transparent!" />
+        </ContextMenu.Trigger>
+        <ContextMenu.Content onCloseAutoFocus={returnFocus}>
+          {widget && <PaneMenuItems terminal={widget.terminal} menu={menu} onShare={onShare} onCommand={onCommand} />}
+        </ContextMenu.Content>
+      </ContextMenu.Root>
+      {finding && widget && (
+        <FindBar widget={widget} fieldRef={findField} text={findText} onText={setFindText} onClose={() => setFinding(false)} />
+      )}
+      {status && !finding && (
+        <p role="status" className="pointer-events-none absolute top-1.5 right-4 z-20 rounded-sm bg-black/80 px-1.5 text-sm text-white/70">
+          {status}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/**
+ * A changed request builds the pane anew only when that starts a process. The request changes right after most starts, when
+ * the tab learns its folder, and a new widget would leave the first queries of the program unanswered.
+ */
+export function TerminalPane(props: TerminalPaneProps) {
+  const request = JSON.stringify(props.request);
+  const [seen, setSeen] = useState({ request, starts: 0 });
+  if (seen.request !== request) setSeen({ request, starts: seen.starts + (hasTerminalSession(props.sessionKey) ? 0 : 1) });
+  return <AttachedPane key={`${props.sessionKey} ${seen.starts}`} {...props} />;
+}

@@ -1,0 +1,106 @@
+// Sends what a terminal shows to the Home chat, or to its task as a comment or onto its wiki page.
+import { MAX_CONTEXT_CHARS, MAX_CONTEXT_CHIPS } from '#contract/chat.js';
+import { escapeHtml } from '#contract/html.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { addTaskComment, fetchTaskDetail } from '../../api/tasks.js';
+import { wikiPost } from '../../api/wiki-request.js';
+import { createProjectSpace, createWikiPage, fetchSpaceChoices, fetchTaskWikiPages, linkWikiPage } from '../../api/wiki-tasks.js';
+import { appendToWikiDoc } from '../../api/wiki.js';
+import { toast } from '../../kit/toaster.js';
+import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
+import { addContextChip, useContextChips } from '../../stores/context-chips.js';
+import { HOME_TAB } from '../../stores/tabs.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import type { TerminalTask } from './terminal-task.js';
+import { fenceText, lineCount, tailText, type TerminalOutput } from './terminal-text.js';
+
+/** Even with every character escaped this stays far below what a wiki page takes. */
+const OUTPUT_TAIL_CHARS = 10_000;
+
+export type ShareTarget = 'chat' | 'comment' | 'wiki';
+
+function sendToChat(name: string, output: string): void {
+  const { chips } = useContextChips.getState();
+  const room = MAX_CONTEXT_CHARS - chips.reduce((sum, chip) => sum + chip.text.length, 0);
+  if (chips.length >= MAX_CONTEXT_CHIPS) {
+    toast.error(`The chat already holds ${MAX_CONTEXT_CHIPS} context items. Send or remove some first.`);
+    return;
+  }
+  if (room <= 0) {
+    toast.error(
+      `The chat context can hold ${MAX_CONTEXT_CHARS} characters and has no room left. Send or remove the queued items first.`,
+    );
+    return;
+  }
+  const text = tailText(output, room);
+  const count = lineCount(text);
+  const lines = `${count} ${count === 1 ? 'line' : 'lines'}`;
+  addContextChip({ source: 'terminal', label: `${name} output (${lines})`, text });
+  if (text.length < output.length) toast.warning(`Only the newest ${lines} fit in the chat context.`);
+  useWorkbench.getState().openTab(HOME_TAB);
+}
+
+async function addOutputComment({ id, key, source }: TerminalTask, name: string, text: string): Promise<void> {
+  await addTaskComment(id, `Output from ${name}:\n\n${fenceText(tailText(text, OUTPUT_TAIL_CHARS))}`, source);
+  toast.success(`Added to ${key} as a comment.`);
+}
+
+async function projectWikiSpace({ id, source }: TerminalTask): Promise<number> {
+  const task = await fetchTaskDetail(id, source);
+  const { own, offersNew } = await fetchSpaceChoices(task);
+  if (own[0]) return own[0].id;
+  if (offersNew) return createProjectSpace(task);
+  throw new Error('This project has no wiki space, and you cannot create one. Ask an admin to add a space for it.');
+}
+
+async function saveOutputToWiki(task: TerminalTask, name: string, text: string) {
+  const { source } = task;
+  const heading = escapeHtml(`${name} output, ${new Date().toLocaleString()}`);
+  const content = `<h3>${heading}</h3><pre><code>${escapeHtml(tailText(text, OUTPUT_TAIL_CHARS))}</code></pre>`;
+  async function appendToLinkedPage() {
+    const [page] = await fetchTaskWikiPages(task.id, source);
+    if (page) await appendToWikiDoc(page.id, content, source);
+    return page && { id: page.id, title: page.title, created: false };
+  }
+
+  const appended = await appendToLinkedPage();
+  if (appended) return appended;
+  const spaceId = await projectWikiSpace(task);
+  const linkedMeanwhile = await appendToLinkedPage();
+  if (linkedMeanwhile) return linkedMeanwhile;
+  const title = `${task.key} terminal notes`;
+  const id = await createWikiPage(spaceId, title, source);
+  await wikiPost(`doc-save/${id}`, source, { title, content });
+  await linkWikiPage(id, task.id, source);
+  return { id, title, created: true };
+}
+
+/** By server and id. Two saves at once would make two pages. */
+const savingWikiTasks = new Set<string>();
+
+async function wikiSaveOnce(task: TerminalTask, name: string, text: string): Promise<void> {
+  const saving = `${task.source} ${task.id}`;
+  if (savingWikiTasks.has(saving))
+    throw new Error(`Output is already being saved to the ${task.key} wiki page. Try again when it finishes.`);
+  savingWikiTasks.add(saving);
+  const page = await saveOutputToWiki(task, name, text).finally(() => savingWikiTasks.delete(saving));
+  toast.success(`${page.created ? 'Created' : 'Updated'} the wiki page "${page.title}".`, {
+    action: { label: 'Open', onClick: () => openWikiPageTab(page, task.source) },
+  });
+}
+
+/** Tells by a toast how it ended, and never fails. `name` is that of the pane. */
+export async function shareOutput(
+  target: ShareTarget,
+  output: TerminalOutput | undefined,
+  name: string,
+  task: TerminalTask | undefined,
+): Promise<void> {
+  try {
+    if (!output) toast.info('There is no output to send yet.');
+    else if (target === 'chat') sendToChat(name, output.text);
+    else if (task) await (target === 'comment' ? addOutputComment : wikiSaveOnce)(task, name, output.text);
+  } catch (e) {
+    toast.error(sentenceOf(e) || 'Could not save the output to the task.');
+  }
+}

@@ -1,0 +1,66 @@
+// The terminal emulator, dressed and equipped for this app.
+import '@xterm/xterm/css/xterm.css';
+import { FitAddon } from '@xterm/addon-fit';
+import { SearchAddon } from '@xterm/addon-search';
+import { Unicode11Addon } from '@xterm/addon-unicode11';
+import { WebLinksAddon } from '@xterm/addon-web-links';
+import { Terminal } from '@xterm/xterm';
+import { IS_MAC } from '../../shared/shortcuts/platform-keys.js';
+import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
+
+const FONT_FAMILY = '"Cascadia Code", "JetBrains Mono", "JetBrains Mono Variable", Consolas, monospace';
+const FONT_SIZE = 13;
+const SCROLLBACK_ROWS = 5000;
+const TERMINAL_BASE_COLORS = { background: '#0a0a0a', foreground: '#e5e5e5', cursor: '#f47722', selectionBackground: '#3f3f46' };
+
+// A widget measures its cells once, when it opens: with a fallback font the letters would not fit them.
+await document.fonts.load(`${FONT_SIZE}px ${FONT_FAMILY}`).catch(() => {});
+
+/** A plain click selects text or goes to the program. */
+function openLink(event: MouseEvent, url: string): void {
+  if (IS_MAC ? event.metaKey : event.ctrlKey) void window.qv.openExternal(url);
+}
+
+export interface Widget {
+  terminal: Terminal;
+  search: SearchAddon;
+  /** Takes as many columns and rows as the box has room for. */
+  fit: () => void;
+  dispose: () => void;
+}
+
+/** `frame` is the margin around the box, and gets the terminal's background. */
+export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
+  const terminal = new Terminal({
+    fontFamily: FONT_FAMILY,
+    fontSize: FONT_SIZE,
+    cursorBlink: true,
+    scrollback: SCROLLBACK_ROWS,
+    minimumContrastRatio: 4.5, // the standard blue cannot be read on black
+    linkHandler: { activate: openLink },
+    allowProposedApi: true, // for the newer character widths and the highlights of a search
+  });
+  const [fitter, search] = [new FitAddon(), new SearchAddon()];
+  for (const addon of [fitter, search, new Unicode11Addon(), new WebLinksAddon(openLink)]) terminal.loadAddon(addon);
+  terminal.unicode.activeVersion = '11'; // or an emoji overlaps the letter after it
+
+  function applyColors(): void {
+    const theme = terminalThemeColors(TERMINAL_BASE_COLORS);
+    terminal.options.theme = theme;
+    frame.style.backgroundColor = theme.background;
+  }
+  applyColors();
+  const stopColors = subscribeTheme(applyColors);
+  terminal.open(box);
+  fitter.fit();
+
+  return {
+    terminal,
+    search,
+    fit: () => fitter.fit(),
+    dispose() {
+      stopColors();
+      terminal.dispose();
+    },
+  };
+}
