@@ -8,6 +8,8 @@ const sizes = { xs: 'size-5', sm: 'size-6', md: 'size-7' };
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
   /** Accessible name and tooltip in one: an icon alone tells nobody enough. */
   label: string;
+  /** A longer tooltip than the name. */
+  tooltip?: string;
   icon: ReactNode;
   size?: keyof typeof sizes;
   shortcut?: string;
@@ -17,6 +19,7 @@ export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'childre
 
 export function IconButton({
   label,
+  tooltip = label,
   icon,
   size = 'md',
   shortcut,
@@ -27,7 +30,7 @@ export function IconButton({
   ...props
 }: IconButtonProps) {
   return (
-    <Tooltip label={label} shortcut={shortcut} side={side}>
+    <Tooltip label={tooltip} shortcut={shortcut} side={side}>
       <button
         type="button"
         aria-label={label}

@@ -1,34 +1,13 @@
-import { useEffect, useState } from 'react';
 import { CircleAlert, CircleCheck, Wrench } from 'lucide-react';
-import type { ActivityEntry } from '#contract/bridge.js';
 import type { Source } from '../../api/source.js';
 import { SectionCard } from '../../kit/section-card.js';
+import { useActivity } from './use-activity.js';
 
 const SHOWN = 20;
 
-/** Oldest first, and further ones as they happen. */
-function useAgentActions(taskId: number, source: Source): readonly ActivityEntry[] {
-  const [entries, setEntries] = useState<readonly ActivityEntry[]>([]);
-  useEffect(() => {
-    let late = false;
-    window.qv.agentActivity(taskId, source).then(
-      found => late || setEntries(found),
-      () => {}, // new ones still come
-    );
-    const stop = window.qv.onAgentActivity(entry => {
-      if (entry.taskId === taskId && (entry.source ?? source) === source) setEntries(old => [...old, entry]);
-    });
-    return () => {
-      late = true;
-      stop();
-    };
-  }, [taskId, source]);
-  return entries;
-}
-
 /** What agents did to a task through the app's own tools since it was started. */
 export function AgentActions({ taskId, source }: { taskId: number; source: Source }) {
-  const entries = useAgentActions(taskId, source);
+  const entries = useActivity(taskId, source);
   return (
     <SectionCard title="Agent actions" icon={<Wrench />}>
       {entries.length === 0 ? (

@@ -2,24 +2,33 @@ import type { ReactNode } from 'react';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import { LiveChanges } from './LiveChanges.js';
 import { ProjectAgentActivity } from './ProjectAgentActivity.js';
 
+const ResumePane = lazyView(async () => (await import('./ResumePane.js')).ResumePane);
+const TerminalInfo = lazyView(async () => (await import('./TerminalInfo.js')).TerminalInfo);
 const TaskQuickView = lazyView(async () => (await import('./TaskQuickView.js')).TaskQuickView);
 const TaskSummary = lazyView(async () => (await import('./TaskSummary.js')).TaskSummary);
 
+/** A session that is resumed from them runs beside them. */
+const RESUME_TAB_KINDS: readonly TabKind[] = ['agents', 'task', 'threads', 'board'];
 /** A task that is picked in them is shown beside them. */
 const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
 
-/** What belongs to the active tab: the task picked in a list, the open task, else what agents do in the project. */
+/** What belongs to the active tab: a resumed session, the task picked in a list, facts about the tab, else what agents do. */
 export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const { kind, params } = tab;
   const taskId = useWorkbench(state => state.quickTaskId);
   const source = useWorkbench(state => state.quickTaskSource) ?? 'qd';
   const project = useWorkbench(state => state.project);
+  const resumeTarget = useWorkbench(state => state.resumeTarget);
+  if (resumeTarget && RESUME_TAB_KINDS.includes(kind)) return <ResumePane key={resumeTarget.uuid} target={resumeTarget} />;
   if (taskId !== null && QUICK_TASK_TAB_KINDS.includes(kind))
     return <TaskQuickView key={`${source} ${taskId}`} taskId={taskId} source={source} />;
   if (kind === 'task' && params?.taskId)
     return <TaskSummary key={tab.id} taskId={params.taskId} source={params.source ?? 'qd'} />;
+  if (tab.kind === 'terminal') return <TerminalInfo key={tab.id} tab={tab} />;
+  if (kind === 'home') return <LiveChanges />;
   if (project) return <ProjectAgentActivity project={project} tabId={tab.id} />;
   return <p className="p-4 text-muted-foreground">Select a project to see agent activity.</p>;
 }

@@ -32,7 +32,11 @@ interface FaceProps extends CardProps {
 
 const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps) => {
   const { id, case_no, title, type_short_name, priority, due_date, story_point } = task;
-  const open = () => useWorkbench.getState().setQuickTask(id, currentSource());
+  function open(): void {
+    const { setResumeTarget, setQuickTask } = useWorkbench.getState();
+    setResumeTarget(null); // it would keep the details pane; its session runs on
+    setQuickTask(id, currentSource());
+  }
   return (
     <>
       <div className="flex min-w-0 items-center gap-2">

@@ -5,6 +5,9 @@ export interface HandoffDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   task: { id: number; key: string; title: string; source: Source };
+  /** The terminal session of an agent that can be asked to write the handoff. */
+  agentSessionKey?: string | undefined;
+  agentName?: string | undefined;
 }
 
 /** Hands a task on to the next person. */

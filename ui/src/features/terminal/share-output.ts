@@ -1,5 +1,5 @@
 // Sends what a terminal shows to the Home chat, or to its task as a comment or onto its wiki page.
-import { MAX_CONTEXT_CHARS, MAX_CONTEXT_CHIPS } from '#contract/chat.js';
+import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
 import { escapeHtml } from '#contract/html.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { addTaskComment, fetchTaskDetail } from '../../api/tasks.js';
@@ -22,8 +22,8 @@ export type ShareTarget = 'chat' | 'comment' | 'wiki';
 function sendToChat(name: string, output: string): void {
   const { chips } = useContextChips.getState();
   const room = MAX_CONTEXT_CHARS - chips.reduce((sum, chip) => sum + chip.text.length, 0);
-  if (chips.length >= MAX_CONTEXT_CHIPS) {
-    toast.error(`The chat already holds ${MAX_CONTEXT_CHIPS} context items. Send or remove some first.`);
+  if (chips.length >= MAX_CONTEXT_ITEMS) {
+    toast.error(`The chat already holds ${MAX_CONTEXT_ITEMS} context items. Send or remove some first.`);
     return;
   }
   if (room <= 0) {

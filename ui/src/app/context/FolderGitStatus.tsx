@@ -1,0 +1,58 @@
+import { GitBranch } from 'lucide-react';
+import type { GitSummary } from '#contract/taskgit.js';
+import { useAnswer } from '../../api/answer.js';
+import { Badge } from '../../kit/badge.js';
+import { SectionCard } from '../../kit/section-card.js';
+import { Skeleton } from '../../kit/skeleton.js';
+
+const GIT_FILES_SHOWN = 8;
+const GIT_POLL_MS = 10_000;
+
+function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> }) {
+  const { branch, ahead, behind, changedCount, files, lastCommit } = summary;
+  return (
+    <div className="flex flex-col gap-2 text-sm">
+      <p className="flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground tabular-nums">
+        {branch && (
+          <Badge title={branch} className="max-w-full font-mono">
+            {branch}
+          </Badge>
+        )}
+        {Boolean(ahead) && <span>{ahead} ahead</span>}
+        {Boolean(behind) && <span>{behind} behind</span>}
+        <span>{changedCount} changed</span>
+      </p>
+      {files.length > 0 && (
+        <ul className="flex flex-col gap-1">
+          {files.slice(0, GIT_FILES_SHOWN).map(({ status, path }) => (
+            <li key={`${status} ${path}`} className="flex font-mono">
+              <span className="w-6 flex-none text-muted-foreground">{status}</span>
+              <span title={path} className="truncate">
+                {path}
+              </span>
+            </li>
+          ))}
+          {files.length > GIT_FILES_SHOWN && <li className="pl-6 text-muted-foreground">+{files.length - GIT_FILES_SHOWN} more</li>}
+        </ul>
+      )}
+      {lastCommit && (
+        <p title={`${lastCommit.subject} (${lastCommit.when})`} className="truncate text-muted-foreground">
+          <span className="font-mono">{lastCommit.hash}</span> {lastCommit.subject} ({lastCommit.when})
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** The state of the repository around a terminal's folder. After a failed look the last one stays. */
+export function FolderGitStatus({ cwd }: { cwd: string | undefined }) {
+  const { value: summary } = useAnswer(cwd ? () => window.qv.git(cwd) : null, [cwd], { every: cwd ? GIT_POLL_MS : null });
+  return (
+    <SectionCard title="Git" icon={<GitBranch />}>
+      {!cwd && <p className="text-muted-foreground">No working folder.</p>}
+      {cwd && !summary && <Skeleton className="h-10" />}
+      {summary?.repo === false && <p className="text-muted-foreground [overflow-wrap:anywhere]">{cwd} is not a git repository.</p>}
+      {summary?.repo && <Repository summary={summary} />}
+    </SectionCard>
+  );
+}

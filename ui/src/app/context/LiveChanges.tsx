@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import { Activity, CircleAlert, MessageSquare, Pencil, Plus } from 'lucide-react';
+import type { ActivityEntry } from '#contract/bridge.js';
+import { sourceOf } from '../../api/source.js';
+import { List, ListRow } from '../../kit/list.js';
+import { Segmented } from '../../kit/segmented.js';
+import { ViewHeader } from '../../kit/view.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { useActivity } from './use-activity.js';
+
+const SHOWN = 60;
+const ORIGINS = [
+  { value: 'chat', label: 'Chat' },
+  { value: 'all', label: 'All agents' },
+] as const;
+
+function markOf({ ok, kind }: ActivityEntry) {
+  if (!ok) return <CircleAlert role="img" aria-label="Failed" className="text-destructive" />;
+  if (kind === 'create') return <Plus />;
+  return kind === 'comment' ? <MessageSquare /> : <Pencil />;
+}
+
+function Change({ entry }: { entry: ActivityEntry }) {
+  const { item, summary, at, origin } = entry;
+  const taskId = item?.id ?? entry.taskId;
+  const open = () =>
+    useWorkbench.getState().openTab({ kind: 'task', title: item?.title ?? `Task ${taskId}`, params: { taskId, source: sourceOf(entry) } });
+  const wrapped = 'block whitespace-normal [overflow-wrap:anywhere]';
+  return (
+    <ListRow
+      mark={markOf(entry)}
+      title={
+        item ? (
+          <>
+            <span className="font-mono text-sm text-muted-foreground">{item.key}</span> {item.title}
+          </>
+        ) : (
+          <span className={wrapped}>{summary}</span>
+        )
+      }
+      detail={
+        <>
+          {item && <span className={wrapped}>{summary}</span>}
+          {new Date(at).toLocaleTimeString()}
+          {origin !== 'chat' && ' by an agent'}
+        </>
+      }
+      onOpen={taskId ? open : undefined}
+    />
+  );
+}
+
+/** What the Home chat, or any agent, has changed through the app's tools. */
+export function LiveChanges() {
+  const [origin, setOrigin] = useState<(typeof ORIGINS)[number]['value']>('chat');
+  const changes = useActivity().filter(entry => entry.kind !== 'read' && (origin === 'all' || entry.origin === 'chat'));
+  return (
+    <section aria-label="Live changes">
+      <ViewHeader actions={<Segmented aria-label="Whose changes" options={ORIGINS} value={origin} onChange={setOrigin} />}>
+        <h2 className="flex items-center gap-2 font-medium">
+          <Activity className="text-muted-foreground" />
+          Live changes
+        </h2>
+      </ViewHeader>
+      {changes.length === 0 && (
+        <p className="p-3 text-muted-foreground">Tasks the chat creates or changes appear here as they happen.</p>
+      )}
+      <List>
+        {changes
+          .slice(-SHOWN)
+          .toReversed()
+          .map((entry, i) => (
+            <Change key={changes.length - i} entry={entry} />
+          ))}
+      </List>
+    </section>
+  );
+}

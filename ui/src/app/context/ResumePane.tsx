@@ -1,0 +1,43 @@
+import { GitFork, X } from 'lucide-react';
+import { TerminalView } from '../../features/terminal/TerminalView.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { killTerminalSession } from '../../stores/terminal-sessions.js';
+import { useWorkbench, type ResumeTarget } from '../../stores/workbench.js';
+
+const resumeSessionKey = ({ uuid, fork }: ResumeTarget) => `resume:${uuid}${fork ? ':fork' : ''}`;
+
+/** Goes on with an agent's session in a terminal. Leaving the pane in any other way than by its button lets it run. */
+export function ResumePane({ target }: { target: ResumeTarget }) {
+  const { resumeId, toolId, cwd, title, fork } = target;
+  const sessionKey = resumeSessionKey(target);
+  function stop(): void {
+    killTerminalSession(sessionKey);
+    useWorkbench.getState().setResumeTarget(null);
+  }
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex flex-none items-start gap-2 border-b py-1 pr-2 pl-3">
+        <AgentIcon id={toolId} className="mt-2.5" />
+        <div className="min-w-0 flex-1">
+          <h2 title={title} dir="auto" className="truncate font-medium">
+            {title}
+          </h2>
+          <p title={cwd ?? undefined} className="truncate text-sm text-muted-foreground">
+            {cwd ?? 'Home folder'}
+          </p>
+          {fork && (
+            <p className="my-1 flex gap-1 text-sm text-warning-text">
+              <GitFork className="mt-0.5 size-3!" />
+              Still running elsewhere, so this continues it as a new session.
+            </p>
+          )}
+        </div>
+        <IconButton label="Stop and close" size="sm" icon={<X />} onClick={stop} className="mt-1.5" />
+      </header>
+      <div className="min-h-0 flex-1">
+        <TerminalView key={sessionKey} tabId={sessionKey} toolId={toolId} cwd={cwd ?? undefined} resume={{ id: resumeId, fork }} hideFolderBar active />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,33 @@
+import { SquareTerminal } from 'lucide-react';
+import { projectSource } from '../../api/source.js';
+import { useTools } from '../../api/tools.js';
+import { PaneHeader } from '../../kit/view.js';
+import type { Tab } from '../../stores/tabs.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { AgentActions } from './AgentActions.js';
+import { FolderGitStatus } from './FolderGitStatus.js';
+
+/** What runs in a terminal tab, where, and what it has done there. */
+export function TerminalInfo({ tab: { title, params = {} } }: { tab: Tab<'terminal'> }) {
+  const { toolId, cwd, taskId, projectKey = '' } = params;
+  const tools = useTools();
+  const tool = tools && [...tools.agents, ...tools.shells].find(({ id }) => id === toolId);
+  // Task numbers repeat on both servers. A project's server is known once the store has the projects.
+  const source = useWorkbench(() => params.source ?? projectSource(projectKey) ?? 'qd');
+  return (
+    <div className="flat-sections">
+      <PaneHeader icon={<SquareTerminal />} title={tool?.name ?? title} />
+      <div className="p-3">
+        <dl>
+          <dt className="text-sm text-muted-foreground">Working directory</dt>
+          <dd className="mt-1 font-mono text-sm [overflow-wrap:anywhere]">{cwd ?? 'Not set'}</dd>
+        </dl>
+        <p className="mt-3 text-sm text-muted-foreground">
+          Live token usage and git stats appear here once this session is tracked as an agent session.
+        </p>
+      </div>
+      {taskId !== undefined && <AgentActions key={source} taskId={taskId} source={source} />}
+      <FolderGitStatus cwd={cwd} />
+    </div>
+  );
+}
