@@ -29,6 +29,8 @@ import { signInHandlers } from './sign-in/handlers.js';
 import { createSessionController } from './sign-in/session-controller.js';
 import { storageHandlers } from './storage/handlers.js';
 import { createStorage } from './storage/storage.js';
+import { terminalHandlers } from './terminals/handlers.js';
+import { createTerminals } from './terminals/terminals.js';
 import { integrateAppImage } from './updates/appimage.js';
 import { FEED_CONFIG_FILE } from './updates/feed.js';
 import { updateHandlers } from './updates/handlers.js';
@@ -121,11 +123,10 @@ const quitGuard = installQuitGuard({
   app,
   dialogs: platform.dialogs,
   getWindow: getWorkbench,
-  // The app runs no chats and no terminals yet.
   runningChatCount: () => 0,
-  busyTerminals: () => Promise.resolve([]),
+  busyTerminals: () => terminals.busyTerminals(),
   stopAllChats: () => {},
-  killAllTerminals: () => {},
+  killAllTerminals: () => void terminals.killAllTerminals(),
 });
 const windows = createWindows({
   windows: platform.windows,
@@ -170,6 +171,19 @@ const bridge = createBridge({
   uploadTaskFile: taskFiles.uploadTaskFile,
   onSignedOut: session.handleSessionExpired,
 });
+
+// Terminals
+const terminals = createTerminals({
+  agents,
+  settings,
+  push,
+  env: process.env,
+  bridgeInfo: () => bridge.bridgeInfo(),
+  claudeSettings: () => null,
+  hintLaunch: () => {},
+});
+workbench.onPageEnded(() => void terminals.killAllTerminals());
+app.onWillQuit(terminals.killAllTerminals); // the app waits for those that ignore the hang-up
 
 // Notifications and updates
 const notifications = createNotifications({
@@ -223,6 +237,7 @@ registerIpc(channels, getWorkbench, {
   ...folderHandlers(folders),
   ...gitHandlers(folders, settings),
   ...agentToolHandlers(agents),
+  ...terminalHandlers(terminals),
   ...bridgeHandlers(bridge, settings),
 });
 bridge.onActivity(entry => void push('bridge:activity-added', entry));

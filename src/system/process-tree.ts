@@ -1,6 +1,7 @@
 // Programs that start others: started so that all of them can be stopped together, also when the app exits.
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { commandOf } from './command.js';
+import { sendSignal } from './process-groups.js';
 import { run } from './run.js';
 
 /** Between SIGTERM and SIGKILL. */
@@ -23,17 +24,8 @@ export function spawnTree(
   return child;
 }
 
-/** False when the group has no member left. */
-function signalGroup(leader: number, signal: NodeJS.Signals): boolean {
-  try {
-    return process.kill(-leader, signal);
-  } catch {
-    return false;
-  }
-}
-
 function forceKill(leader: number): void {
-  if (pendingKills.delete(leader)) signalGroup(leader, 'SIGKILL');
+  if (pendingKills.delete(leader)) sendSignal(-leader, 'SIGKILL');
 }
 
 /** For the app's exit, after which no timer fires. */
@@ -49,7 +41,7 @@ export function killTree(child: ChildProcess): void {
     if (child.exitCode === null && child.signalCode === null) void run('taskkill', ['/pid', String(pid), '/T', '/F']);
     return;
   }
-  if (!signalGroup(pid, 'SIGTERM')) return void child.kill('SIGTERM');
+  if (!sendSignal(-pid, 'SIGTERM')) return void child.kill('SIGTERM');
   pendingKills.add(pid);
   setTimeout(forceKill, KILL_GRACE_MS, pid).unref();
   if (!isExitHooked) process.once('exit', forcePendingKills);

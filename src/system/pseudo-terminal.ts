@@ -1,6 +1,7 @@
 // A program in a pseudo-terminal: no output is lost at its end, and nothing in its foreground outlives it.
 import { closeSync, constants, openSync } from 'node:fs';
 import type { IPty } from '@lydell/node-pty';
+import type { Command } from './command.js';
 import { processGroups, sendSignal } from './process-groups.js';
 import { Signal, sleep } from './signal.js';
 
@@ -11,9 +12,7 @@ const WATCH_MS = 20;
 const SIGNAL_EXIT_BASE = 128;
 const IS_WINDOWS = process.platform === 'win32';
 
-export interface PseudoTerminalOptions {
-  file: string;
-  args: string[];
+export interface PseudoTerminalOptions extends Command {
   cwd: string;
   /** The whole environment. */
   env: Record<string, string | undefined>;
@@ -24,7 +23,7 @@ export interface PseudoTerminalOptions {
 /** Loads the native library. The start itself is synchronous, so a caller can answer before the first output comes. */
 export async function loadPseudoTerminals(): Promise<(options: PseudoTerminalOptions) => PseudoTerminal> {
   const { spawn } = await import('@lydell/node-pty');
-  return ({ file, args, ...options }) => new PseudoTerminal(spawn(file, args, { name: 'xterm-256color', ...options }));
+  return ({ file, args, verbatim, ...options }) => new PseudoTerminal(spawn(file, verbatim ? args.join(' ') : args, { name: 'xterm-256color', ...options }));
 }
 
 /** While nobody has the program's side open, reading fails and what a short program wrote last is lost. */

@@ -22,12 +22,6 @@ const UNBUILT_CHANNELS = [
   'voice:status',
   'voice:transcribe',
 
-  // Terminals
-  'term:create',
-  'term:write',
-  'term:resize',
-  'term:kill',
-
   // Preview
   'browser:register',
   'browser:unregister',

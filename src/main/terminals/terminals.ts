@@ -4,7 +4,7 @@ import type { CreatedTerminal, TerminalRequest } from '../../contract/terminal.j
 import { loadPseudoTerminals, type PseudoTerminal } from '../../system/pseudo-terminal.js';
 import { isBusy, programName } from './busy.js';
 import { createOutputFlow, type OutputFlow } from './output-flow.js';
-import type { TerminalStart } from './terminal-start.js';
+import { prepareStart, type StartOptions, type TerminalStart } from './terminal-start.js';
 
 const DEFAULT_COLS = 120;
 const MAX_COLS = 1000;
@@ -34,17 +34,15 @@ const sizeOf = (cols: unknown, rows: unknown) => ({
   rows: clampSize(rows, DEFAULT_ROWS, MAX_ROWS),
 });
 
-export interface TerminalsOptions {
+export interface TerminalsOptions extends StartOptions {
   push: Push;
-  /** What a request runs, and where; fails with a sentence for the user. */
-  prepareStart: (request: TerminalRequest) => Promise<TerminalStart>;
   /** Links the session of an agent that has just started to its task. */
   hintLaunch: (toolId: string, cwd: string, taskRef: string, spinoffRef?: string) => void;
 }
 
 export type Terminals = ReturnType<typeof createTerminals>;
 
-export function createTerminals({ push, prepareStart, hintLaunch }: TerminalsOptions) {
+export function createTerminals({ push, hintLaunch, ...startOptions }: TerminalsOptions) {
   const sessions = new Map<number, TerminalRecord>();
   /** Kills whose grace is not over. */
   const ending = new Set<Promise<void>>();
@@ -54,7 +52,7 @@ export function createTerminals({ push, prepareStart, hintLaunch }: TerminalsOpt
 
   async function createTerminal(request: TerminalRequest): Promise<CreatedTerminal> {
     const asked = generation;
-    const [{ name, kind, ...start }, spawn] = await Promise.all([prepareStart(request), loadPseudoTerminals()]);
+    const [{ name, kind, ...start }, spawn] = await Promise.all([prepareStart(request, startOptions), loadPseudoTerminals()]);
     if (asked !== generation) throw new Error('The terminal was closed while it started.');
 
     // Nothing is awaited from here on: the page has to know the id before the first output reaches it.

@@ -7,12 +7,14 @@ let starts: { resolve: (started: CreatedTerminal) => void; reject: (error: Error
 let data: (message: { id: number; data: string }) => void;
 let exit: (message: { id: number; exitCode: number }) => void;
 const kill = vi.fn();
+const parsed = vi.fn();
 
 beforeEach(async () => {
   starts = [];
   kill.mockClear();
+  parsed.mockClear();
   const create = () => new Promise<CreatedTerminal>((resolve, reject) => starts.push({ resolve, reject }));
-  const terminal = { create, kill, onData: (f: typeof data) => (data = f), onExit: (f: typeof exit) => (exit = f) };
+  const terminal = { create, kill, parsed, onData: (f: typeof data) => (data = f), onExit: (f: typeof exit) => (exit = f) };
   vi.stubGlobal('window', { qv: { terminal } });
   vi.resetModules();
   registry = await import('./terminal-sessions.js');
@@ -30,8 +32,8 @@ test('views of one key share one process, and the last of its output', async () 
   expect(registry.terminalExitStatus('a')).toBeNull();
   data({ id: 1, data: 'x'.repeat(300_000) });
   data({ id: 1, data: 'end' });
-  expect(one!.buffer).toHaveLength(262_144);
-  expect(one!.buffer.endsWith('xend')).toBe(true);
+  expect(one!.buffer.replay()).toHaveLength(262_144);
+  expect(one!.buffer.replay().endsWith('xend')).toBe(true);
   exit({ id: 1, exitCode: 3 });
   await ensure();
   expect(starts).toHaveLength(1);
@@ -67,5 +69,29 @@ test('the end of an old view leaves the listener of the new one', async () => {
   registry.onTerminalOutput('a', next);
   stopOld();
   data({ id: 1, data: 'hello' });
-  expect([old.mock.calls, next.mock.calls]).toEqual([[], [[{ data: 'hello' }]]]);
+  expect([old.mock.calls, next.mock.calls]).toMatchObject([[], [[{ data: 'hello' }]]]);
+});
+
+test('output is acknowledged once: when a view has parsed it, when the view has gone, and at once without one', async () => {
+  const started = ensure();
+  answer(0);
+  await started;
+  const callbacks: (() => void)[] = [];
+  const stop = registry.onTerminalOutput('a', event => 'data' in event && callbacks.push(event.parsed));
+  for (const size of [40_000, 50_000]) data({ id: 1, data: 'x'.repeat(size) });
+  expect(parsed).not.toHaveBeenCalled();
+  callbacks[0]!();
+  stop();
+  callbacks[1]!();
+  data({ id: 1, data: 'x'.repeat(60_000) });
+  expect(parsed.mock.calls.map(([, chars]) => chars)).toEqual([40_000, 50_000, 60_000]);
+});
+
+test('a replay begins with the modes that a program set in output that is long gone', async () => {
+  const started = ensure();
+  answer(0);
+  const { buffer } = await started;
+  data({ id: 1, data: '\x1b[?1049;2004h\x1b[?25l\x1b[?2026h\x1b[?25h' });
+  for (let i = 0; i < 300; i++) data({ id: 1, data: 'x'.repeat(1000) });
+  expect(buffer.replay()).toBe(`\x1b[?1049h\x1b[?2004h\x1b[?25h${'x'.repeat(262_144)}`);
 });

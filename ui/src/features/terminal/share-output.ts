@@ -1,6 +1,6 @@
 // Sends what a terminal shows to the Home chat, or to its task as a comment or onto its wiki page.
 import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
-import { escapeHtml } from '#contract/html.js';
+import { escapeHtml } from '#contract/escape-html.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { addTaskComment, fetchTaskDetail } from '../../api/tasks.js';
 import { wikiPost } from '../../api/wiki-request.js';
@@ -8,7 +8,7 @@ import { createProjectSpace, createWikiPage, fetchSpaceChoices, fetchTaskWikiPag
 import { appendToWikiDoc } from '../../api/wiki.js';
 import { toast } from '../../kit/toaster.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
-import { addContextChip, useContextChips } from '../../stores/context-chips.js';
+import { addContextChip, useContextChips } from '../../stores/chat/context-chips.js';
 import { HOME_TAB } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { TerminalTask } from './terminal-task.js';
