@@ -23,7 +23,8 @@ export interface PseudoTerminalOptions extends Command {
 /** Loads the native library. The start itself is synchronous, so a caller can answer before the first output comes. */
 export async function loadPseudoTerminals(): Promise<(options: PseudoTerminalOptions) => PseudoTerminal> {
   const { spawn } = await import('@lydell/node-pty');
-  return ({ file, args, verbatim, ...options }) => new PseudoTerminal(spawn(file, verbatim ? args.join(' ') : args, { name: 'xterm-256color', ...options }));
+  return ({ file, args, verbatim, ...options }) =>
+    new PseudoTerminal(spawn(file, verbatim ? args.join(' ') : args, { name: 'xterm-256color', ...options }));
 }
 
 /** While nobody has the program's side open, reading fails and what a short program wrote last is lost. */
@@ -109,7 +110,7 @@ export class PseudoTerminal {
     let groups = [...new Set([this.pid, foreground])];
     this.#pty.kill('SIGHUP');
     if (foreground !== this.pid) sendSignal(-foreground, 'SIGHUP');
-    for (const end = performance.now() + HANG_UP_GRACE_MS; groups.length > 0 && performance.now() < end; ) {
+    for (const end = performance.now() + HANG_UP_GRACE_MS; groups.length > 0 && performance.now() < end;) {
       await sleep(WATCH_MS);
       groups = groups.filter(group => sendSignal(-group, 0));
     }

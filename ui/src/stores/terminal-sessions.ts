@@ -101,7 +101,15 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
   subscribe();
   if (hasTerminalSession(key)) return sessions.get(key)!.ready;
   const session = {
- ptyId: null, buffer: new KeptOutput(), size: null, unacknowledged: 0, exitCode: null, error: null, name: null, cwd: null } as TerminalSession;
+    ptyId: null,
+    buffer: new KeptOutput(),
+    size: null,
+    unacknowledged: 0,
+    exitCode: null,
+    error: null,
+    name: null,
+    cwd: null,
+  } as TerminalSession;
   sessions.set(key, session);
   session.ready = start(key, session, request);
   return session.ready;

@@ -32,7 +32,9 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
               </span>
             </li>
           ))}
-          {files.length > GIT_FILES_SHOWN && <li className="pl-6 text-muted-foreground">+{files.length - GIT_FILES_SHOWN} more</li>}
+          {files.length > GIT_FILES_SHOWN && (
+            <li className="pl-6 text-muted-foreground">+{files.length - GIT_FILES_SHOWN} more</li>
+          )}
         </ul>
       )}
       {lastCommit && (
@@ -51,7 +53,9 @@ export function FolderGitStatus({ cwd }: { cwd: string | undefined }) {
     <SectionCard title="Git" icon={<GitBranch />}>
       {!cwd && <p className="text-muted-foreground">No working folder.</p>}
       {cwd && !summary && <Skeleton className="h-10" />}
-      {summary?.repo === false && <p className="text-muted-foreground [overflow-wrap:anywhere]">{cwd} is not a git repository.</p>}
+      {summary?.repo === false && (
+        <p className="text-muted-foreground [overflow-wrap:anywhere]">{cwd} is not a git repository.</p>
+      )}
       {summary?.repo && <Repository summary={summary} />}
     </SectionCard>
   );

@@ -24,7 +24,9 @@ function Change({ entry }: { entry: ActivityEntry }) {
   const { item, summary, at, origin } = entry;
   const taskId = item?.id ?? entry.taskId;
   const open = () =>
-    useWorkbench.getState().openTab({ kind: 'task', title: item?.title ?? `Task ${taskId}`, params: { taskId, source: sourceOf(entry) } });
+    useWorkbench
+      .getState()
+      .openTab({ kind: 'task', title: item?.title ?? `Task ${taskId}`, params: { taskId, source: sourceOf(entry) } });
   const wrapped = 'block whitespace-normal [overflow-wrap:anywhere]';
   return (
     <ListRow

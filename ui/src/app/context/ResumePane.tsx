@@ -36,7 +36,15 @@ export function ResumePane({ target }: { target: ResumeTarget }) {
         <IconButton label="Stop and close" size="sm" icon={<X />} onClick={stop} className="mt-1.5" />
       </header>
       <div className="min-h-0 flex-1">
-        <TerminalView key={sessionKey} tabId={sessionKey} toolId={toolId} cwd={cwd ?? undefined} resume={{ id: resumeId, fork }} hideFolderBar active />
+        <TerminalView
+          key={sessionKey}
+          tabId={sessionKey}
+          toolId={toolId}
+          cwd={cwd ?? undefined}
+          resume={{ id: resumeId, fork }}
+          hideFolderBar
+          active
+        />
       </div>
     </div>
   );

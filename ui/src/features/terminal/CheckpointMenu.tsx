@@ -28,7 +28,11 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
   const isAgent = useTools()?.agents.some(({ id }) => id === toolId) ?? false;
   const [wasOpened, setWasOpened] = useState(false);
   const [reverting, setReverting] = useState<Checkpoint>();
-  const { value: checkpoints, error, reload } = useAnswer(wasOpened && (() => window.qv.checkpoints.list(scope, cwd)), [scope, cwd]);
+  const {
+    value: checkpoints,
+    error,
+    reload,
+  } = useAnswer(wasOpened && (() => window.qv.checkpoints.list(scope, cwd)), [scope, cwd]);
 
   useEffect(() => {
     // Most folders outside a project cannot have one, and nobody asked for it.
@@ -66,7 +70,11 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
       );
     if (checkpoints.length === 0) return <Menu.Item disabled>No checkpoints yet</Menu.Item>;
     return checkpoints.map(checkpoint => (
-      <Menu.Item key={checkpoint.n} hint={<span className="whitespace-nowrap tabular-nums">{checkpointTime(checkpoint.at)}</span>} onSelect={() => setReverting(checkpoint)}>
+      <Menu.Item
+        key={checkpoint.n}
+        hint={<span className="whitespace-nowrap tabular-nums">{checkpointTime(checkpoint.at)}</span>}
+        onSelect={() => setReverting(checkpoint)}
+      >
         {checkpoint.n}. {checkpoint.label}
       </Menu.Item>
     ));
@@ -88,7 +96,14 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
         </Menu.Content>
       </Menu.Root>
       {reverting && (
-        <RevertCheckpointDialog scope={scope} cwd={cwd} checkpoint={reverting} task={task} onClose={() => setReverting(undefined)} onReverted={reload} />
+        <RevertCheckpointDialog
+          scope={scope}
+          cwd={cwd}
+          checkpoint={reverting}
+          task={task}
+          onClose={() => setReverting(undefined)}
+          onReverted={reload}
+        />
       )}
     </>
   );

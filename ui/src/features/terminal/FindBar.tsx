@@ -73,7 +73,13 @@ export function FindBar({ widget: { terminal, search }, fieldRef, text, onText, 
         }
         className="mr-0.5"
       />
-      <IconButton label="Previous match" shortcut="Shift+Enter" size="sm" icon={<ArrowUp />} onClick={() => find('findPrevious')} />
+      <IconButton
+        label="Previous match"
+        shortcut="Shift+Enter"
+        size="sm"
+        icon={<ArrowUp />}
+        onClick={() => find('findPrevious')}
+      />
       <IconButton label="Next match" shortcut="Enter" size="sm" icon={<ArrowDown />} onClick={() => find('findNext')} />
       <IconButton label="Close find" shortcut="Esc" size="sm" icon={<X />} onClick={close} />
     </div>

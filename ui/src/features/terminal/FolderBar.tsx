@@ -1,6 +1,16 @@
 // The row above a terminal's panes: its folder, its task, and what can be done with both.
 import { useState } from 'react';
-import { BookOpen, ChevronDown, Columns2, Folder, FolderOpen, Forward, MessageSquare, MessageSquareShare, Rows2 } from 'lucide-react';
+import {
+  BookOpen,
+  ChevronDown,
+  Columns2,
+  Folder,
+  FolderOpen,
+  Forward,
+  MessageSquare,
+  MessageSquareShare,
+  Rows2,
+} from 'lucide-react';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import { useTools } from '../../api/tools.js';
@@ -38,7 +48,8 @@ export interface FolderBarProps {
 
 function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'source'> & { taskId: number }) {
   function open(): void {
-    if (source) openTab({ kind: 'task', title: task ? `${task.key} ${task.title}` : `Task ${taskId}`, params: { taskId, source } });
+    if (source)
+      openTab({ kind: 'task', title: task ? `${task.key} ${task.title}` : `Task ${taskId}`, params: { taskId, source } });
     else toast.info("This task's project is still loading. Try again in a moment.");
   }
   return (
@@ -61,7 +72,13 @@ function HandoffButton({ tabId, toolId, task }: Pick<FolderBarProps, 'tabId' | '
           Hand off
         </Button>
       </Tooltip>
-      <HandoffDialog open={open} onOpenChange={setOpen} task={task} agentSessionKey={agent && tabId} agentName={agent?.name ?? toolId} />
+      <HandoffDialog
+        open={open}
+        onOpenChange={setOpen}
+        task={task}
+        agentSessionKey={agent && tabId}
+        agentName={agent?.name ?? toolId}
+      />
     </>
   );
 }
@@ -128,8 +145,22 @@ export function FolderBar({ tabId, toolId, cwd, projectKey, taskId, task, source
           />
         )}
         {cwd && <CheckpointMenu key={cwd} scope={tabId} cwd={cwd} toolId={toolId} task={task} />}
-        <IconButton label="Split right" shortcut={bindingText(bindings['terminal.splitRight'])} size="sm" icon={<Columns2 />} disabled={!canSplit} onClick={() => onSplit('right')} />
-        <IconButton label="Split down" shortcut={bindingText(bindings['terminal.splitDown'])} size="sm" icon={<Rows2 />} disabled={!canSplit} onClick={() => onSplit('down')} />
+        <IconButton
+          label="Split right"
+          shortcut={bindingText(bindings['terminal.splitRight'])}
+          size="sm"
+          icon={<Columns2 />}
+          disabled={!canSplit}
+          onClick={() => onSplit('right')}
+        />
+        <IconButton
+          label="Split down"
+          shortcut={bindingText(bindings['terminal.splitDown'])}
+          size="sm"
+          icon={<Rows2 />}
+          disabled={!canSplit}
+          onClick={() => onSplit('down')}
+        />
         <IconButton label="Choose folder" size="sm" icon={<FolderOpen />} onClick={() => void chooseFolder()} />
       </div>
     </Toolbar>

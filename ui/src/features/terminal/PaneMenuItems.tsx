@@ -55,10 +55,20 @@ export function PaneMenuItems({ terminal, menu, onShare, onCommand }: PaneMenuIt
       {menu.splittable && (
         <>
           <Separator />
-          <Item icon={<Columns2 />} shortcut={bindingText(bindings['terminal.splitRight'])} disabled={!menu.canSplit} onSelect={() => onCommand('splitRight')}>
+          <Item
+            icon={<Columns2 />}
+            shortcut={bindingText(bindings['terminal.splitRight'])}
+            disabled={!menu.canSplit}
+            onSelect={() => onCommand('splitRight')}
+          >
             Split right
           </Item>
-          <Item icon={<Rows2 />} shortcut={bindingText(bindings['terminal.splitDown'])} disabled={!menu.canSplit} onSelect={() => onCommand('splitDown')}>
+          <Item
+            icon={<Rows2 />}
+            shortcut={bindingText(bindings['terminal.splitDown'])}
+            disabled={!menu.canSplit}
+            onSelect={() => onCommand('splitDown')}
+          >
             Split down
           </Item>
         </>

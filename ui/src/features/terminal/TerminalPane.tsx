@@ -99,7 +99,10 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
     <div ref={frame} className="relative isolate min-h-0 flex-1 overflow-hidden">
       <ContextMenu.Root>
         <ContextMenu.Trigger asChild>
-          <div ref={box} className="size-full [&_.xterm]:h-full [&_.xterm]:pt-1.5 [&_.xterm]:pb-0.5 [&_.xterm]:pl-3 [&_.xterm-viewport]:bg-transparent!" />
+          <div
+            ref={box}
+            className="size-full [&_.xterm]:h-full [&_.xterm]:pt-1.5 [&_.xterm]:pb-0.5 [&_.xterm]:pl-3 [&_.xterm-viewport]:bg-transparent!"
+          />
         </ContextMenu.Trigger>
         <ContextMenu.Content onCloseAutoFocus={returnFocus}>
           {widget && <PaneMenuItems terminal={widget.terminal} menu={menu} onShare={onShare} onCommand={onCommand} />}
@@ -109,7 +112,10 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
         <FindBar widget={widget} fieldRef={findField} text={findText} onText={setFindText} onClose={() => setFinding(false)} />
       )}
       {status && !finding && (
-        <p role="status" className="pointer-events-none absolute top-1.5 right-4 z-20 rounded-sm bg-black/80 px-1.5 text-sm text-white/70">
+        <p
+          role="status"
+          className="pointer-events-none absolute top-1.5 right-4 z-20 rounded-sm bg-black/80 px-1.5 text-sm text-white/70"
+        >
           {status}
         </p>
       )}

@@ -16,7 +16,18 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { FolderBar } from './FolderBar.js';
 import type { PaneCommand } from './key-filter.js';
 import { nearestPane } from './nearest-pane.js';
-import { MAIN_PANE, canSplitPanes, paneLeaves, paneSessionKey, parsePanes, removePane, serializePanes, splitPane, type PaneLeaf, type SplitDirection } from './pane-tree.js';
+import {
+  MAIN_PANE,
+  canSplitPanes,
+  paneLeaves,
+  paneSessionKey,
+  parsePanes,
+  removePane,
+  serializePanes,
+  splitPane,
+  type PaneLeaf,
+  type SplitDirection,
+} from './pane-tree.js';
 import { PaneLayout } from './PaneLayout.js';
 import { shareOutput, type ShareTarget } from './share-output.js';
 import { useTerminalTask } from './terminal-task.js';
@@ -110,17 +121,29 @@ export function TerminalView({ tabId, projectKey, panes, hideFolderBar = false, 
     if (folder) updateTabParams(tabId, { cwd: folder });
   }
 
-  const share = (paneId: string, target: ShareTarget) => void shareOutput(target, handles.get(paneId)?.read(), nameOf(paneId), task);
+  const share = (paneId: string, target: ShareTarget) =>
+    void shareOutput(target, handles.get(paneId)?.read(), nameOf(paneId), task);
 
   function renderPane({ id, cwd: ownFolder }: PaneLeaf) {
     const main = id === MAIN_PANE;
     return (
-      <div key={id} role="group" aria-label={nameOf(id)} onFocus={() => setChosenPane(id)} onPointerDown={() => setChosenPane(id)} className="flex h-full flex-col">
-        {tree.type === 'split' && <PaneTitle name={nameOf(id)} focused={id === focusedPane} onClose={main ? undefined : () => closePane(id)} />}
+      <div
+        key={id}
+        role="group"
+        aria-label={nameOf(id)}
+        onFocus={() => setChosenPane(id)}
+        onPointerDown={() => setChosenPane(id)}
+        className="flex h-full flex-col"
+      >
+        {tree.type === 'split' && (
+          <PaneTitle name={nameOf(id)} focused={id === focusedPane} onClose={main ? undefined : () => closePane(id)} />
+        )}
         {(main || !tools.loading) && (
           <TerminalPane
             sessionKey={paneSessionKey(tabId, id)}
-            request={main ? request : { toolId: splitPaneTool(toolId, tools.value), cwd: ownFolder ?? cwd, account, taskId, taskUniqId }}
+            request={
+              main ? request : { toolId: splitPaneTool(toolId, tools.value), cwd: ownFolder ?? cwd, account, taskId, taskUniqId }
+            }
             active={active && id === focusedPane}
             menu={{ splittable: !hideFolderBar, canClose: !main, canSplit: canSplitPanes(tree), hasTask: task !== undefined }}
             onStarted={session => noteStart(id, session.name, session.cwd)}

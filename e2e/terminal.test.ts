@@ -1,0 +1,149 @@
+// Real shells in terminal tabs, by real key presses.
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { sendSignal } from '../src/system/process-groups.js';
+import { until } from './app.js';
+import { app, beforeStart, button, hasFocus, openTabs, page, press } from './signed-in.js';
+import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
+
+beforeStart(() => writeFile(join(app.folder, '.profile'), "PS1='ready> '\n"));
+
+const PROMPT = /ready>$/;
+const inHome = (name: string) => readFile(join(app.folder, name), 'utf8').catch(() => '');
+const hasKeyboard = (pane: number) => expect.poll(() => hasFocus(panes().nth(pane).locator('textarea'))).toBe(true);
+
+async function openShell(): Promise<void> {
+  await startWithTerminal({ cwd: '/no/such/folder' });
+  await shows(PROMPT);
+}
+
+test('a shell has its size, job control, a pager, the clipboard and a search', async () => {
+  await openShell();
+  await page.getByRole('toolbar', { name: 'Terminal' }).getByText(app.folder).waitFor();
+  const rows = await panes().locator('.xterm-rows > div').count();
+  await enter('echo $TERM $TERM_PROGRAM; stty size');
+  await shows(`xterm-256color Quorvel\n${rows} `);
+
+  await enter("sh -c 'echo began; exec sleep 1000'");
+  await shows(/^began$/m);
+  await press('ctrl+z');
+  await shows(/Stopped[^]*ready>$/);
+  await enter('clear; fg');
+  await shows(/^sh -c/);
+  await press('ctrl+c');
+  await shows(PROMPT);
+
+  await enter('clear; seq 300 | less');
+  await shows(/^1\n2\n[^]*:$/);
+  await press('G');
+  await shows('300\n(END)');
+  await press('q');
+  await shows(/^ready>$/);
+
+  // The keys of the browser and of the window's menu belong to the program, or to nobody.
+  await enter('clear; echo reading; cat -v');
+  await shows(/^reading/);
+  await press('ctrl+shift+r', 'ctrl+t', 'ctrl+k', 'ctrl+n', 'alt+b', 'F5', 'Return');
+  await shows('^T^K^N^[b^[[15~\n^T^K^N^[b^[[15~');
+  await press('ctrl+d');
+  await shows(PROMPT);
+
+  await page.evaluate(() => navigator.clipboard.writeText(`${'é'.repeat(49)}x\n`.repeat(10_000)));
+  await enter('clear; stty -echo; echo reading; head -c 1000000 | wc -lc; stty echo');
+  await shows(/^reading/);
+  await press('ctrl+shift+v');
+  await shows(/10000 1000000\nready>$/);
+
+  await enter('clear; echo need""le; seq 200');
+  await shows(/200\nready>$/);
+  await press('ctrl+shift+f');
+  await type('needles');
+  await page.getByText('No results').waitFor();
+  await press('BackSpace');
+  await shows(/^needle$/m);
+  await panes().click({ button: 'right', position: { x: 300, y: 300 } });
+  await page.getByRole('menuitem', { name: 'Copy' }).click();
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('needle');
+  await button('Close find').click();
+  await hasKeyboard(0);
+
+  await enter('kill -9 $$');
+  await shows('[process exited with code 137]');
+  await page.getByText('Exited (137)').waitFor();
+});
+
+test('a tab holds six panes, which keep their programs when they move', async () => {
+  await openShell();
+  // The terminal answers this question. When the output is replayed, it must not answer again.
+  await enter(String.raw`clear; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
+  await shows(/^asked/);
+  for (const [before, keys] of ['d', 'e', 'e', 'd', 'd'].entries()) {
+    await press(`ctrl+shift+${keys}`);
+    await hasKeyboard(before + 1);
+  }
+  await press('ctrl+shift+d');
+  await page.getByText('A terminal tab holds up to six panes.').waitFor();
+  expect([await panes().count(), await button('Split right').isDisabled()]).toEqual([6, true]);
+
+  await press('ctrl+alt+Left');
+  await hasKeyboard(4);
+  await press('ctrl+shift+w');
+  await expect.poll(() => panes().count()).toBe(5);
+  await hasKeyboard(0);
+  await panes().nth(1).click();
+  await enter('exit');
+  await expect.poll(() => panes().count()).toBe(4);
+
+  await page.getByRole('tab', { name: 'Terminal' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: /split/i }).click();
+  await button('Close split view').click();
+  await page.getByRole('tab', { name: 'Terminal' }).click();
+  await shows(/^asked/);
+  await hasKeyboard(0);
+  await enter('only this');
+  await expect.poll(() => inHome('typed')).toBe('only this\n');
+
+  await page.reload();
+  await expect.poll(() => panes().count()).toBe(4);
+  await shows(/^ready>$/);
+});
+
+test('a flood is there to its last line, before the exit line', async () => {
+  await openShell();
+  await enter('exec seq 1500000');
+  await shows(/1499999\n1500000\n\n\[process exited with code 0\]$/);
+});
+
+/** Starts a program in the first pane that ignores the hang-up, and answers what waits for its end. */
+async function startStubborn(): Promise<() => Promise<unknown>> {
+  await enter(`clear; sh -c 'trap "" HUP; echo pid $$; exec sleep 1000'`);
+  await shows(/^pid \d+/);
+  const pid = Number(/\d+/.exec(await screenOf()));
+  // In a container nobody may collect an orphan, which then stays as a zombie.
+  const isGone = async () => !sendSignal(pid, 0) || / Z /.test(await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => ' Z '));
+  expect(await isGone()).toBe(false);
+  return () => until('the end of the program', isGone);
+}
+
+test('what runs in front ends with its tab, its page and the app', async () => {
+  await openShell();
+  let ended = await startStubborn();
+  await press('ctrl+alt+w');
+  await ended();
+  expect(await openTabs()).toEqual(['Home']);
+
+  await openShell();
+  ended = await startStubborn();
+  await page.reload();
+  await ended();
+
+  await shows(PROMPT);
+  ended = await startStubborn();
+  await app.answer('zenity', 'Quit anyway');
+  await button('Hide details pane').focus();
+  await press('ctrl+q');
+  expect(await app.ended()).toBe(0);
+  expect(await app.asked('zenity')).toContain('1 terminal with a running process (Terminal)');
+  await ended();
+});

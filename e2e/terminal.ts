@@ -1,0 +1,34 @@
+// Terminal tabs of the signed-in app, as a user sees and types into them.
+import type { Locator } from 'playwright-core';
+import { expect } from 'vitest';
+import { app, page, press, startAnew } from './signed-in.js';
+
+/** The panes in sight, from left to right and top to bottom. */
+export const panes = () => page.locator('.xterm:visible');
+
+/** The rows of a pane, without the blanks at their ends. */
+export const screenOf = async (pane: Locator = panes().first()): Promise<string> =>
+  (await pane.locator('.xterm-rows > div').allTextContents())
+    .map(row => row.replaceAll('\u00a0', ' ').trimEnd())
+    .join('\n')
+    .trimEnd();
+
+export const shows = (text: string | RegExp, pane?: Locator): Promise<void> =>
+  expect.poll(() => screenOf(pane), { timeout: 45_000 }).toMatch(text);
+
+/** Real key presses. */
+export const type = (text: string) => app.xdotool('type', '--delay', 2, '--', text);
+
+export async function enter(command: string): Promise<void> {
+  await type(command);
+  await press('Return');
+}
+
+/** The workbench with Home and, in front of it, one restored terminal tab. */
+export function startWithTerminal(params: object = {}, state: object = {}): Promise<void> {
+  const tabs = [
+    { id: 'home', kind: 'home', title: 'Home' },
+    { id: 'terminal-1', kind: 'terminal', title: 'Terminal', params },
+  ];
+  return startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'terminal-1', ...state }, version: 0 }) });
+}
