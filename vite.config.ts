@@ -73,6 +73,7 @@ export default defineConfig({
   // The pages of the app know the development server by this name: QV_DESKTOP_UI_DEV_URL.
   server: { ws: { protocol: 'ws', host: 'quorvel-ui.localhost', clientPort: 80 } },
   plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles()],
+  worker: { format: 'es' }, // so that a worker too loads grammars only when it needs them
   build: {
     outDir: 'ui/out',
     emptyOutDir: true,

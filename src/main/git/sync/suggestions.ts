@@ -1,9 +1,9 @@
 // Git Sync's advice, worked out from the overview alone.
+import { counted } from '../../../contract/counted.js';
 import { SUGGEST, type RepoOverview, type SuggestionCode, type SyncSuggestion } from '../../../contract/reposync.js';
 
 export type OverviewFacts = Omit<RepoOverview, 'suggestions'>;
 
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
 const commits = (count: number) => counted(count, 'commit');
 const pushText = (branch: string, ahead: number, upstream: string) => `Push ${branch}: ${commits(ahead)} not on ${upstream}.`;
 

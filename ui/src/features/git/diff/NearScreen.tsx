@@ -1,0 +1,45 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+
+/** How far outside the scrolled area content is drawn already, so that it is there when it comes into view. */
+const WATCHED_AREA = { rootMargin: '600px 0px', scrollMargin: '600px 0px' };
+
+const listeners = new WeakMap<Element, (entry: IntersectionObserverEntry) => void>();
+let observer: IntersectionObserver | undefined;
+
+interface NearScreenProps {
+  /** In pixels: the room that is kept for the content until it has been drawn once. */
+  estimate: number;
+  /** It is likely to be in view from the start, and is drawn without waiting for the browser to say so. */
+  eager?: boolean;
+  /** It holds something that must not be lost, such as a field with typed text. */
+  keep?: boolean;
+  children: ReactNode;
+}
+
+/** Mounts its children only while they are on or near the screen, and keeps their room otherwise. */
+export function NearScreen({ estimate, eager = false, keep = false, children }: NearScreenProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const [near, setNear] = useState(eager);
+  // A measured height holds only for the content that was measured, and the estimate changes with the content.
+  const [measured, setMeasured] = useState<{ height: number; estimate: number }>();
+  useEffect(() => {
+    const element = box.current!;
+    observer ??= new IntersectionObserver(
+      entries => entries.forEach(entry => listeners.get(entry.target)?.(entry)),
+      WATCHED_AREA,
+    );
+    listeners.set(element, ({ isIntersecting, boundingClientRect: { height } }) => {
+      if (!isIntersecting && element.hasChildNodes()) setMeasured({ height, estimate });
+      setNear(isIntersecting);
+    });
+    observer.observe(element);
+    return () => observer?.unobserve(element);
+  }, [estimate]);
+
+  const drawn = near || keep;
+  return (
+    <div ref={box} style={drawn ? undefined : { height: measured?.estimate === estimate ? measured.height : estimate }}>
+      {drawn && children}
+    </div>
+  );
+}

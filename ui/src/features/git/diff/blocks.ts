@@ -1,0 +1,54 @@
+// A file's hunks are cut into blocks of rows, so that only those near the screen need to be drawn.
+import type { ViewType } from 'react-diff-view';
+import type { DiffHunk, DiffLine } from './parse-diff.js';
+
+const BLOCK_ROWS = 30;
+/** The highlighter reads so many blocks in one go, for it has to know whether a line lies within a comment. */
+const BLOCKS_IN_PASSAGE = 10;
+
+export interface DiffBlock {
+  /** The hunk's header, on its first block. */
+  header: string | null;
+  /** The hunk with this block's lines alone. */
+  hunk: DiffHunk;
+  rows: number;
+  /** The block's lines together with those around them. */
+  passage: DiffLine[];
+  /** For a deleted line the added one that took its place, and the reverse. */
+  counterparts: ReadonlyMap<DiffLine, DiffLine>;
+}
+
+/** A row is an unchanged line, or the nth of a run of deleted lines with the nth of the added lines that follow. */
+function sideBySide(lines: DiffLine[]): DiffLine[][] {
+  const rows: DiffLine[][] = [];
+  let unpaired = 0; // the first row that may still take an added line
+  for (const line of lines) {
+    if (line.type === 'insert' && unpaired < rows.length) rows[unpaired++]!.push(line);
+    else {
+      rows.push([line]);
+      if (line.type !== 'delete') unpaired = rows.length;
+    }
+  }
+  return rows;
+}
+
+const chunks = <T>(items: T[], size: number): T[][] =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, at) => items.slice(at * size, (at + 1) * size));
+
+export function blocksOf(hunk: DiffHunk, layout: ViewType): DiffBlock[] {
+  const paired = sideBySide(hunk.changes);
+  const counterparts = new Map<DiffLine, DiffLine>();
+  for (const [deleted, added] of paired) if (deleted && added) counterparts.set(deleted, added).set(added, deleted);
+
+  const rows = layout === 'split' ? paired : hunk.changes.map(line => [line]);
+  return chunks(rows, BLOCK_ROWS * BLOCKS_IN_PASSAGE).flatMap((passageRows, passageAt) => {
+    const passage = passageRows.flat();
+    return chunks(passageRows, BLOCK_ROWS).map((blockRows, at) => ({
+      header: passageAt === 0 && at === 0 ? hunk.content : null,
+      hunk: { ...hunk, changes: blockRows.flat() },
+      rows: blockRows.length,
+      passage,
+      counterparts,
+    }));
+  });
+}
