@@ -1,0 +1,75 @@
+// Agent session tracking as the rest of the app sees it. It runs while the user is signed in and has it turned on.
+import { realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import type { LocalSessionList } from '../../contract/agents.js';
+import { CLI_CLAUDE, CLI_CODEX, TOKEN_FILE } from './constants.js';
+import { clearToken } from './device-token.js';
+import { allSources } from './sources/all-sources.js';
+import type { Machine } from './sources/source.js';
+import { startTrackingRun, type RunOptions, type TrackingRun } from './tracking-run.js';
+import { lastReply } from './transcript-text.js';
+
+/** The tools whose launches are linked by a hint, from their ids in the catalogue to the collector's names. */
+const TOOL_CLIS = new Map([
+  ['claude', CLI_CLAUDE],
+  ['codex', CLI_CODEX],
+]);
+
+export interface CollectorOptions extends Omit<RunOptions, 'serverOrigin' | 'sources' | 'ignoreDirs'> {
+  machine: Machine;
+  /** Where the Home chat's agents run. Their sessions are never tracked. */
+  chatFolder: () => string;
+}
+
+/** Tools report their folder with its links resolved. */
+function realFolder(folder: string): string {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return folder;
+  }
+}
+
+export type Collector = ReturnType<typeof createCollector>;
+
+export function createCollector({ machine, chatFolder, ...runOptions }: CollectorOptions) {
+  const sources = allSources(machine);
+  let run: TrackingRun | null = null;
+  let lastOrigin: string | null = null;
+
+  function stop({ forget = false } = {}): void {
+    run?.stop();
+    run = null;
+    if (forget) clearToken(join(runOptions.dataDir, TOKEN_FILE));
+  }
+
+  return {
+    start(serverOrigin: string): void {
+      if (run?.serverOrigin === serverOrigin) return;
+      stop();
+      lastOrigin = serverOrigin;
+      const chat = chatFolder();
+      run = startTrackingRun({ ...runOptions, serverOrigin, sources, ignoreDirs: [chat, realFolder(chat)] });
+    },
+    /** With `forget`, the stored device token goes too. */
+    stop,
+
+    /** `claudeSettings` is the file that makes a launched Claude Code report its status at once. */
+    status: () => ({ running: run !== null, serverOrigin: lastOrigin, claudeSettings: run?.claudeSettings() ?? null }),
+
+    deviceToken: async (): Promise<string | null> => run?.deviceToken() ?? null,
+
+    /** The app has started an agent for a task, so the session that begins in this folder belongs to that task. */
+    hintLaunch(toolId: string, cwd: string, taskRef: string, spinoffRef?: string | null): void {
+      const cli = TOOL_CLIS.get(toolId);
+      if (cli && cwd && taskRef) run?.engine.hint({ cli, cwd: realFolder(cwd), taskRef, spinoffRef });
+    },
+
+    listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),
+
+    async lastAgentMessage(uuid: string): Promise<string | null> {
+      const file = [...(run?.engine.sessions.values() ?? [])].find(session => session.uuid === uuid)?.files.at(-1);
+      return file ? lastReply(file) : null;
+    },
+  };
+}

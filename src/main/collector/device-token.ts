@@ -1,0 +1,95 @@
+// The bearer token of this device. It is minted through the user's sign-in and never written in clear.
+import { readFileSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { recordOf, textOf } from '../../contract/values.js';
+import type { Secrets } from '../../platform/platform.js';
+import { writeWhole } from '../../system/write-file.js';
+import type { ApiRequestFunction } from '../servers/api-bridge.js';
+import { API_V1, DEVICE_TOKENS_PATH } from './constants.js';
+import { parseRecord } from './sources/values.js';
+import { warn } from './warn.js';
+
+const REQUEST_TIMEOUT_MS = 60_000;
+
+/** A call with the device token and without cookies; a body makes it a POST. Rejects when no answer comes. */
+export async function deviceRequest(serverOrigin: string, token: string, path: string, body?: unknown) {
+  const response = await fetch(serverOrigin + API_V1 + path, {
+    method: body === undefined ? 'GET' : 'POST',
+    headers: { Authorization: `Bearer ${token}`, ...(body !== undefined && { 'Content-Type': 'application/json' }) },
+    body: body === undefined ? null : JSON.stringify(body),
+    redirect: 'manual', // or a login page would pass for a success
+    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+  });
+  return { ok: response.ok, status: response.status, json: parseRecord(await response.text()) };
+}
+
+export function clearToken(file: string): void {
+  try {
+    rmSync(file, { force: true });
+  } catch (e) {
+    warn('could not delete the device token', e);
+  }
+}
+
+/** The token of one run of the collector. Once `ended` is aborted, the file is no longer this run's to change. */
+export function createDeviceToken({
+  serverOrigin,
+  file,
+  secrets,
+  apiRequest,
+  ended,
+}: {
+  serverOrigin: string;
+  file: string;
+  secrets: Secrets;
+  apiRequest: ApiRequestFunction;
+  ended: AbortSignal;
+}) {
+  let held: string | null = null;
+  let coming: Promise<string | null> | null = null;
+
+  async function loadToken(): Promise<string | null> {
+    try {
+      const record = parseRecord(await secrets.decrypt(readFileSync(file)));
+      return (record?.['serverOrigin'] === serverOrigin && textOf(record['token'])) || null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Without a keyring nothing is stored. */
+  async function saveToken(token: string): Promise<void> {
+    const encrypted = await secrets.encrypt(JSON.stringify({ serverOrigin, token }));
+    if (encrypted && !ended.aborted) writeWhole(file, encrypted);
+  }
+
+  async function mintToken(): Promise<string | null> {
+    const body = { name: `${hostname()} (Quorvel Desktop)` };
+    // Whether the sign-in has ended is for the user's own calls to find out, not for one in the background.
+    const answer = await apiRequest(serverOrigin, { method: 'POST', path: DEVICE_TOKENS_PATH, body }, () => {});
+    if (answer.status === 0) throw new Error(answer.error);
+    const { success, data } = recordOf(answer.data);
+    return (answer.ok && success === true && textOf(recordOf(data)['token'])) || null;
+  }
+
+  async function findToken(): Promise<string | null> {
+    const stored = await loadToken();
+    if (stored && (await deviceRequest(serverOrigin, stored, '/me')).ok) return stored;
+    const minted = ended.aborted ? null : await mintToken();
+    if (minted) await saveToken(minted).catch(e => warn('could not store the device token', e));
+    return minted;
+  }
+
+  return {
+    /** Null when the server gives none, as to somebody who is not signed in. Rejects when the server cannot be reached. */
+    async ensureToken(): Promise<string | null> {
+      held ??= await (coming ??= findToken().finally(() => (coming = null)));
+      return held;
+    },
+    /** The server has refused it: the next call mints a new one. */
+    discard(): void {
+      held = null;
+      if (!ended.aborted) clearToken(file);
+    },
+  };
+}

@@ -1,0 +1,177 @@
+// Folds what the agent tools have written into one record for each session. It knows nothing of timers, settings or the network.
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
+import type { SessionSummary } from '../../contract/agents.js';
+import { recordOf, textOf } from '../../contract/values.js';
+import { CLI_CLAUDE, LOOKBACK_MS } from './constants.js';
+import { phaseForClaudeHook } from './hook-events.js';
+import { readNewRecords } from './jsonl-tail.js';
+import { createLinks, normalizeDir } from './links.js';
+import { clearUsage, createSession, learn, refreshStatus, setPhase, toSummary, touch, type AgentSession } from './session.js';
+import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, TranscriptSource } from './sources/source.js';
+import { openStateFile, sessionKey } from './state-file.js';
+import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
+import { uploadDirty, type SendBatch } from './upload.js';
+
+const DB_OFFSET_PREFIX = 'db:';
+/** A database's time changes a moment before readers can see the write, so one that changed this lately is read once more. */
+const DB_SETTLE_MS = 1000;
+
+export interface EngineOptions {
+  statePath: string;
+  sources: Sources;
+  send: SendBatch;
+  now: () => number;
+  /** Sessions in exactly these folders are the app's own and never tracked. */
+  ignoreDirs?: string[];
+  /** From project uniq id to linked code folder. */
+  projectFolders?: () => Record<string, string>;
+}
+
+function applySnapshot(session: AgentSession, { externalId: _id, parentExternalId: _parent, phase, ...facts }: SourceSnapshot) {
+  learn(session, facts);
+  if (phase !== session.phase) setPhase(session, phase, facts.lastEventAt);
+}
+
+export type CollectorEngine = ReturnType<typeof createEngine>;
+
+export function createEngine({ statePath, sources, send, now, ignoreDirs = [], projectFolders = () => ({}) }: EngineOptions) {
+  const { state, save } = openStateFile(statePath);
+  const { offsets, sessions } = state;
+  const { hint, linkTask } = createLinks({ now, sessions, projectFolders });
+  const ignored = new Set(ignoreDirs.map(normalizeDir));
+  let closed = false;
+
+  const isIgnored = ({ cwd }: AgentSession) => cwd !== null && ignored.has(normalizeDir(cwd));
+  const sessionOf = (cli: string, externalId: string, parentExternalId: string | null = null) =>
+    sessions.get(sessionKey(cli, externalId)) ?? createSession(cli, externalId, parentExternalId);
+
+  /** Stores a session that has just changed; one in an ignored folder is removed, and the answer is false. */
+  function keep(session: AgentSession): boolean {
+    const key = sessionKey(session.cli, session.externalId);
+    if (isIgnored(session)) sessions.delete(key);
+    else sessions.set(key, session);
+    return sessions.has(key);
+  }
+
+  async function readTranscript(source: TranscriptSource, { externalId, parentExternalId }: TranscriptRef, file: string) {
+    const key = sessionKey(source.cli, externalId);
+    const start = offsets.get(file) ?? 0;
+    let isFirstChunk = start === 0;
+    let changed = false;
+    // Nothing may wait between folding a chunk and storing its offset: a save in between would count the chunk twice.
+    for await (const { records, offset } of readNewRecords(file, start)) {
+      if (closed) return;
+      const session = sessionOf(source.cli, externalId, parentExternalId);
+      source.applyRecords(session, records);
+      offsets.set(file, offset);
+      // Records that name no folder may belong to an ignored session: its preamble, or a later turn.
+      const isNew = !sessions.has(key);
+      const mayBeIgnored = isNew && !session.cwd && !(isFirstChunk && session.lastEventAt !== null);
+      isFirstChunk = false;
+      if (mayBeIgnored || !keep(session)) continue;
+      session.files = [...session.files.filter(other => other !== file), file];
+      changed = true;
+    }
+    const session = sessions.get(key);
+    if (!changed || !session) return;
+    if (!session.title && !session.titleTried) {
+      session.title = await sessionTitle(file);
+      session.titleTried = (offsets.get(file) ?? 0) >= HEAD_BYTES;
+    }
+    await linkTask(session);
+  }
+
+  /** The files to read for a transcript that has changed. Its offset is corrected first, so that nothing counts twice. */
+  function filesToRead(cli: string, { file, size, externalId }: TranscriptRef): string[] {
+    const session = sessions.get(sessionKey(cli, externalId));
+    const movedFrom = session?.files.find(old => old !== file && basename(old) === basename(file) && !existsSync(old));
+    if (session && movedFrom) {
+      offsets.set(file, offsets.get(movedFrom) ?? 0);
+      offsets.delete(movedFrom);
+      session.files = [...session.files.filter(old => old !== movedFrom && old !== file), file];
+    }
+    const offset = offsets.get(file) ?? 0;
+    const isRewritten = size < offset || (offset === 0 && session?.files.includes(file));
+    if (!isRewritten) return [file];
+
+    const files = [...new Set([...(session?.files ?? []), file])];
+    for (const each of files) offsets.delete(each);
+    if (session) {
+      clearUsage(session);
+      session.files = [];
+    }
+    return files;
+  }
+
+  async function readDatabase(source: DatabaseSource, since: number): Promise<void> {
+    const key = DB_OFFSET_PREFIX + source.cli;
+    const mtime = source.latestMtime();
+    if (mtime <= (offsets.get(key) ?? 0)) return;
+    const readUpTo = Math.min(mtime, now() - DB_SETTLE_MS);
+    for (const snapshot of source.readSessions(since)) {
+      const session = sessionOf(source.cli, snapshot.externalId, snapshot.parentExternalId);
+      applySnapshot(session, snapshot);
+      if (keep(session)) await linkTask(session);
+    }
+    offsets.set(key, readUpTo);
+  }
+
+  return {
+    sessions: sessions as ReadonlyMap<string, AgentSession>,
+    hint,
+
+    /** Reads what is new in every source. Two scans must not run at once. */
+    async scan(): Promise<void> {
+      const since = now() - LOOKBACK_MS;
+      for (const source of sources.transcripts) {
+        for (const ref of source.listTranscripts(since)) {
+          if (ref.size === (offsets.get(ref.file) ?? 0)) continue;
+          if (closed) return;
+          for (const file of filesToRead(source.cli, ref)) await readTranscript(source, ref, file);
+        }
+      }
+      for (const source of sources.databases) {
+        if (closed) return;
+        await readDatabase(source, since);
+      }
+      const time = now();
+      for (const session of sessions.values()) refreshStatus(session, time);
+    },
+
+    async applyHook(payload: unknown): Promise<void> {
+      const phase = phaseForClaudeHook(payload);
+      const { session_id: id, cwd } = recordOf(payload);
+      if (!phase || !textOf(id)) return;
+      const session = sessionOf(CLI_CLAUDE, textOf(id));
+      learn(session, { source: 'launch', orchestrator: 'desktop', hookDriven: true, cwd: textOf(cwd) });
+      if (!keep(session)) return;
+      const time = now();
+      touch(session, time);
+      setPhase(session, phase, time);
+      refreshStatus(session, time);
+      await linkTask(session);
+    },
+
+    /** True when the server has accepted everything. Two flushes must not run at once. */
+    async flush(): Promise<boolean> {
+      const accepted = await uploadDirty(sessions.values(), send);
+      if (accepted && !closed) save();
+      return accepted;
+    },
+
+    /** Saves for the last time: from now on the state file belongs to the next engine. */
+    close(): void {
+      closed = true;
+      save();
+    },
+
+    /** Newest first. */
+    list(): SessionSummary[] {
+      const time = now();
+      return [...sessions.values()]
+        .map(session => toSummary(session, time))
+        .sort((a, b) => (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0));
+    },
+  };
+}

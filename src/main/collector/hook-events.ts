@@ -1,0 +1,47 @@
+// Claude Code's hooks: the only way to learn of a permission prompt, which writes nothing to the transcript.
+import { listOf, recordOf, textOf } from '../../contract/values.js';
+import type { Phase } from './session.js';
+
+const RELAY_TIMEOUT_S = 2;
+
+const CLAUDE_EVENT_PHASE = new Map<string, Phase>([
+  ['SessionStart', 'idle'],
+  ['UserPromptSubmit', 'working'],
+  ['PreToolUse', 'working'],
+  ['PostToolUse', 'working'],
+  ['PostToolUseFailure', 'working'],
+  ['PermissionRequest', 'needs_attention'],
+  ['Notification', 'needs_attention'],
+  ['Stop', 'idle'],
+  ['StopFailure', 'error'],
+  ['SessionEnd', 'done'],
+]);
+
+function isAgentAtWork(task: unknown): boolean {
+  const { type, status } = recordOf(task);
+  return status === 'running' && (type === 'subagent' || type === 'workflow');
+}
+
+/** Null for a payload that says nothing about the phase. */
+export function phaseForClaudeHook(payload: unknown): Phase | null {
+  const { hook_event_name: event, source, background_tasks: tasks } = recordOf(payload);
+  // An automatic compaction starts the session anew in the middle of a turn.
+  if (event === 'SessionStart' && source === 'compact') return null;
+  // Another Stop follows when the agents in the background are done.
+  if (event === 'Stop' && listOf(tasks).some(isAgentAtWork)) return 'working';
+  return CLAUDE_EVENT_PHASE.get(textOf(event)) ?? null;
+}
+
+/**
+ * Posts a hook's payload to the app, and never blocks or fails the agent. The payload holds prompts and file contents, so
+ * neither the user's curl settings (-q) nor a proxy may have a say in where it goes.
+ */
+export const hookRelayCommand = (url: string, keyHeader: string, key: string): string =>
+  `curl -q -s --noproxy 127.0.0.1 -m ${RELAY_TIMEOUT_S} -X POST -H "${keyHeader}: ${key}" ` +
+  `-H "Content-Type: application/json" --data-binary @- ${url}; exit 0`;
+
+/** Settings that a launched session gets on top of the user's own. */
+export function claudeHookSettings(command: string) {
+  const entries = [{ matcher: '*', hooks: [{ type: 'command', command }] }];
+  return { hooks: Object.fromEntries([...CLAUDE_EVENT_PHASE.keys()].map(event => [event, entries])) };
+}

@@ -1,0 +1,81 @@
+// Links a session to its task, or failing that to a project, and to the spin-off that it was launched for.
+import { resolve, sep } from 'node:path';
+import { LAUNCH_HINT_SKEW_MS, LAUNCH_HINT_WINDOW_MS } from './constants.js';
+import { cachedByFolder } from './folder-cache.js';
+import { learn, type AgentSession } from './session.js';
+import { currentBranch, resolveTaskRef } from './task-ref.js';
+
+const BRANCH_CACHE_TTL_MS = 60_000;
+/** A repository's task worktrees lie beside it, in a folder of its name with this ending. */
+const WORKTREES_SUFFIX = '-worktrees';
+
+/** The app has started an agent for a task. */
+export interface LaunchHint {
+  cli: string;
+  cwd: string;
+  taskRef: string;
+  spinoffRef?: string | null | undefined;
+}
+
+/** For comparing folders, never for what is uploaded. */
+export function normalizeDir(folder: string): string {
+  const path = resolve(folder).replace(/[/\\]+$/, '');
+  return process.platform === 'win32' ? path.toLowerCase() : path;
+}
+
+/** The project of the deepest linked folder that holds this one. */
+function projectRefFor(cwd: string, projectFolders: Record<string, string>): string | undefined {
+  const path = normalizeDir(cwd) + sep;
+  return Object.entries(projectFolders)
+    .filter(([, folder]) => folder)
+    .map(([project, folder]) => ({ project, folder: normalizeDir(folder) }))
+    .filter(({ folder }) => path.startsWith(folder + sep) || path.startsWith(folder + WORKTREES_SUFFIX + sep))
+    .sort((a, b) => b.folder.length - a.folder.length)[0]?.project;
+}
+
+export function createLinks({
+  now,
+  sessions,
+  projectFolders,
+}: {
+  now: () => number;
+  sessions: ReadonlyMap<string, AgentSession>;
+  projectFolders: () => Record<string, string>;
+}) {
+  const branchOf = cachedByFolder(BRANCH_CACHE_TTL_MS, now, currentBranch);
+  let hints: (LaunchHint & { at: number })[] = [];
+
+  function launchHint({ cli, cwd, parentUuid, startedAt }: AgentSession): LaunchHint | undefined {
+    if (parentUuid || !cwd || startedAt === null) return undefined;
+    return hints.find(
+      hint =>
+        hint.cli === cli &&
+        hint.cwd === normalizeDir(cwd) &&
+        startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
+        startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS,
+    );
+  }
+
+  function inheritedTaskRef(session: AgentSession): string | null | undefined {
+    if (!session.parentUuid) return launchHint(session)?.taskRef;
+    return [...sessions.values()].find(({ uuid }) => uuid === session.parentUuid)?.taskRef;
+  }
+
+  return {
+    hint(launch: LaunchHint): void {
+      const at = now();
+      hints = [...hints.filter(hint => at - hint.at < LAUNCH_HINT_WINDOW_MS), { ...launch, cwd: normalizeDir(launch.cwd), at }];
+    },
+
+    /** A marker or a branch may replace an earlier task; nothing ever clears one. */
+    async linkTask(session: AgentSession): Promise<void> {
+      if (!session.branch && session.cwd) {
+        const branch = await branchOf(session.cwd);
+        if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile
+      }
+      learn(session, { taskRef: resolveTaskRef(session.cwd, session.branch) ?? session.taskRef ?? inheritedTaskRef(session) });
+      if (!session.taskRef && session.cwd) learn(session, { projectRef: projectRefFor(session.cwd, projectFolders()) });
+      if (!session.spinoffRef) learn(session, { spinoffRef: launchHint(session)?.spinoffRef });
+    },
+  };
+}

@@ -1,0 +1,217 @@
+// What the collector knows of one agent session, whichever tool wrote it: its totals, its clock and its status.
+import { createHash } from 'node:crypto';
+import type { SessionStatus, SessionSummary } from '../../contract/agents.js';
+import { ACTIVE_GAP_CAP_SECONDS, IDLE_AFTER_MS } from './constants.js';
+
+/** The server keys sessions by uuids in this namespace, so it must never change. */
+const UUID_NAMESPACE = Buffer.from('b3f1c7a2-5d4e-4f60-9a8b-0c1d2e3f4a5b'.replaceAll('-', ''), 'hex');
+
+/** A model turn has ended on a tool call whose result is not written yet. */
+export const PHASE_TOOL_WAIT = 'tool_wait';
+export type Phase = SessionStatus | typeof PHASE_TOOL_WAIT;
+
+/** The four counts never overlap: `input` is without the cache, `output` includes the reasoning. */
+export interface Usage {
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+}
+
+export interface StatusEvent {
+  session_uuid: string;
+  seq: number;
+  event_type: 'status_change';
+  status: SessionStatus;
+  occurred_at: string;
+  payload: { reason: Phase };
+}
+
+/** Saved whole in the state file. Counters are totals, and the server keeps the larger value, so sending twice does no harm. */
+export interface AgentSession {
+  uuid: string;
+  cli: string;
+  /** The tool's own id of the session. */
+  externalId: string;
+  parentUuid: string | null;
+  cwd: string | null;
+  branch: string | null;
+  /** A task's key or uniq id. */
+  taskRef: string | null;
+  projectRef: string | null;
+  spinoffRef: string | null;
+  model: string | null;
+  provider: string | null;
+  cliVersion: string | null;
+  startedAt: number | null;
+  lastEventAt: number | null;
+  activeSeconds: number;
+  tokensInput: number;
+  tokensOutput: number;
+  tokensCacheRead: number;
+  tokensCacheWrite: number;
+  costUsd: number | null;
+  /** Claude Code repeats a message's usage on each of its lines: a repeated id replaces what was counted for it. */
+  lastMessageId: string | null;
+  lastMessageUsage: Usage | null;
+  /** Codex has told the usage of single requests, so its running totals are not read. */
+  countsRequests: boolean;
+  phase: Phase;
+  phaseAt: number | null;
+  source: 'observe' | 'launch';
+  orchestrator: string | null;
+  /** Claude Code's hooks own the phase. */
+  hookDriven: boolean;
+  status: SessionStatus | null;
+  seq: number;
+  pendingEvents: StatusEvent[];
+  /** It has to be uploaded. */
+  dirty: boolean;
+  /** The transcripts that its totals were counted from, the one read last at the end. */
+  files: string[];
+  title: string | null;
+  /** The user has named it, and the tool's own titles no longer count. */
+  titleIsCustom: boolean;
+  /** The head of its transcript is complete and holds no title. */
+  titleTried: boolean;
+}
+
+/** A name-based UUID of version 5: the same on every run and machine. */
+export function sessionUuid(cli: string, externalId: string): string {
+  const bytes = createHash('sha1').update(UUID_NAMESPACE).update(`${cli}:${externalId}`).digest();
+  bytes[6] = (bytes[6]! & 0x0f) | 0x50;
+  bytes[8] = (bytes[8]! & 0x3f) | 0x80;
+  return bytes.toString('hex', 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}
+
+export const createSession = (cli: string, externalId: string, parentExternalId: string | null = null): AgentSession => ({
+  uuid: sessionUuid(cli, externalId),
+  cli,
+  externalId,
+  parentUuid: parentExternalId ? sessionUuid(cli, parentExternalId) : null,
+  cwd: null,
+  branch: null,
+  taskRef: null,
+  projectRef: null,
+  spinoffRef: null,
+  model: null,
+  provider: null,
+  cliVersion: null,
+  startedAt: null,
+  lastEventAt: null,
+  activeSeconds: 0,
+  tokensInput: 0,
+  tokensOutput: 0,
+  tokensCacheRead: 0,
+  tokensCacheWrite: 0,
+  costUsd: null,
+  lastMessageId: null,
+  lastMessageUsage: null,
+  countsRequests: false,
+  phase: 'idle',
+  phaseAt: null,
+  source: 'observe',
+  orchestrator: null,
+  hookDriven: false,
+  status: null,
+  seq: 0,
+  pendingEvents: [],
+  dirty: true,
+  files: [],
+  title: null,
+  titleIsCustom: false,
+  titleTried: false,
+});
+
+type Facts = { [Name in keyof AgentSession]?: AgentSession[Name] | null | undefined };
+
+/** Takes the facts that are known: one that is null, missing or empty never clears a held one. */
+export function learn(session: AgentSession, facts: Facts): void {
+  for (const name of Object.keys(facts) as (keyof AgentSession)[]) {
+    const value = facts[name];
+    if (value === null || value === undefined || value === '' || value === session[name]) continue;
+    Object.assign(session, { [name]: value, dirty: true });
+  }
+}
+
+export function addUsage(session: AgentSession, usage: Usage, times: 1 | -1 = 1): void {
+  session.tokensInput += times * usage.input;
+  session.tokensOutput += times * usage.output;
+  session.tokensCacheRead += times * usage.cacheRead;
+  session.tokensCacheWrite += times * usage.cacheWrite;
+  session.dirty = true;
+}
+
+export function clearUsage(session: AgentSession): void {
+  learn(session, { tokensInput: 0, tokensOutput: 0, tokensCacheRead: 0, tokensCacheWrite: 0 });
+  session.lastMessageId = null;
+  session.lastMessageUsage = null;
+  session.countsRequests = false;
+}
+
+const gapSeconds = (from: number, to: number) => Math.min(Math.round((to - from) / 1000), ACTIVE_GAP_CAP_SECONDS);
+
+/** Advances the session's clock by one time of activity. */
+export function touch(session: AgentSession, time: number | null): void {
+  if (time === null) return;
+  const { startedAt, lastEventAt } = session;
+  if (startedAt === null || time < startedAt) session.startedAt = time;
+  if (lastEventAt !== null && time > lastEventAt) session.activeSeconds += gapSeconds(lastEventAt, time);
+  if (lastEventAt === null || time > lastEventAt) session.lastEventAt = time;
+  session.dirty = true;
+}
+
+export function activeSecondsFromTimes(times: readonly (number | null)[]): number {
+  const sorted = times.filter(time => time !== null).sort((a, b) => a - b);
+  return sorted.slice(1).reduce((sum, time, i) => sum + gapSeconds(sorted[i]!, time), 0);
+}
+
+export function setPhase(session: AgentSession, phase: Phase, time: number | null): void {
+  session.phase = phase;
+  session.phaseAt = time ?? session.lastEventAt;
+  session.dirty = true;
+}
+
+/** A pending tool call counts as work, for a transcript cannot tell a permission prompt from a long command. */
+function resolveStatus({ phase, lastEventAt }: AgentSession, now: number): SessionStatus {
+  if (phase !== 'working' && phase !== PHASE_TOOL_WAIT) return phase;
+  return lastEventAt !== null && now - lastEventAt >= IDLE_AFTER_MS ? 'idle' : 'working';
+}
+
+/** Queues an event when the status has changed. */
+export function refreshStatus(session: AgentSession, now: number): void {
+  const status = resolveStatus(session, now);
+  if (status === session.status) return;
+  session.status = status;
+  // A time as the number keeps it above what the server has, also after the state file was lost.
+  session.seq = Math.max(session.seq + 1, now);
+  session.pendingEvents.push({
+    session_uuid: session.uuid,
+    seq: session.seq,
+    event_type: 'status_change',
+    status,
+    occurred_at: new Date(now).toISOString(),
+    payload: { reason: session.phase },
+  });
+  session.dirty = true;
+}
+
+export const toSummary = (session: AgentSession, now: number): SessionSummary => ({
+  uuid: session.uuid,
+  parentUuid: session.parentUuid,
+  resumeId: session.parentUuid || session.externalId.includes(':') ? null : session.externalId,
+  cli: session.cli,
+  cwd: session.cwd,
+  branch: session.branch,
+  taskRef: session.taskRef,
+  model: session.model,
+  status: resolveStatus(session, now), // the held one lags while a scan is under way
+  title: session.title,
+  startedAt: session.startedAt,
+  lastEventAt: session.lastEventAt,
+  activeSeconds: session.activeSeconds,
+  tokensInput: session.tokensInput,
+  tokensOutput: session.tokensOutput,
+  tokensCacheRead: session.tokensCacheRead,
+  tokensCacheWrite: session.tokensCacheWrite,
+});

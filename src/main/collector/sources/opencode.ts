@@ -1,0 +1,65 @@
+// OpenCode keeps all sessions in one database, each with its totals. Times are in milliseconds.
+import { join } from 'node:path';
+import { numberOf, recordOf, textOf } from '../../../contract/values.js';
+import type { Query, Row } from '../../../system/sqlite.js';
+import { activeSecondsFromTimes } from '../session.js';
+import { databaseMtime, withDatabase } from './database.js';
+import type { DatabaseSource, Machine, SourceSnapshot } from './source.js';
+import { countOf, parseRecord, timeOf, versionOf, type JsonRecord } from './values.js';
+
+const SESSIONS = `
+  SELECT id, parent_id, directory, model, version, cost, time_created, time_updated,
+    tokens_input, tokens_output, tokens_reasoning, tokens_cache_read, tokens_cache_write
+  FROM session WHERE time_updated >= ? AND time_archived IS NULL ORDER BY time_created`;
+// A fork begins with copies of its origin's messages, which keep their old times and are part of its totals.
+const COPIES = 'SELECT data FROM message WHERE session_id = ? AND time_created < ?';
+const OWN_TIMES = 'SELECT time_created FROM message WHERE session_id = ? AND time_created >= ?';
+const NEWEST = 'SELECT data FROM message WHERE session_id = ? AND time_created >= ? ORDER BY time_created DESC LIMIT 1';
+
+/** An answer that was stopped or has failed is completed without a `finish`. */
+function phaseOf(message: JsonRecord | null): SourceSnapshot['phase'] {
+  if (!message) return 'idle';
+  const isOver = message['role'] === 'assistant' && recordOf(message['time'])['completed'] && message['finish'] !== 'tool-calls';
+  return isOver ? 'idle' : 'working';
+}
+
+function snapshotOf(query: Query, row: Row): SourceSnapshot {
+  const id = String(row['id']);
+  const startedAt = timeOf(row['time_created']);
+  const messages = (sql: string) => query(sql, id, startedAt ?? 0);
+  const copies = messages(COPIES).map(({ data }) => parseRecord(data) ?? {});
+  const own = (column: string, copied: (message: JsonRecord) => unknown) =>
+    Math.max(
+      0,
+      copies.reduce((rest, copy) => rest - (numberOf(copied(copy)) ?? 0), numberOf(row[column]) ?? 0),
+    );
+  const tokens = (message: JsonRecord) => recordOf(message['tokens']);
+  const cache = (message: JsonRecord) => recordOf(tokens(message)['cache']);
+  const model = parseRecord(row['model']) ?? {};
+  return {
+    externalId: id,
+    parentExternalId: textOf(row['parent_id']) || null,
+    cwd: textOf(row['directory']),
+    model: textOf(model['id']),
+    provider: textOf(model['providerID']),
+    cliVersion: versionOf(row['version']),
+    startedAt,
+    lastEventAt: timeOf(row['time_updated']),
+    activeSeconds: activeSecondsFromTimes(messages(OWN_TIMES).map(message => timeOf(message['time_created']))),
+    tokensInput: countOf(own('tokens_input', m => tokens(m)['input'])),
+    tokensOutput: countOf(own('tokens_output', m => tokens(m)['output']) + own('tokens_reasoning', m => tokens(m)['reasoning'])),
+    tokensCacheRead: countOf(own('tokens_cache_read', m => cache(m)['read'])),
+    tokensCacheWrite: countOf(own('tokens_cache_write', m => cache(m)['write'])),
+    costUsd: Number(own('cost', m => m['cost']).toFixed(10)), // without the dust of subtracting fractions
+    phase: phaseOf(parseRecord(messages(NEWEST)[0]?.['data'])),
+  };
+}
+
+export function openCodeSource({ env, home }: Machine): DatabaseSource {
+  const databasePath = () => join(env['XDG_DATA_HOME'] || join(home, '.local/share'), 'opencode/opencode.db');
+  return {
+    cli: 'opencode',
+    latestMtime: () => databaseMtime(databasePath()),
+    readSessions: since => withDatabase(databasePath(), query => query(SESSIONS, since).map(row => snapshotOf(query, row))) ?? [],
+  };
+}

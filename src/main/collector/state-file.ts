@@ -1,0 +1,77 @@
+// Offsets and totals are saved together, so whatever is read again after a crash is counted once.
+import { existsSync, readFileSync } from 'node:fs';
+import { isRecord, listOf, recordOf, textOf } from '../../contract/values.js';
+import { writeWhole } from '../../system/write-file.js';
+import { createSession, type AgentSession } from './session.js';
+import { parseRecord, timeOf } from './sources/values.js';
+
+const STATE_VERSION = 1;
+
+export interface CollectorState {
+  /** For a transcript's path, the bytes that are read. For "db:<cli>", the time of that tool's databases when they were read. */
+  offsets: Map<string, number>;
+  /** By `sessionKey`, in the order in which they were first seen. */
+  sessions: Map<string, AgentSession>;
+}
+
+export const sessionKey = (cli: string, externalId: string): string => `${cli}:${externalId}`;
+
+function usableSession(key: string, stored: Record<string, unknown>): AgentSession | null {
+  const [, cli, externalId] = /^([^:]+):(.+)$/.exec(key) ?? [];
+  if (!cli || !externalId) return null;
+  const blank = createSession(cli, externalId);
+  const fitting = Object.entries(blank)
+    .filter(([name, initial]) => name in stored && (initial === null || typeof stored[name] === typeof initial))
+    .map(([name]) => [name, stored[name]]);
+  return {
+    ...blank,
+    ...(Object.fromEntries(fitting) as Partial<AgentSession>),
+    cwd: textOf(stored['cwd']) || null,
+    branch: textOf(stored['branch']) || null,
+    startedAt: timeOf(stored['startedAt']),
+    lastEventAt: timeOf(stored['lastEventAt']),
+    pendingEvents: listOf(stored['pendingEvents']).filter(isRecord) as unknown as AgentSession['pendingEvents'],
+    files: listOf(stored['files']).map(textOf),
+    // Each run listens on a new port with a new key, so an agent from before can no longer report.
+    hookDriven: false,
+  };
+}
+
+/** A file that is missing, damaged or of another version gives a fresh start. */
+function loadState(path: string): CollectorState {
+  const state: CollectorState = { offsets: new Map(), sessions: new Map() };
+  let stored: Record<string, unknown> | null;
+  try {
+    stored = parseRecord(readFileSync(path, 'utf8'));
+  } catch {
+    return state;
+  }
+  if (stored?.['version'] !== STATE_VERSION) return state;
+  for (const [key, offset] of Object.entries(recordOf(stored['offsets']))) {
+    if (typeof offset === 'number' && offset >= 0) state.offsets.set(key, offset);
+  }
+  for (const [key, entry] of Object.entries(recordOf(stored['sessions']))) {
+    const session = isRecord(entry) && usableSession(key, entry);
+    if (session) state.sessions.set(key, session);
+  }
+  return state;
+}
+
+export function openStateFile(path: string) {
+  const state = loadState(path);
+  let written = '';
+  return {
+    state,
+    /** Throws when the file cannot be written. While nothing changes, the disk is left in peace. */
+    save(): void {
+      const text = JSON.stringify({
+        version: STATE_VERSION,
+        offsets: Object.fromEntries(state.offsets),
+        sessions: Object.fromEntries(state.sessions),
+      });
+      if (text === written && existsSync(path)) return;
+      writeWhole(path, text);
+      written = text;
+    },
+  };
+}

@@ -1,0 +1,29 @@
+// Which task a folder is for: the app's marker says so, or else the name of its branch.
+import { dirname, join } from 'node:path';
+import { textOf } from '../../contract/values.js';
+import { run } from '../git/run.js';
+import { GIT_TIMEOUT_MS } from './constants.js';
+import { textIn } from './sources/files.js';
+import { parseRecord } from './sources/values.js';
+
+const MARKER_RELATIVE_PATH = join('.quorvel', 'session.json');
+/** The folder itself and four of its parents. */
+const MARKER_SEARCH_DEPTH = 5;
+const TASK_KEY_PATTERN = /(?:^|[/_.-])([A-Za-z][A-Za-z0-9]{1,15}-\d+)(?=$|[/_.-])/;
+
+function readMarker(cwd: string): string | null {
+  for (let folder = cwd, depth = 0; depth < MARKER_SEARCH_DEPTH; folder = dirname(folder), depth++) {
+    const ref = textOf(parseRecord(textIn(join(folder, MARKER_RELATIVE_PATH)))?.['task_ref']).trim();
+    if (ref) return ref;
+  }
+  return null;
+}
+
+export const resolveTaskRef = (cwd: string | null, branch: string | null): string | null =>
+  (cwd && readMarker(cwd)) || TASK_KEY_PATTERN.exec(branch ?? '')?.[1]?.toUpperCase() || null;
+
+/** Null outside a repository, on a detached head, and when git fails. */
+export async function currentBranch(cwd: string): Promise<string | null> {
+  const { ok, stdout } = await run('git', cwd, ['rev-parse', '--abbrev-ref', 'HEAD'], GIT_TIMEOUT_MS);
+  return ok && stdout && stdout !== 'HEAD' ? stdout : null;
+}

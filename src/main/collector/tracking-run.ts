@@ -1,0 +1,90 @@
+// One run of the collector, for one server: its engine, timers, hook listener and token. Nothing of it is shared with the next.
+import { existsSync, mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Secrets } from '../../platform/platform.js';
+import { writeWhole } from '../../system/write-file.js';
+import type { ApiRequestFunction } from '../servers/api-bridge.js';
+import { FLUSH_INTERVAL_MS, MAX_BACKOFF_MS, SCAN_INTERVAL_MS, STATE_FILE, TOKEN_FILE } from './constants.js';
+import { createDeviceToken, deviceRequest } from './device-token.js';
+import { createEngine, type EngineOptions } from './engine.js';
+import { claudeHookSettings, hookRelayCommand } from './hook-events.js';
+import { startHookServer } from './hook-server.js';
+import type { IngestBatch } from './upload.js';
+import { warn } from './warn.js';
+
+const HOOKS_DIR = 'agent-hooks';
+const CLAUDE_SETTINGS_FILE = 'claude-settings.json';
+
+export interface RunOptions extends Omit<EngineOptions, 'statePath' | 'send'> {
+  serverOrigin: string;
+  dataDir: string;
+  secrets: Secrets;
+  apiRequest: ApiRequestFunction;
+}
+
+export type TrackingRun = ReturnType<typeof startTrackingRun>;
+
+export function startTrackingRun({ serverOrigin, dataDir, secrets, apiRequest, ...engineOptions }: RunOptions) {
+  const ending = new AbortController();
+  const ended = ending.signal;
+  const token = createDeviceToken({ serverOrigin, file: join(dataDir, TOKEN_FILE), secrets, apiRequest, ended });
+  const engine = createEngine({ ...engineOptions, statePath: join(dataDir, STATE_FILE), send: sendBatch });
+  const settingsFile = join(dataDir, HOOKS_DIR, CLAUDE_SETTINGS_FILE);
+  let listening = false;
+  let scanning = false;
+  let flushTimer: NodeJS.Timeout | undefined;
+
+  async function sendBatch(batch: IngestBatch): Promise<boolean> {
+    const bearer = await token.ensureToken();
+    if (!bearer || ended.aborted) return false;
+    const { ok, status } = await deviceRequest(serverOrigin, bearer, '/sessions/batch', batch);
+    if (status === 401) token.discard();
+    return ok;
+  }
+
+  async function runScan(): Promise<void> {
+    if (scanning) return;
+    scanning = true;
+    await engine.scan().catch(e => warn('scan failed', e));
+    scanning = false;
+  }
+
+  function scheduleFlush(delay: number): void {
+    flushTimer = setTimeout(async () => {
+      const accepted = await engine.flush().catch(e => warn('flush failed', e));
+      if (!ended.aborted) scheduleFlush(accepted ? FLUSH_INTERVAL_MS : Math.min(2 * delay, MAX_BACKOFF_MS));
+    }, delay);
+  }
+
+  async function listenForHooks(): Promise<void> {
+    const server = await startHookServer(payload => void engine.applyHook(payload).catch(e => warn('hook failed', e)));
+    if (ended.aborted) return server.close();
+    ended.addEventListener('abort', () => server.close());
+    const settings = claudeHookSettings(hookRelayCommand(server.url, server.keyHeader, server.key));
+    mkdirSync(dirname(settingsFile), { recursive: true });
+    writeWhole(settingsFile, JSON.stringify(settings, null, 2));
+    listening = true;
+  }
+
+  listenForHooks().catch(e => warn('hook listener failed', e));
+  const scanTimer = setInterval(() => void runScan(), SCAN_INTERVAL_MS);
+  scheduleFlush(FLUSH_INTERVAL_MS);
+  void runScan();
+
+  return {
+    serverOrigin,
+    engine,
+    deviceToken: token.ensureToken,
+    claudeSettings: () => (listening && existsSync(settingsFile) ? settingsFile : null),
+    stop(): void {
+      ending.abort();
+      clearInterval(scanTimer);
+      clearTimeout(flushTimer);
+      try {
+        engine.close();
+      } catch (e) {
+        warn('could not save state', e);
+      }
+    },
+  };
+}

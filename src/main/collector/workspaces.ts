@@ -1,0 +1,32 @@
+// The local sessions with the worktree and the repository of each, by which the page groups them.
+import { existsSync } from 'node:fs';
+import { basename, dirname, resolve } from 'node:path';
+import type { LocalSessionList, WorkspaceSessions } from '../../contract/agents.js';
+import { run } from '../git/run.js';
+import { GIT_TIMEOUT_MS } from './constants.js';
+import { cachedByFolder } from './folder-cache.js';
+
+const REPO_CACHE_TTL_MS = 300_000;
+
+async function repoFor(cwd: string): Promise<{ root: string; repo: string } | null> {
+  const { ok, stdout } = await run('git', cwd, ['rev-parse', '--show-toplevel', '--git-common-dir'], GIT_TIMEOUT_MS);
+  const [top, common = '.git'] = stdout.split(/\r?\n/);
+  if (!ok || !top) return null;
+  const root = resolve(top);
+  const commonDir = resolve(cwd, common);
+  return { root, repo: basename(basename(commonDir) === '.git' ? dirname(commonDir) : root) };
+}
+
+export function createWorkspaces(listSessions: () => LocalSessionList, now: () => number) {
+  const cachedRepoFor = cachedByFolder(REPO_CACHE_TTL_MS, now, repoFor);
+
+  return async function listWorkspaceSessions(): Promise<WorkspaceSessions> {
+    const { tracking, sessions } = listSessions();
+    const folders = [...new Set(sessions.flatMap(({ cwd }) => cwd ?? []))].filter(folder => existsSync(folder));
+    const facts = new Map(await Promise.all(folders.map(async folder => [folder, await cachedRepoFor(folder)] as const)));
+    return {
+      tracking,
+      sessions: sessions.map(session => ({ ...session, root: session.cwd, repo: null, ...facts.get(session.cwd ?? '') })),
+    };
+  };
+}
