@@ -12,6 +12,8 @@ import { bridgeHandlers } from './bridge/handlers.js';
 import { answerRequests } from './channels/guard.js';
 import { settingsHandlers } from './channels/settings-handlers.js';
 import { registerIpc } from './channels/workbench-channels.js';
+import { createCollector } from './collector/collector.js';
+import { collectorHandlers } from './collector/handlers.js';
 import { gitHandlers } from './git/handlers.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
 import { openMainLog } from './lifecycle/main-log.js';
@@ -145,6 +147,7 @@ const session = createSessionController({
   data,
   windows,
   workbench,
+  tracking: { start: applyTracking, stop: options => collector.stop(options) },
   defaultServer,
   serverOrigin,
   version,
@@ -158,6 +161,26 @@ app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.
 
 // The agent tools on this machine
 const agents = createAgents({ settings, dialogs: platform.dialogs, getWindow: getWorkbench, env: process.env, home: homedir() });
+
+// The agents' sessions, whoever started them
+const collector = createCollector({
+  dataDir: app.dataDir,
+  machine: { env: process.env, home: homedir(), platform: process.platform },
+  now: Date.now,
+  secrets: platform.secrets,
+  apiRequest,
+  projectFolders: folders.projectFolders,
+  chatFolder: () => join(app.dataDir, 'chat'),
+});
+function applyTracking(): void {
+  if (settings.get('agentTracking') === true && settings.get('signedIn') === true) collector.start(serverOrigin());
+  else collector.stop();
+}
+function setAgentTracking(enabled: boolean): void {
+  settings.set({ agentTracking: enabled });
+  applyTracking();
+}
+app.onWillQuit(() => collector.stop());
 
 // The bridge, through which agents reach the servers
 const { createBridge } = await loadingBridge;
@@ -179,8 +202,8 @@ const terminals = createTerminals({
   push,
   env: process.env,
   bridgeInfo: () => bridge.bridgeInfo(),
-  claudeSettings: () => null,
-  hintLaunch: () => {},
+  claudeSettings: () => collector.status().claudeSettings,
+  hintLaunch: collector.hintLaunch,
 });
 workbench.onPageEnded(() => void terminals.killAllTerminals());
 app.onWillQuit(terminals.killAllTerminals); // the app waits for those that ignore the hang-up
@@ -190,7 +213,7 @@ const notifications = createNotifications({
   settings,
   notify: system.notify,
   getWindow: getWorkbench,
-  listSessions: () => ({ sessions: [] }), // nobody follows the agents' sessions yet
+  listSessions: collector.listSessions,
 });
 const updater = createUpdater({
   app,
@@ -212,7 +235,6 @@ const updater = createUpdater({
 });
 
 const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });
-const setAgentTracking = (enabled: boolean) => settings.set({ agentTracking: enabled });
 
 // Everything is made: now it is connected and started
 installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench });
@@ -238,6 +260,7 @@ registerIpc(channels, getWorkbench, {
   ...gitHandlers(folders, settings),
   ...agentToolHandlers(agents),
   ...terminalHandlers(terminals),
+  ...collectorHandlers(collector),
   ...bridgeHandlers(bridge, settings),
 });
 bridge.onActivity(entry => void push('bridge:activity-added', entry));

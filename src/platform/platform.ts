@@ -18,6 +18,7 @@ export interface Platform {
   sessions: Sessions;
   dialogs: Dialogs;
   system: System;
+  secrets: Secrets;
 }
 
 export interface App {
@@ -329,6 +330,14 @@ export interface Dialogs {
   openFolder(o?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
   openFiles(o?: { title?: string; start?: string; parent?: AppWindow }): Promise<string[]>;
   saveFile(o: { name: string; parent?: AppWindow }): Promise<string | null>;
+}
+
+/** Encryption of small texts, with a key that the desktop's keyring holds. */
+export interface Secrets {
+  /** Null when there is no keyring. */
+  encrypt(text: string): Promise<Uint8Array | null>;
+  /** Null when there is no keyring, or the bytes were not encrypted with its key. */
+  decrypt(bytes: Uint8Array): Promise<string | null>;
 }
 
 export interface System {

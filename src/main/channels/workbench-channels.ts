@@ -38,10 +38,6 @@ const UNBUILT_CHANNELS = [
   // Task file preview
   'taskgit:file',
 
-  // Sessions
-  'agents:sessions',
-  'agents:last-message',
-
   // Automations
   'automations:list',
   'automations:save',

@@ -10,7 +10,7 @@ const MAX_LINE_BYTES = 64 * 1024 * 1024;
 /** Lines that are no JSON objects are skipped, and so is one that was cut at either end. */
 function recordsIn(bytes: Buffer): JsonRecord[] {
   const records: JsonRecord[] = [];
-  for (let start = 0; start < bytes.length; ) {
+  for (let start = 0; start < bytes.length;) {
     const feed = bytes.indexOf(LINE_FEED, start);
     const end = feed < 0 ? bytes.length : feed;
     const record = parseRecord(bytes.toString('utf8', start, end));

@@ -56,7 +56,8 @@ export async function sessionTitle(file: string): Promise<string | null> {
 
 function replyText({ type, message, payload }: JsonRecord): string {
   const item = recordOf(type === 'assistant' ? message : payload);
-  const isReply = type === 'assistant' || (type === 'response_item' && item['type'] === 'message' && item['role'] === 'assistant');
+  const isReply =
+    type === 'assistant' || (type === 'response_item' && item['type'] === 'message' && item['role'] === 'assistant');
   return isReply ? textParts(item['content'], ['text', 'output_text']).join('\n').trim() : '';
 }
 

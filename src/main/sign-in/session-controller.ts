@@ -19,6 +19,8 @@ export function createSessionController(o: {
   data: DataSource;
   windows: AppWindows;
   workbench: Workbench;
+  /** Agent tracking, which runs only while somebody is signed in. With `forget`, the device's token goes too. */
+  tracking: { start(): void; stop(options?: { forget: boolean }): void };
   defaultServer: string;
   serverOrigin: () => string;
   version: string;
@@ -38,6 +40,7 @@ export function createSessionController(o: {
 
   async function showSignIn(message: { error?: string; notice?: string; focusServer?: boolean } = {}): Promise<void> {
     inside = false;
+    o.tracking.stop();
     shown = { error: message.error ?? null, notice: message.notice ?? null, focusServer: Boolean(message.focusServer) };
     const window = await windows.openSignInWindow();
     void window.push('signin:state', signInViewState());
@@ -50,6 +53,7 @@ export function createSessionController(o: {
 
   async function openWorkbenchFor(origin: string): Promise<void> {
     inside = true;
+    o.tracking.start();
     await workbench.openWorkbench(origin, handleSessionExpired);
     if (inside) await windows.closeSignInWindow(); // the page's first call may have found the session gone already
   }
@@ -90,6 +94,7 @@ export function createSessionController(o: {
       .catch(e => console.warn('[signout] server logout failed', e));
     await session.clear();
     inside = false;
+    o.tracking.stop({ forget: true });
     await data.signOutLive().catch(e => console.warn('[signout] v4 sign-out failed', e));
     auth.cancel();
     settings.set({ signedIn: false });

@@ -11,6 +11,7 @@ import { lockInstance } from './instance.js';
 import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
 import { removeRetired } from './retired.js';
+import { createSecrets } from './secrets.js';
 import type { ChromiumSessions } from './sessions.js';
 import { Signal, allAgree, within } from '../../system/signal.js';
 import { watchClock } from './sleep.js';
@@ -161,6 +162,6 @@ export function createPlatform(o: PlatformOptions): Platform {
       if (force || (await allAgree(beforeQuit))) await end(0);
     },
   };
-  const platform = { app, channels } as unknown as Platform;
+  const platform = { app, channels, secrets: createSecrets(o.name) } as unknown as Platform;
   return platform;
 }

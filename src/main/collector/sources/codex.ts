@@ -49,7 +49,8 @@ function phaseOf(event: string): Phase | null {
 }
 
 /** A subagent's file may hold copies of its parent's records. */
-const isOwn = (session: AgentSession, thread: unknown) => !thread || textOf(thread).toLowerCase() === session.externalId.toLowerCase();
+const isOwn = (session: AgentSession, thread: unknown) =>
+  !thread || textOf(thread).toLowerCase() === session.externalId.toLowerCase();
 
 function applyMeta(session: AgentSession, meta: JsonRecord): void {
   learn(session, {

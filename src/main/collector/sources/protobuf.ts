@@ -22,7 +22,7 @@ function readVarint(bytes: Uint8Array, start: number): { value: number; end: num
 /** The top-level fields in wire order, without those of fixed size; null for a malformed message. */
 export function readFields(bytes: Uint8Array): { field: number; value: FieldValue }[] | null {
   const fields: { field: number; value: FieldValue }[] = [];
-  for (let at = 0; at < bytes.length; ) {
+  for (let at = 0; at < bytes.length;) {
     const key = readVarint(bytes, at);
     if (!key || key.value < 8) return null;
     const field = Math.floor(key.value / 8);

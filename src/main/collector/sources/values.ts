@@ -29,4 +29,5 @@ export function timeOf(value: unknown): number | null {
 }
 
 /** A version may have been written as a number. */
-export const versionOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value) : '');
+export const versionOf = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
