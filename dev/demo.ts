@@ -8,7 +8,7 @@ import { parseArgs } from 'node:util';
 import { AppPages, portFile } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
-import { hasDisplay, startApp } from './start-app.js';
+import { hasDisplay, launchApp, startApp } from './start-app.js';
 
 const { values: asked } = parseArgs({
   options: { shot: { type: 'string' }, 'user-data-dir': { type: 'string' }, sources: { type: 'boolean' } },
@@ -39,35 +39,28 @@ const env = {
   LIVE_SERVER_URL: v4.url,
   ...(asked.sources && { QV_DESKTOP_UI_DEV_URL: await serveSources() }),
 };
-const app = startApp(dataDir, env, 'inherit');
+const app = (asked.shot ? startApp : launchApp)(dataDir, env, 'inherit');
 const ended = new Promise<number>(r => app.once('exit', code => r(code ?? 1)));
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.kill(signal)); // the app decides when it ends
 
-/** A first start has no tab open but Home, which says little about a project. */
-async function showTasks(picture: string | undefined): Promise<void> {
+async function takePicture(file: string): Promise<void> {
   const pages = await AppPages.connect(dataDir, app);
   const page = await pages.page('/index.html');
   await page.getByRole('tab').first().waitFor();
   await page.waitForFunction('qv.info().then(() => true, () => false)'); // the window has its size before it is answered
-  if ((await page.getByRole('tab').count()) === 1) await page.keyboard.press('t');
-  if (picture) {
-    await page.waitForFunction(() => !document.querySelector('[aria-busy=true]') && document.fonts.status === 'loaded');
-    await writeFile(picture, await page.screenshot());
-  }
+  await page.waitForFunction(() => !document.querySelector('[aria-busy=true]') && document.fonts.status === 'loaded');
+  await writeFile(file, await page.screenshot());
   await pages.close();
 }
 
 let code = 0;
-try {
-  await showTasks(asked.shot);
-} catch (e) {
-  // A running demo has come to the front instead; only the picture is missing then.
-  if (asked.shot || app.exitCode !== 0) {
-    console.error((e as Error).message);
+if (asked.shot) {
+  await takePicture(asked.shot).catch((e: Error) => {
+    console.error(e.message);
     code = 1;
-  }
+  });
+  app.kill();
 }
-if (asked.shot) app.kill();
 const appCode = await ended;
 if (passing) await rm(passing, { recursive: true, force: true });
 process.exit(code || appCode);

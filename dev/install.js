@@ -25,6 +25,7 @@ const TESTS = [
   { names: ['zenity'], package: 'zenity' },
   { names: ['hunspell'], package: 'hunspell' },
   { names: ['gh'], package: 'gh' },
+  { names: ['openssl'], package: 'openssl' },
   { names: ['curl'], package: 'curl' },
   { names: ['less'], package: 'less' },
   { names: ['xterm'], package: 'xterm' },

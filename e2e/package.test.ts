@@ -1,6 +1,6 @@
 // Takes a packaged build from one version to the next, over a feed of this machine.
 import { createHash, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
-import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { basename, join } from 'node:path';
@@ -10,7 +10,7 @@ import type { Qv } from '../src/contract/channels.js';
 import { buildPackage } from '../dev/package/build.js';
 import { writeFeed } from '../dev/package/sign.js';
 import { newFolder } from '../dev/test-folder.js';
-import { feedText } from '../src/main/updates/feed.js';
+import { feedText, THIS_SYSTEM } from '../src/main/updates/feed.js';
 import { TestApp, until } from './app.js';
 
 declare const qv: Qv;
@@ -75,7 +75,7 @@ test('a build takes the next version when it ends, and nothing that is old, forg
   const { privateKey: foreign } = generateKeyPairSync('ed25519');
   const bytes = readFileSync(next);
   const release = { file: basename(next), size: bytes.length, sha512: createHash('sha512').update(bytes).digest('base64') };
-  feed = feedText({ ...release, version: '0.9.0', notes: '' }, ours);
+  feed = feedText({ ...release, version: '0.9.0', system: THIS_SYSTEM, notes: '' }, ours);
   await app.restart();
   expect(await version()).toBe('1.0.0');
   expect(await check()).toEqual({ result: 'current', version: '1.0.0' });
@@ -112,6 +112,14 @@ test('a build takes the next version when it ends, and nothing that is old, forg
   await app.restart();
   expect(await version()).toBe('1.1.0');
   expect(readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build has gone
+
+  // A cache cleaner takes some of the unpacked files away.
+  app.process.kill();
+  await app.ended();
+  const cache = join(app.folder, '.cache/quorvel');
+  rmSync(join(cache, readdirSync(cache)[0]!, 'ui/out/index.html'));
+  await app.restart();
+  expect(await version()).toBe('1.1.0');
 });
 
 test('the sources are not taken for the build that their terminal came from', async () => {

@@ -31,7 +31,9 @@ beforeAll(async () => {
     const view = document.createElement('qv-view');
     view.setAttribute('partition', 'persist:test');
     view.setAttribute('src', src);
+    const ready = new Promise(loaded => view.addEventListener('ready', loaded));
     document.querySelector('main')!.append(view);
+    return ready.then(() => {}); // until then the view's target has another address
   }, site);
 });
 afterAll(async () => {

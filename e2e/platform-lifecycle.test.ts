@@ -1,9 +1,10 @@
 // How the app ends, and that the next start always works.
-import { cp, readlink } from 'node:fs/promises';
+import { cp, readFile, readlink, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { newFolder } from '../dev/test-folder.js';
 import { run } from '../src/system/run.js';
-import { until } from './app.js';
+import { TestApp, until } from './app.js';
 import { TestPlatform } from './platform.js';
 
 let app: TestPlatform | undefined;
@@ -68,6 +69,20 @@ test('an interface that is missing is told of, and shows once it is there', asyn
   await reload();
   await (await app.page('/index.html')).getByText('Help').waitFor();
   expect(await app.run((_, log) => log)).toEqual([]);
+  await rm(join(ui, 'index.html'));
+  await reload();
+  expect(await failure()).toBe('/index.html');
+});
+
+test('a browser that refuses to start is quoted in the log, and in a box where there is no terminal', async () => {
+  const browser = join(newFolder(), 'browser');
+  const words = '[1:1:0101/1.1:FATAL:zygote_host.cc:128] No usable sandbox!\n#0 0x55 base::debug';
+  await writeFile(browser, `#!/bin/sh\necho '${words}' >&2\nexit 1\n`, { mode: 0o755 });
+  const whole = await TestApp.prepare({ env: { QV_BROWSER: browser } });
+  onTestFinished(() => whole.stop());
+  expect((await whole.launchAgain()).code).toBe(1);
+  for (const said of [await whole.asked('zenity'), await readFile(join(whole.dataDir, 'logs/main.log'), 'utf8')])
+    expect(said).toContain('It said: "No usable sandbox!"');
 });
 
 test('the last window closed is told of, and the app goes on until it quits', async () => {

@@ -70,6 +70,16 @@ test('answers arrive before the pushes that follow them, errors with their sente
   await until('the message', async () => JSON.stringify(await heard()).includes('"told":"hello"'));
 });
 
+test('a key named __proto__ arrives as an ordinary key', async () => {
+  const page = await app.page('/index.html');
+  const keys = await page.evaluate(async () => {
+    const [, , echoed] = (await test1.ask('', 0, JSON.parse('{"__proto__":{"admin":true}}'))) as object[];
+    return [Object.keys(echoed!), 'admin' in echoed!];
+  });
+  expect(keys).toEqual([['__proto__'], false]);
+  await heard();
+});
+
 test('what a page says before its window is given out comes from that window', async () => {
   await app.run(async (p, log) => {
     let known: unknown = null;

@@ -1,10 +1,12 @@
 // Embedded pages: what their guard sees, what the main process can do with them, and what they can not.
+import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ViewElement } from '../src/contract/view.js';
+import { run } from '../src/system/run.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
 
@@ -12,11 +14,14 @@ let app: TestPlatform;
 let server: Server;
 let site: string;
 const requests: IncomingMessage[] = [];
+/** Answers the request that the server holds back. */
+let held: (() => void) | undefined;
 
 const PAGES: Record<string, string> = {
   '/': '<title>Start</title><a id="next" href="/next">Next</a><a id="new" target="_blank" href="https://example.com/new">New</a>',
   '/next': '<title>Next</title><a id="part" href="#part">Part</a>',
   '/frame': '<title>Frame</title><iframe src="/next"></iframe>',
+  '/asks': '<script>confirm("Sure?")</script>',
   '/slow': '<title>Slow</title><img src="/slow.png">',
 };
 
@@ -26,6 +31,7 @@ beforeAll(async () => {
     const path = request.url!;
     if (path.startsWith('/to')) return void response.writeHead(302, { Location: path.slice(3) }).end();
     if (path === '/slow.png') return void setTimeout(() => response.end(), 300);
+    if (path === '/held') return void (held = () => response.writeHead(200, { 'Set-Cookie': 'session=renewed' }).end());
     if (path === '/cookie') response.setHeader('Set-Cookie', 'from=server; Path=/; HttpOnly');
     if (path === '/file') {
       response.setHeader('Content-Disposition', 'attachment; filename="page.txt"');
@@ -54,7 +60,7 @@ beforeAll(async () => {
               log.push(`${how} ${url}`);
               return !url.endsWith('/forbidden') || url.includes('/to/');
             },
-            open: url => (log.push(`open ${url}`), url.endsWith('/popup') ? '/index.html' : null),
+            open: url => (log.push(`open ${url}`), /\/(popup|to\/forbidden)$/.test(url) ? '/index.html' : null),
             permission: name => name === 'clipboard-sanitized-write' && partition === 'persist:test',
           },
         };
@@ -133,6 +139,8 @@ test('the guard judges what the page starts and every redirect, and nothing that
   await asked('/forbidden', `page ${site}/forbidden`);
   await asked('/to/forbidden', `page ${site}/to/forbidden`, `redirect ${site}/forbidden`);
   await asked('mailto:a@b.c', 'page mailto:a@b.c');
+  await asked('quorvel://agent/start', 'page quorvel://agent/start');
+  expect(await run('document.title')).toBe('Next');
   expect(requests.some(r => r.url === '/forbidden')).toBe(false);
   expect(await app.run((p, _, id) => p.views.get(id)!.url, id)).toBe(`${site}/next`);
 });
@@ -259,8 +267,8 @@ test('a pop-up that the guard lets in has a window, the guard and globals of its
   await heard();
   await run(id, 'void open("/to/popup", "_blank", "width=500,height=400")');
   await until('its page', async () => (await app.run((p, _, id) => p.views.get(id)?.url, id + 1)) === `${site}/popup`);
-  expect(await run(id + 1, '[popupOf[0], typeof qvDesktop, opener === null]')).toEqual(['persist:test', 'undefined', false]);
-  const asked: string[] = []; // about the redirect only once the page is there
+  expect(await run(id + 1, '[popupOf[0], typeof qvDesktop, opener]')).toEqual(['persist:test', 'undefined', null]);
+  const asked: string[] = [];
   await until('both questions', async () => asked.push(...(await heard())) === 2);
   expect(asked).toEqual([`open ${site}/to/popup`, `redirect ${site}/popup`]);
   await run(id + 1, 'location.href = "/forbidden"');
@@ -268,6 +276,12 @@ test('a pop-up that the guard lets in has a window, the guard and globals of its
   expect(await app.run(p => p.windows.all().length)).toBe(2);
   await run(id + 1, 'window.close()').catch(() => {}); // it may be gone before it answers
   await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
+
+  // One that the server redirects elsewhere is judged before anything loads there, and leaves no window.
+  await run(id, 'void open("/to/forbidden")');
+  await until('the question', async () => (await heard()).includes(`redirect ${site}/forbidden`));
+  await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
+  expect(requests.filter(r => r.url!.endsWith('/forbidden')).map(r => r.url)).not.toContain('/forbidden');
 });
 
 test('what a page hands out is saved where the user says, or not at all', async () => {
@@ -415,4 +429,42 @@ test('a right click tells what can be done there', async () => {
     ...{ x: 110, y: 60, link: '', image: '', selection: 'some text', editable: true, word: '' },
     can: { undo: false, redo: false, cut: true, copy: true, paste: true },
   });
+});
+
+test('the question of a foreign frame says who asks', async () => {
+  const id = await show(`${site}/`);
+  const foreign = site.replace('localhost', '127.0.0.1');
+  await app.run(
+    (p, _, id, src) =>
+      p.views.get(id)!.run(`void document.body.append(Object.assign(document.createElement('iframe'), { src: '${src}' }))`),
+    id,
+    `${foreign}/asks`,
+  );
+  await until('the question', async () => (await app.asked('zenity')).includes(`--title=${foreign} says`));
+});
+
+test('clearing a partition outlasts a late answer, and leaves nothing on the disk once the app has ended', async () => {
+  const late = app.run(
+    (p, _, url) =>
+      p.sessions
+        .get('persist:late')
+        .fetch(url)
+        .then(() => {}),
+    `${site}/held`,
+  );
+  const answer = await until('the request', () => held);
+  await app.run(p => p.sessions.get('persist:late').clear());
+  answer();
+  await late;
+  expect(await app.run(p => p.sessions.get('persist:late').cookies())).toEqual([]);
+
+  const isOnDisk = async () => (await run('grep', ['-rqa', 'a secret of the page', app.dataDir])).ok;
+  const id = await show(`${site}/`, 'persist:secret');
+  await app.run((p, _, id) => p.views.get(id)!.run('localStorage.setItem("x", "a secret of the page")'), id);
+  await until('the browser to write it', isOnDisk, 45_000);
+  await app.run(p => p.sessions.get('persist:secret').clear());
+  app.process.kill();
+  await app.ended();
+  expect(await isOnDisk()).toBe(false);
+  expect(['.gnome', 'config/menus'].filter(folder => existsSync(join(app.folder, folder)))).toEqual([]);
 });

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { quantile, type BenchRow } from './row.js';
 import { timeOfKey } from './keys.js';
+import { heapOf } from './heap.js';
 import { benchSheet } from './sheet.js';
-import { memoryOf } from './start.js';
 import { AppPages } from '../pages.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
@@ -57,7 +57,7 @@ export async function benchWorkbench(): Promise<BenchRow[]> {
     await page.getByRole('button', { name: /^Alpha/ }).waitFor();
     await page.keyboard.press('t');
     await page.getByRole('tab', { name: 'Tasks' }).waitFor();
-    const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page, () => memoryOf(app.pid!)))];
+    const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page, () => heapOf(page)))];
     await pages.close();
     return rows;
   } finally {

@@ -6,7 +6,7 @@ import { chmod, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { FEED_CONFIG_FILE, feedConfigText, type FeedConfig } from '../../src/main/updates/feed.js';
+import { FEED_CONFIG_FILE, feedConfigText, THIS_SYSTEM, type FeedConfig } from '../../src/main/updates/feed.js';
 import { run } from '../../src/system/run.js';
 
 /** The first start unpacks, beside the builds of earlier versions; those go unless somebody is running them. */
@@ -15,13 +15,16 @@ const head = (name: string, id: string) => `#!/bin/sh
 file=$(readlink -f "$0")
 cache="\${XDG_CACHE_HOME:-$HOME/.cache}/quorvel"
 app="$cache/${id}"
-if [ ! -d "$app" ]; then
+count() { find "$1" -type f ! -name .files 2>/dev/null | wc -l; }
+if [ "$(count "$app")" != "$(cat "$app/.files" 2>/dev/null)" ]; then # not unpacked yet, or a cache cleaner was here
   mkdir -p "$cache" && cache=$(cd "$cache" && pwd -P) && new=$(mktemp -d "$cache/.new-XXXXXX") || exit 1
   if ! tail -n +LINES "$file" | tar -xzo -C "$new"; then
     rm -rf "$new"
     echo "Quorvel could not unpack itself into $cache." >&2
     exit 1
   fi
+  count "$new" > "$new/.files"
+  [ "$(count "$app")" = "$(cat "$app/.files" 2>/dev/null)" ] || rm -rf "$app"
   mv -T "$new" "$app" 2>/dev/null || rm -rf "$new" # another start was quicker
   for old in "$cache"/*/; do
     [ "$old" = "$cache/${id}/" ] || ls -l /proc/[0-9]*/exe 2>/dev/null | grep -qF " \${old}node" || rm -rf "$old"
@@ -74,9 +77,8 @@ export async function buildPackage(o: { root: string; folder: string; version: s
     const hash = createHash('sha256');
     await pipeline(createReadStream(archive), hash);
 
-    const system = `linux-${process.arch}`;
-    const script = head(`${version} ${system}`, `${version}-${hash.digest('hex').slice(0, 16)}`);
-    const file = join(folder, `quorvel-${version}-${system}.run`);
+    const script = head(`${version} ${THIS_SYSTEM}`, `${version}-${hash.digest('hex').slice(0, 16)}`);
+    const file = join(folder, `quorvel-${version}-${THIS_SYSTEM}.run`);
     mkdirSync(folder, { recursive: true });
     await writeFile(file, script.replace('LINES', String(script.split('\n').length)));
     await pipeline(createReadStream(archive), createWriteStream(file, { flags: 'a' }));

@@ -26,6 +26,6 @@ export function writeFeed(build: string, notes: string, key: KeyObject): string 
   if (!version || !system) throw new Error(`${build} is no packaged build.`);
   const sha512 = createHash('sha512').update(bytes).digest('base64');
   const feed = join(dirname(build), `${system}.json`);
-  writeFileSync(feed, feedText({ version, file: basename(build), size: bytes.length, sha512, notes }, key));
+  writeFileSync(feed, feedText({ version, system, file: basename(build), size: bytes.length, sha512, notes }, key));
   return feed;
 }

@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { sentenceOf } from '../contract/channel.js';
 import { qvSignIn } from '../contract/signin.js';
 import { createPlatform } from '../platform/chromium/index.js';
 import { launch } from '../system/run.js';
@@ -73,22 +74,32 @@ const launcher = {
       ],
   icon: appImage ? 'quorvel' : icon, // the file itself goes with the process
 };
+/** The demo, and whoever else only tries the app, leaves the desktop's entries and links as they are. */
+const joinsDesktop = !argv.includes('--no-desktop-entry');
 const platform = createPlatform({
-  launcher,
+  ...(joinsDesktop && { launcher }),
   name: 'Quorvel',
   ui: uiServer ? new URL(uiServer) : join(root, 'ui/out'),
   headless: argv.includes('--headless'),
   ...(userDataDir && { dataDir: userDataDir }),
 });
 const { app, channels } = platform;
+const writeMainLog = openMainLog(app.logDir);
+let isUp = false;
+installCrashHandlers({ app, writeMainLog, isUp: () => isUp, getWorkbench: () => getWorkbench() });
 const started = app.start();
+const network = import('../system/network.js')
+  .then(({ followSystemNetwork }) => followSystemNetwork(process.env))
+  .catch((e: Error) => console.warn('[main] the proxy settings cannot be used', e.message));
 const loadingBridge = import('./bridge/bridge.js'); // takes its time, so it loads while the browser starts
 try {
   if (!(await started)) process.exit(0); // the running instance has taken our arguments
 } catch (e) {
-  console.error((e as Error).message);
+  writeMainLog('start', sentenceOf(e));
+  await app.sayWhyNotStarted(sentenceOf(e));
   process.exit(1);
 }
+await network;
 const { sessions, system } = platform;
 
 // Settings
@@ -237,9 +248,8 @@ const updater = createUpdater({
 const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });
 
 // Everything is made: now it is connected and started
-installCrashHandlers({ app, writeMainLog: openMainLog(app.logDir), getWorkbench });
-if (appImage) void integrateAppImage({ appImage, icon, dataHome });
-else void system.registerScheme(PROTOCOL, launcher.command, icon);
+if (joinsDesktop && appImage) void integrateAppImage({ appImage, icon, dataHome });
+else if (joinsDesktop) void system.registerScheme(PROTOCOL, launcher.command, icon);
 
 configureSession({
   sessions,
@@ -292,12 +302,8 @@ app.onWindowsClosed(() => {
 });
 
 const openFirstWindow = () => (settings.get('signedIn') === true ? session.showMain() : session.showSignIn());
-try {
-  await openFirstWindow();
-} catch (e) {
-  console.error('Quorvel could not open its window', e);
-  process.exit(1); // an app without windows would only keep others from starting
-}
+await openFirstWindow();
+isUp = true;
 const link = findDeepLink(argv);
 if (link) await session.handleDeepLink(link);
 app.onSecondInstance(async args => {

@@ -26,6 +26,8 @@ export interface App {
   readonly logDir: string;
   /** False: another instance runs and has received our arguments, so exit. Fails with a sentence for the user. */
   start(): Promise<boolean>;
+  /** Prints the sentence, and shows it in a box of the desktop when there is no terminal to read it in. */
+  sayWhyNotStarted(message: string): Promise<void>;
   /** Arguments of a second launch; a deep link is one of them. Early ones wait for the first listener. */
   onSecondInstance(f: (argv: string[]) => void): Off;
   onWindowsClosed(f: () => void): Off;
@@ -94,7 +96,7 @@ export interface Windows {
 export type MenuLine = MenuItem | null;
 export interface MenuItem {
   label: string;
-  /** That do the same, such as "Ctrl+Shift+R". */
+  /** The item's keyboard shortcut, such as "Ctrl+Shift+R". */
   keys?: string;
   checked?: boolean;
   disabled?: boolean;
@@ -193,7 +195,7 @@ export interface ViewGuard {
   navigate(url: string, how: 'page' | 'redirect', view: View): boolean;
   /**
    * Each window.open and each link to a new window. Answer the UI page that frames the pop-up, or null for none.
-   * The pop-up can talk to its opener; to the opener its window looks closed. It closes with the window that it comes from.
+   * The address is loaded anew, by GET and under this guard, so a pop-up has no opener. It closes with the window that it comes from.
    */
   open(url: string, view: View): string | null;
   /** What a page asks for ("fullscreen", "clipboard-sanitized-write", ...); refused without this. */

@@ -1,5 +1,7 @@
 // Files that matter are written beside themselves and moved into place: a crash or a full disk leaves the old one whole.
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 
 /** Creates or replaces the file; nobody but the user can read it unless `mode` says otherwise. */
 export function writeWhole(path: string, data: string | Uint8Array, mode = 0o600): void {
@@ -19,4 +21,10 @@ export function writeWhole(path: string, data: string | Uint8Array, mode = 0o600
     rmSync(beside, { force: true });
     throw e;
   }
+}
+
+/** Removes what killed processes have left beside the files of a folder that only this process writes to. */
+export async function removeHalfWritten(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => []))
+    if (/\.\d+\.new$/.test(name)) await rm(join(folder, name), { force: true }).catch(() => {});
 }

@@ -6,17 +6,25 @@ const CRASH_RELOAD_MIN_INTERVAL_MS = 30_000;
 /** A page that ended in these ways did not crash. */
 const BENIGN_EXIT_REASONS = ['clean-exit', 'killed'];
 
-export function installCrashHandlers(o: {
+export function installCrashHandlers({
+  app,
+  writeMainLog,
+  isUp,
+  getWorkbench,
+  now = Date.now,
+}: {
   app: App;
   writeMainLog: WriteMainLog;
+  /** The first window has opened. */
+  isUp: () => boolean;
   getWorkbench: () => AppWindow | null;
   now?: () => number;
 }): void {
-  const { app, writeMainLog, now = Date.now } = o;
   let lastCrashReloadAt = 0;
   process.on('uncaughtException', e => {
     console.error('[main] uncaught exception', e);
     writeMainLog('uncaughtException', describeError(e));
+    if (!isUp()) process.exit(1); // an app without windows would only keep others from starting
   });
   process.on('unhandledRejection', e => {
     console.error('[main] unhandled rejection', e);
@@ -26,7 +34,7 @@ export function installCrashHandlers(o: {
   app.onUnresponsive(url => writeMainLog('unresponsive', url));
   app.onPageGone(({ window, url, reason, exitCode }) => {
     writeMainLog('render-process-gone', `${reason} exitCode=${exitCode} url=${url}`);
-    if (!window || window !== o.getWorkbench() || BENIGN_EXIT_REASONS.includes(reason)) return;
+    if (!window || window !== getWorkbench() || BENIGN_EXIT_REASONS.includes(reason)) return;
     if (now() - lastCrashReloadAt < CRASH_RELOAD_MIN_INTERVAL_MS) return; // it crashes while it loads
     lastCrashReloadAt = now();
     void window.reload();

@@ -1,10 +1,17 @@
 import { createPublicKey, generateKeyPairSync } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { feedConfigText, feedText, isUpdate, plainNotes, readFeed, readFeedConfig } from './feed.js';
+import { feedConfigText, feedText, isUpdate, plainNotes, readFeed, readFeedConfig, THIS_SYSTEM } from './feed.js';
 
 const { privateKey } = generateKeyPairSync('ed25519');
 const key = createPublicKey(privateKey);
-const release = { version: '1.1.0', file: 'quorvel.run', size: 3, sha512: 'abc=', notes: [{ note: 'A' }, {}] };
+const release = {
+  system: THIS_SYSTEM,
+  version: '1.1.0',
+  file: 'quorvel.run',
+  size: 3,
+  sha512: 'abc=',
+  notes: [{ note: 'A' }, {}],
+};
 
 test.each([
   ['1.0.1', '1.0.0', true],
@@ -25,10 +32,19 @@ test.each([
 test('a feed counts only as it was signed', () => {
   const text = feedText(release, privateKey);
   expect(readFeed(text, key)).toMatchObject(release);
-  const changed = { version: '1.2.0', file: 'http://other/', size: 4, sha512: 'abd=', notes: 'B', signature: undefined };
+  const changed = {
+    version: '1.2.0',
+    system: 'linux-other',
+    file: 'http://other/',
+    size: 4,
+    sha512: 'abd=',
+    notes: 'B',
+    signature: undefined,
+  };
   for (const [field, value] of Object.entries(changed))
     expect(() => readFeed(JSON.stringify({ ...JSON.parse(text), [field]: value }), key), field).toThrow('not signed');
   expect(() => readFeed(text, createPublicKey(generateKeyPairSync('ed25519').privateKey))).toThrow('not signed');
+  expect(() => readFeed(feedText({ ...release, system: 'linux-other' }, privateKey), key)).toThrow('another kind of computer');
   expect(() => readFeed('null', key)).toThrow('not signed');
   expect(() => readFeed('<html>', key)).toThrow('not readable');
 });

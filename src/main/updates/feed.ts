@@ -1,8 +1,10 @@
-// What the update feed and the update settings of a build say. A build and its feed are written by dev/package*.ts.
+// What the update feed and the update settings of a build say. A build and its feed are written by dev/package.
 import { createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
 
 /** Lies beside the package.json of a packaged build. A build without it never looks for updates. */
 export const FEED_CONFIG_FILE = 'app-update.yml';
+
+export const THIS_SYSTEM = `${process.platform}-${process.arch}`;
 
 export interface FeedConfig {
   feed: string;
@@ -21,6 +23,8 @@ export function readFeedConfig(text: string): FeedConfig {
 
 export interface Release {
   version: string;
+  /** The system and the processor that the build is for, such as "linux-x64". */
+  system: string;
   /** The build's address, absolute or from the feed's folder. */
   file: string;
   size: number;
@@ -30,9 +34,9 @@ export interface Release {
   notes: string | readonly { note?: string | null }[];
 }
 
-/** The signature holds the version to the bytes: an old build cannot be offered again under a new number. */
-const signedPart = ({ version, file, size, sha512, notes }: Release) =>
-  Buffer.from(JSON.stringify([version, file, size, sha512, notes]));
+/** The signature holds version and system to the bytes: no old build can be offered under a new number, and none to another processor. */
+const signedPart = ({ version, system, file, size, sha512, notes }: Release) =>
+  Buffer.from(JSON.stringify([version, system, file, size, sha512, notes]));
 
 export const feedText = (release: Release, privateKey: KeyObject) =>
   `${JSON.stringify({ ...release, signature: sign(null, signedPart(release), privateKey).toString('base64') }, null, 2)}\n`;
@@ -47,6 +51,7 @@ export function readFeed(text: string, key: KeyObject): Release {
   }
   if (!verify(null, signedPart(feed), key, Buffer.from(String(feed.signature), 'base64')))
     throw new Error('The update feed is not signed by the maker of this build.');
+  if (feed.system !== THIS_SYSTEM) throw new Error('The update feed is for another kind of computer.');
   return feed;
 }
 

@@ -6,13 +6,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../dev/test-folder.js';
-import { FEED_CONFIG_FILE, feedConfigText, feedText } from './feed.js';
+import { FEED_CONFIG_FILE, feedConfigText, feedText, THIS_SYSTEM } from './feed.js';
 import { findUpdateSource, type UpdateSource } from './source.js';
 
 const { privateKey } = generateKeyPairSync('ed25519');
 const NEW = 'the new build';
 const release = {
-  ...{ version: '1.1.0', file: 'builds/new', size: NEW.length, notes: '' },
+  version: '1.1.0',
+  system: THIS_SYSTEM,
+  file: 'builds/new',
+  size: NEW.length,
+  notes: '',
   sha512: createHash('sha512').update(NEW).digest('base64'),
 };
 

@@ -18,6 +18,16 @@ export interface UpdateSource {
 }
 
 const FEED_TIMEOUT_MS = 30_000;
+const FEED_MAX_BYTES = 1024 * 1024;
+
+async function feedBody({ body }: Response): Promise<string> {
+  let bytes = Buffer.alloc(0);
+  for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
+    bytes = Buffer.concat([bytes, part]);
+    if (bytes.length > FEED_MAX_BYTES) throw new Error('The update feed is not readable.');
+  }
+  return bytes.toString();
+}
 
 /** Null for a build that cannot update itself. */
 export function findUpdateSource(o: {
@@ -63,7 +73,7 @@ export function findUpdateSource(o: {
   }
 
   return {
-    newest: async () => readFeed(await (await ask(feed, AbortSignal.timeout(FEED_TIMEOUT_MS))).text(), key),
+    newest: async () => readFeed(await feedBody(await ask(feed, AbortSignal.timeout(FEED_TIMEOUT_MS))), key),
 
     async download(release, onProgress) {
       ready = null;

@@ -28,7 +28,7 @@ class Fixture {
     newest: async () => {
       this.checks++;
       if (this.offered instanceof Error) throw this.offered;
-      return { version: this.offered, file: '', size: 1, sha512: '', notes: '<li>New</li>' };
+      return { version: this.offered, system: '', file: '', size: 1, sha512: '', notes: '<li>New</li>' };
     },
     download: (_, onProgress) => {
       this.progress = onProgress;

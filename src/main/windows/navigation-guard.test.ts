@@ -59,7 +59,7 @@ test('the in-app login is over with the first page that is no login page', () =>
 test('pop-ups show pages of the server, never its login page; only the server gets permissions', () => {
   const { open, guard } = guarded(true);
   expect([open('about:blank'), open(`${SERVER}/report`), open(`${SERVER}/login`), open('https://b.example/')]).toEqual([
-    '/server.html',
+    null,
     '/server.html',
     null,
     null,

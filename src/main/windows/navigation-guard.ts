@@ -39,8 +39,8 @@ export function guardNavigation(
         return false;
       },
       open(url) {
-        if (url === 'about:blank' || isPage(url)) return POPUP_PAGE;
-        openExternalSafely(url);
+        if (isPage(url)) return POPUP_PAGE;
+        if (url !== 'about:blank') openExternalSafely(url); // an empty pop-up could be steered by nobody
         return null;
       },
       permission: (name, origin) => ALLOWED_PERMISSIONS.includes(name) && origin === context.serverOrigin,

@@ -1,7 +1,8 @@
 // Starts the installed browser and makes the UI an app in it, with an origin of its own.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { dataHome, WM_CLASS } from './desktop-linux.js';
@@ -18,6 +19,22 @@ const FEATURES = [
   'UnframedIwa', // the page draws the title bar
   'DesktopPWAsAdditionalWindowingControls',
   'DesktopPWAsAdditionalWindowingControlsOnMove', // fixed size, move events
+];
+
+const DISABLED_FEATURES = [
+  'IsolatedWebAppsWindowOpenPermissionServiceNotification', // a notice at the first pop-up
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+];
+
+/** With these and the features above, the browser calls no host that the user did not name. Nothing listens on port 9. */
+const NO_CALLS_HOME = [
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--gaia-url=http://127.0.0.1:9',
+  '--component-updater=url-source=http://127.0.0.1:9',
 ];
 
 const PERMISSIONS = ['window-management', 'notifications', 'microphone', 'clipboard-read', 'clipboard-write'];
@@ -55,12 +72,22 @@ async function endLeftover(profile: string): Promise<void> {
   await rm(lock, { force: true });
 }
 
-/** The browser adds each app that it installs to the desktop's menu, by files in this folder. Fonts are found there too. */
-async function privateDataHome(dataDir: string): Promise<string> {
+/** The user's fonts and certificates, which the browser looks for in its data folder. */
+const SHARED_WITH_USER = ['fonts', 'pki'];
+const MENU_PROGRAMS = ['xdg-desktop-menu', 'xdg-desktop-icon', 'xdg-icon-resource', 'xdg-mime'];
+
+/** The browser adds each app that it installs to the desktop's menus. It gets a data folder of its own, and menu programs that do nothing. */
+async function privateEnvironment(dataDir: string): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux') return process.env;
   const folder = join(dataDir, 'browser-data');
-  await mkdir(folder, { recursive: true });
-  await symlink(join(dataHome(), 'fonts'), join(folder, 'fonts')).catch(() => {}); // there already
-  return folder;
+  const programs = join(folder, 'bin');
+  await mkdir(programs, { recursive: true });
+  for (const name of SHARED_WITH_USER.filter(shared => existsSync(join(dataHome(), shared)))) {
+    await rm(join(folder, name), { recursive: true, force: true }); // the browser makes its own while the user has none
+    await symlink(join(dataHome(), name), join(folder, name));
+  }
+  await Promise.all(MENU_PROGRAMS.map(name => writeFile(join(programs, name), '#!/bin/sh\n', { mode: 0o755 })));
+  return { ...process.env, XDG_DATA_HOME: folder, PATH: `${programs}:${process.env['PATH']}` };
 }
 
 /** The browser's short name for an installed app. */
@@ -73,14 +100,34 @@ function appIdOf(manifestId: string): string {
 const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and start again.';
 /** The first start on a slow disk takes some seconds; nothing good comes after this. */
 const START_MS = 60_000;
+const LAST_WORDS_CHARS = 20_000;
+/** The browser's last words may come after its end is known. */
+const LAST_WORDS_MS = 500;
 
-export async function startBrowser(o: { name: string; dataDir: string; uiPort: number; headless: boolean }): Promise<Browser> {
+/** The line in which the browser says why it ends, without its prefix of process, time and source file. */
+function lastError(said: string): string {
+  const lines = said.split('\n').filter(line => line.trim());
+  const line = lines.findLast(one => one.includes(':FATAL:')) ?? lines.findLast(one => one.includes(':ERROR:')) ?? lines.at(-1);
+  return (line ?? '').replace(/^\[.*?\] /, '').trim();
+}
+
+export async function startBrowser({
+  name,
+  dataDir,
+  uiPort,
+  headless,
+}: {
+  name: string;
+  dataDir: string;
+  uiPort: number;
+  headless: boolean;
+}): Promise<Browser> {
   const extra = (process.env['QV_BROWSER_ARGS'] ?? '').split(' ').filter(Boolean);
   const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
-  if (!display && !o.headless) throw new Error('Quorvel needs a desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
+  if (!display && !headless) throw new Error('Quorvel needs a desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
 
   const program = findBrowser();
-  const profile = join(o.dataDir, 'browser');
+  const profile = join(dataDir, 'browser');
   await endLeftover(profile);
   const child = spawn(
     program,
@@ -92,38 +139,43 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
       '--no-first-run',
       '--no-default-browser-check',
       '--password-store=basic', // else a keyring prompt may come up before the first window
-      `--host-resolver-rules=MAP ${UI_HOST}:80 127.0.0.1:${o.uiPort}`,
+      `--host-resolver-rules=MAP ${UI_HOST}:80 127.0.0.1:${uiPort}`,
       `--enable-features=${FEATURES.join()}`,
-      '--disable-features=IsolatedWebAppsWindowOpenPermissionServiceNotification', // a notice at the first pop-up
+      `--disable-features=${DISABLED_FEATURES.join()}`,
+      ...NO_CALLS_HOME,
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-      ...(o.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []), // or windows would be no larger than 800 x 600
+      ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []), // or windows would be no larger than 800 x 600
       ...extra,
     ],
     {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...process.env, XDG_DATA_HOME: await privateDataHome(o.dataDir) },
+      env: await privateEnvironment(dataDir),
     },
   );
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const gpuGone = new Signal<[number]>();
-  // The browser tells of it nowhere else. All that it says is read, or it would stand still once the pipe is full.
+  let lastWords = '';
+  // The browser tells of its graphics process nowhere else. All that it says is read, or it would stand still once the pipe is full.
   child.stderr!.setEncoding('utf8').on('data', (said: string) => {
+    lastWords = (lastWords + said).slice(-LAST_WORDS_CHARS);
     for (const [, code] of said.matchAll(/GPU process exited unexpectedly: exit_code=(\d+)/g)) gpuGone.emit(Number(code));
   });
 
-  const manifestId = manifestIdOf(o.name);
+  const manifestId = manifestIdOf(name);
   const origin = manifestId.slice(0, -1);
   const setUp = async () => {
     await pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
     await pipe.send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${UI_HOST}` }).catch((e: Error) => {
       if (!e.message.includes('already installed')) throw e;
     });
-    for (const name of PERMISSIONS) pipe.tell('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+    for (const permission of PERMISSIONS)
+      pipe.tell('Browser.setPermission', { permission: { name: permission }, setting: 'granted', origin });
     return (await pipe.send('Browser.getVersion')).userAgent;
   };
+  const closed = new Promise(resolve => child.once('close', resolve));
   const failed = new Promise<never>((_, reject) => {
     child.once('error', reject);
     child.once('exit', () => reject(new Error('it ended at once')));
@@ -134,7 +186,11 @@ export async function startBrowser(o: { name: string; dataDir: string; uiPort: n
     return { pipe, process: child, manifestId, appId: appIdOf(manifestId), origin, userAgent, gpuGone };
   } catch (e) {
     child.kill('SIGKILL');
-    throw new Error(`Quorvel cannot be shown by ${program} (${(e as Error).message}). ${INSTALL}`, { cause: e });
+    await within(LAST_WORDS_MS, closed, null);
+    const said = lastError(lastWords);
+    const advice = said ? `It said: "${said}"` : INSTALL;
+    const ended = child.exitCode !== null || (child.signalCode ?? 'SIGKILL') !== 'SIGKILL';
+    throw new Error(`Quorvel cannot be shown by ${program} (${(e as Error).message}). ${ended ? advice : INSTALL}`, { cause: e });
   }
 }
 

@@ -14,6 +14,7 @@ import { removeRetired } from './retired.js';
 import { createSecrets } from './secrets.js';
 import type { ChromiumSessions } from './sessions.js';
 import { Signal, allAgree, within } from '../../system/signal.js';
+import { removeHalfWritten } from '../../system/write-file.js';
 import { watchClock } from './sleep.js';
 import { ChromiumSystem } from './system.js';
 import { serveUi } from './ui-server.js';
@@ -42,8 +43,8 @@ function defaultDataDir(name: string): string {
 }
 
 /** Everything but `app` and `channels` may be used once `app.start()` has answered true. */
-export function createPlatform(o: PlatformOptions): Platform {
-  const dataDir = resolve(o.dataDir ?? defaultDataDir(o.name));
+export function createPlatform({ name, ui, launcher, headless = false, dataDir: chosenDir }: PlatformOptions): Platform {
+  const dataDir = resolve(chosenDir ?? defaultDataDir(name));
   const channels = new ChannelTable();
   const second = new Signal<[string[]]>();
   const early: string[][] = [];
@@ -59,6 +60,8 @@ export function createPlatform(o: PlatformOptions): Platform {
   let sessions: ChromiumSessions | undefined;
   let ending = false;
 
+  const removeSignedOutStores = () => removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
+
   /** The listeners stop the app's child processes, so they run however the app ends. */
   async function end(code: number): Promise<void> {
     if (ending) return;
@@ -71,6 +74,7 @@ export function createPlatform(o: PlatformOptions): Platform {
       await within(BROWSER_CLOSE_MS, gone, null);
       browser.process.kill('SIGKILL');
     }
+    await removeSignedOutStores();
     process.exit(code);
   }
 
@@ -87,9 +91,9 @@ export function createPlatform(o: PlatformOptions): Platform {
       if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
       const cookieStores = import('./sessions.js'); // takes its time, and the browser its own
-      const uiPort = await serveUi(o.ui, async () => windows?.ready);
-      await removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
-      browser = await startBrowser({ name: o.name, dataDir, uiPort, headless: o.headless ?? false });
+      const uiPort = await serveUi(ui, async () => windows?.ready);
+      await Promise.all([removeSignedOutStores(), removeHalfWritten(dataDir)]);
+      browser = await startBrowser({ name, dataDir, uiPort, headless });
       const { pipe } = browser;
       browser.gpuGone.on(exitCode => void childGone.emit({ type: 'GPU', reason: 'crashed', exitCode }));
       browser.process.once('exit', (exitCode, signal) => {
@@ -106,12 +110,16 @@ export function createPlatform(o: PlatformOptions): Platform {
       windows = views.windows = new ChromiumWindows(browser, channels, async (from, channel, args) => {
         if (channel === 'dark') system.noteDark(args[0] === true);
         else if (channel === 'cannotEmbed') {
-          console.error(CANNOT_EMBED);
+          await app.sayWhyNotStarted(CANNOT_EMBED);
           await end(1);
         } else if (channel === 'notice') system.noticeClicked(Number(args[0]));
         else return views.handle(from, channel, args);
       });
-      const system = new ChromiumSystem(windows, () => [...windows.all(), ...views.all()].map(w => w.page));
+      const system = new ChromiumSystem(
+        windows,
+        () => [...windows.all(), ...views.all()].map(w => w.page),
+        join(dataDir, 'theme'),
+      );
       windows.opening.on(w => {
         void system.paint(w.page);
         answerRoutes(w.page, w.browser.origin, routes);
@@ -132,10 +140,15 @@ export function createPlatform(o: PlatformOptions): Platform {
       });
       await Promise.all([downloads.start(), sessions.start()]);
       Object.assign(platform, { windows, views, sessions, system, dialogs });
-      if (o.launcher) desktop.nameWindows(browser.appId, o.launcher).catch(() => {}); // they only look plainer
+      if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // they only look plainer
       const wake = () => void woke.emit();
       void desktop.watchSleep(wake).then(told => told || watchClock(wake));
       return true;
+    },
+    async sayWhyNotStarted(message) {
+      console.error(message);
+      if (!process.stderr.isTTY && !headless)
+        await desktop.message({ title: name, kind: 'error', message, buttons: ['Quit'] }, false);
     },
     serve: (path, f) => void routes.set(path, f),
     onSecondInstance(f) {

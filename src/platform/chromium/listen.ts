@@ -7,7 +7,8 @@ interface Point {
   x: number;
   y: number;
 }
-type Heard = { focused: boolean } | { corner: Point } | { fullscreen: true } | { menu: MenuContext };
+type Heard =
+  { focused: boolean } | { corner: Point } | { fullscreen: true } | { menu: MenuContext } | { leave: string } | { close: true };
 
 /** Runs in every frame of a page, and is sent as text. */
 function listenScript(): void {
@@ -30,6 +31,14 @@ function listenScript(): void {
       },
       true,
     );
+    // For an address that is no page, such as one of the app's own scheme, the browser may show an error page.
+    window.navigation?.addEventListener('navigate', e => {
+      const { url } = e.destination;
+      if (/^(https?|about|blob|data|javascript|isolated-app):/i.test(url)) return;
+      e.preventDefault();
+      tell({ leave: url });
+    });
+    addEventListener('qv-close', () => tell({ close: true }));
   }
   document.addEventListener('fullscreenchange', () => {
     if (document.fullscreenElement) tell({ fullscreen: true });
@@ -84,7 +93,14 @@ function listenScript(): void {
   });
 }
 
+/** For the page's own script context: the browser ignores `close()` in a page that no script has opened. */
+export const HEAR_CLOSE = `window.close = () => void dispatchEvent(new Event('qv-close'))`;
+
 export interface PageListener {
+  /** The page wanted to go to an address for another program, and has stayed. */
+  leave?(url: string): void;
+  /** The page has called `close()`; see `HEAR_CLOSE`. */
+  close?(): void;
   /** A key that the page has not used, such as "Ctrl+Shift+R"; "Alt" stands for that key alone. */
   press(key: string): void;
   focus(focused: boolean): void;
@@ -112,6 +128,8 @@ export async function listenToPage(page: Session, corner: Point, on: PageListene
       });
     else if ('corner' in heard) Object.assign(corner, heard.corner);
     else if ('fullscreen' in heard) on.fullscreen();
+    else if ('leave' in heard) on.leave?.(heard.leave);
+    else if ('close' in heard) on.close?.();
     else on.focus(heard.focused);
   });
   page.tell('Runtime.enable'); // a page that runs already gets the bindings only after it

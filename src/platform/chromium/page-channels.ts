@@ -1,6 +1,7 @@
 // Messages between one window's page and the main process.
 import type { AppWindow, PageBridge, BridgeMembers, Channels, Off } from '../platform.js';
-import { pageScript, type ToNode, type ToPage } from './page-script.js';
+import type { ToNode, ToPage } from './page-messages.js';
+import { pageScriptText } from './page-script.js';
 import type { Session } from './pipe.js';
 import { Signal, next } from '../../system/signal.js';
 
@@ -66,7 +67,7 @@ export class PageChannels {
     });
     this.page.tell('Runtime.enable');
     this.page.tell('Runtime.addBinding', { name: 'qvPost' });
-    const source = `(${pageScript.toString()})(${JSON.stringify({ origin: this.origin, bridge: this.bridge })})`;
+    const source = pageScriptText({ origin: this.origin, bridge: this.bridge });
     this.page.tell('Page.addScriptToEvaluateOnNewDocument', { source });
   }
 
@@ -75,7 +76,9 @@ export class PageChannels {
     const contextId = o.context ?? this.#context;
     if (contextId === null) return; // no page, nobody listens
     // JSON is also script, and this is twice as fast as Runtime.callFunctionOn.
-    const expression = `qvReceive(${JSON.stringify(m)})`;
+    // Only a key named __proto__ means something else there: it would set the object's prototype.
+    const json = JSON.stringify(m);
+    const expression = `qvReceive(${json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json})`;
     await this.page.send('Runtime.evaluate', { expression, contextId, userGesture: o.gesture ?? false }).catch(() => {}); // the page has gone
   }
 

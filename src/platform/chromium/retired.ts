@@ -1,4 +1,4 @@
-// What pages have stored in a partition goes with the next start: the browser can only forget it, not remove it.
+// What pages have stored in a partition goes when the browser has ended: the browser can only forget it, not remove it.
 import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -13,12 +13,28 @@ const folderOf = (store: string) =>
 /** `folder` is where the app keeps its cookie stores. */
 export const retireStore = (folder: string, store: string) => writeWhole(join(folder, folderOf(store) + RETIRED), '');
 
-/** Only while the browser is not running. */
+const PARTITION_FOLDER = /^[0-9A-F]{12}$/;
+
+/** The browser's name for an app can hold slashes, so its partitions lie at no fixed depth. */
+async function removeBelow(folder: string, names: string[]): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (names.includes(entry.name)) await rm(path, { recursive: true, force: true, maxRetries: 5 });
+    else if (entry.isDirectory() && !PARTITION_FOLDER.test(entry.name)) await removeBelow(path, names);
+  }
+}
+
+/** Only while the browser is not running. What cannot be removed keeps its marker, and is tried again the next time. */
 export async function removeRetired(folder: string, profile: string): Promise<void> {
-  const retired = (await readdir(folder).catch(() => [])).filter(name => name.endsWith(RETIRED));
-  if (retired.length === 0) return;
-  const apps = join(profile, 'Default/Storage/ext');
-  for (const app of await readdir(apps).catch(() => []))
-    for (const name of retired) await rm(join(apps, app, name.slice(0, -RETIRED.length)), { recursive: true, force: true });
-  for (const name of retired) await rm(join(folder, name));
+  const markers = (await readdir(folder).catch(() => [])).filter(name => name.endsWith(RETIRED));
+  if (markers.length === 0) return;
+  try {
+    await removeBelow(
+      join(profile, 'Default/Storage/ext'),
+      markers.map(name => name.slice(0, -RETIRED.length)),
+    );
+    for (const name of markers) await rm(join(folder, name));
+  } catch (e) {
+    console.warn('[session] could not remove what pages have stored', e);
+  }
 }

@@ -9,7 +9,7 @@ import type { Downloads } from './downloads.js';
 import type { Session as Target } from './pipe.js';
 import { retireStore } from './retired.js';
 import { Signal } from '../../system/signal.js';
-import { writeWhole } from '../../system/write-file.js';
+import { removeHalfWritten, writeWhole } from '../../system/write-file.js';
 
 /** Cookies often come in groups. */
 const SAVE_AFTER_MS = 100;
@@ -34,6 +34,7 @@ export class ChromiumSession implements Session {
   #changed = new Signal<[Cookie, boolean]>();
   #downloads = new Signal<[Download]>();
   #turn: Promise<unknown>;
+  #clearings = 0;
   #saving: NodeJS.Timeout | null = null;
   onCookieChanged = this.#changed.on;
   onDownload = this.#downloads.on;
@@ -153,6 +154,8 @@ export class ChromiumSession implements Session {
     const headers = new Headers(init.headers);
     headers.set('User-Agent', this.userAgent);
     let { method = 'GET', body = null } = init;
+    // The answer to a request from before a sign-out must not bring the session back.
+    const clearings = this.#clearings;
     for (let hops = 0; hops <= 20; hops++) {
       await this.pull();
       const cookie = await this.#jar.getCookieString(url);
@@ -160,7 +163,7 @@ export class ChromiumSession implements Session {
       else headers.delete('Cookie');
       const response = await fetch(url, { ...init, method, body, headers, redirect: 'manual' });
       const lines = response.headers.getSetCookie();
-      if (lines.length) await this.#inTurn(() => this.#receive(lines, url));
+      if (lines.length) await this.#inTurn(async () => clearings === this.#clearings && this.#receive(lines, url));
       const next = response.headers.get('location');
       if (init.redirect === 'manual' || !next || ![301, 302, 303, 307, 308].includes(response.status)) return response;
       await response.body?.cancel();
@@ -194,6 +197,7 @@ export class ChromiumSession implements Session {
   async clear(): Promise<void> {
     await this.#inTurn(async () => {
       await this.#lead?.send('Network.clearBrowserCookies').catch(() => {});
+      this.#clearings++;
       this.#views.clear(); // pages still open keep the old store to themselves
       this.#missed.clear();
       this.#synced = false;
@@ -236,6 +240,7 @@ export class ChromiumSessions implements Sessions {
 
   async start(): Promise<void> {
     await mkdir(this.folder, { recursive: true, mode: 0o700 });
+    await removeHalfWritten(this.folder);
   }
 
   get = (partition: string): ChromiumSession => {

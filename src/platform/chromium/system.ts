@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import type { System } from '../platform.js';
 import type { Notice } from './desktop.js';
 import { desktop } from './this-desktop.js';
@@ -7,6 +9,18 @@ import type { ChromiumWindow } from './window.js';
 import type { ChromiumWindows } from './windows.js';
 
 const DARK = '(prefers-color-scheme: dark)';
+
+type Theme = Parameters<System['setTheme']>[0];
+
+/** The theme of the last run: a window has to start in it, long before its page can say so. */
+export function rememberedTheme(file: string): Theme {
+  try {
+    const stored = readFileSync(file, 'utf8');
+    return stored === 'dark' || stored === 'light' ? stored : 'system';
+  } catch {
+    return 'system';
+  }
+}
 
 /** Runs in a page, and is sent as text. */
 async function copyScript(data: string): Promise<void> {
@@ -20,7 +34,7 @@ async function copyScript(data: string): Promise<void> {
 }
 
 export class ChromiumSystem implements System {
-  #theme: 'system' | 'light' | 'dark' = 'system';
+  #theme: Theme;
   /** As last told by a page; null until then. */
   #dark: boolean | null = null;
   #darkChanged = new Signal<[boolean]>();
@@ -34,13 +48,16 @@ export class ChromiumSystem implements System {
   constructor(
     private readonly windows: ChromiumWindows,
     private readonly pages: () => Session[],
-  ) {}
+    private readonly themeFile: string,
+  ) {
+    this.#theme = rememberedTheme(themeFile);
+  }
 
   /** Any window's page can speak for the app. */
   get #page(): ChromiumWindow {
-    const w = this.windows.all().find(w => w.options !== null);
-    if (!w) throw new Error('This needs an open window.');
-    return w;
+    const [window] = this.windows.all();
+    if (!window) throw new Error('This needs an open window.');
+    return window;
   }
 
   async #run(expression: string): Promise<unknown> {
@@ -55,7 +72,8 @@ export class ChromiumSystem implements System {
   }
 
   /** Every page, also those opened later. */
-  async setTheme(theme: 'system' | 'light' | 'dark'): Promise<void> {
+  async setTheme(theme: Theme): Promise<void> {
+    if (theme !== this.#theme) await writeFile(this.themeFile, theme).catch(() => {}); // without it, the next start only flashes
     this.#theme = theme;
     await Promise.all(this.pages().map(this.paint));
   }

@@ -2,7 +2,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ViewEvents } from '../../contract/view.js';
 import type { EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
-import { listenToPage } from './listen.js';
+import { HEAR_CLOSE, listenToPage } from './listen.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
 import { Signal, next, within } from '../../system/signal.js';
@@ -11,6 +11,10 @@ import { edit, type ChromiumWindow } from './window.js';
 type Console = Parameters<Parameters<View['onConsole']>[0]>[0];
 
 const withoutHash = (url: string) => url.split('#', 1)[0]!;
+function originOf(url: string): string {
+  const origin = URL.canParse(url) ? new URL(url).origin : 'null';
+  return origin === 'null' ? 'A frame in this page' : origin;
+}
 const errorName = (text: string) => text.replace('net::', '');
 /** A reload that has not begun after this long never will. */
 const BEGIN_MS = 2000;
@@ -52,6 +56,7 @@ export class ChromiumView implements View {
   #console = new Signal<[Console]>();
   #menu = new Signal<[MenuContext]>();
   #destroyed = new Signal();
+  readonly closeAsked = new Signal();
   onNavigated = this.#navigated.on;
   onReady = this.#ready.on;
   onStopped = this.#stopped.on;
@@ -68,7 +73,8 @@ export class ChromiumView implements View {
     /** Also the name of the page's top frame. */
     readonly targetId: string,
     readonly key: string,
-    ask: (kind: string, text: string) => Promise<boolean>,
+    /** `asker` is the origin of a frame that is foreign to the page. */
+    ask: (kind: string, text: string, asker: string | null) => Promise<boolean>,
   ) {
     page.on('Fetch.requestPaused', p => this.#judge(p));
     page.on('Page.frameStartedNavigating', p => {
@@ -77,10 +83,6 @@ export class ChromiumView implements View {
       const own = withoutHash(p.url) === this.#ownUrl;
       if (own) this.#ownUrl = null;
       if (own || /^(reload|history)/.test(p.navigationType)) this.#freeLoader = p.loaderId;
-    });
-    page.on('Page.frameRequestedNavigation', p => {
-      // mailto: and the like make no request, and the browser does nothing with them
-      if (p.frameId === targetId && !/^(https?|about|blob|data|javascript):/i.test(p.url)) this.#mayGo(p.url, 'page');
     });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#moved(frame.url + (frame.urlFragment ?? ''), false);
@@ -111,7 +113,9 @@ export class ChromiumView implements View {
     });
     page.on('Page.downloadWillBegin', p => session.pageDownload(p.guid, p.url, p.suggestedFilename));
     page.on('Page.javascriptDialogOpening', async p => {
-      const accept = p.type === 'beforeunload' || (p.type !== 'prompt' && (await ask(p.type, p.message).catch(() => false)));
+      const asker = originOf(p.url) === originOf(this.url) ? null : originOf(p.url);
+      const accept =
+        p.type === 'beforeunload' || (p.type !== 'prompt' && (await ask(p.type, p.message, asker).catch(() => false)));
       page.tell('Page.handleJavaScriptDialog', { accept });
     });
     this.#watchRequests();
@@ -182,8 +186,8 @@ export class ChromiumView implements View {
       page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       page.send('Page.addScriptToEvaluateOnNewDocument', {
         source: `if (window === top) for (const [k, v] of Object.entries(${JSON.stringify(setup.globals ?? {})})) Object.defineProperty(window, k, { value: Object.freeze(v) })`,
-        runImmediately: true, // a pop-up has begun without us
       }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: HEAR_CLOSE }),
       this.#listen(page),
       session.join(page),
     ]);
@@ -196,6 +200,8 @@ export class ChromiumView implements View {
     await Promise.all([
       frame.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent }),
       listenToPage(frame, this.#corner, {
+        leave: url => void this.#mayGo(url, 'page'),
+        close: () => void this.closeAsked.emit(),
         press: key => void this.window.pressed.emit(key),
         focus: has => this.window.noteFocus(frame, has, this.page),
         menu: (m, replace) => {

@@ -66,19 +66,18 @@ export class ChromiumWindow implements AppWindow {
   /** What the page says before its window's owner knows the window waits until then. */
   readonly #owned = next(this.#handedOver);
 
-  /** `options` is null for a pop-up of an embedded page. */
   constructor(
     readonly browser: Browser,
     readonly targetId: string,
     readonly page: Session,
-    readonly options: WindowOptions | null,
+    readonly options: WindowOptions,
     channels: ChannelTable,
     scriptCall: ScriptCall,
   ) {
     const { pipe, origin } = browser;
     this.#edited = page;
-    this.url = origin + (options?.page ?? '');
-    this.bridge = new PageChannels(page, targetId, origin, options?.bridge ?? null, async (channel, args, own) => {
+    this.url = origin + options.page;
+    this.bridge = new PageChannels(page, targetId, origin, options.bridge ?? null, async (channel, args, own) => {
       if (!own) {
         await this.#owned;
         return channels.call(channel, this, args);
@@ -116,8 +115,17 @@ export class ChromiumWindow implements AppWindow {
     });
     page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
     page.on('Page.loadEventFired', () =>
-      page.tell('Runtime.evaluate', { expression: `void window.setResizable?.(${options?.resizable !== false})` }),
+      page.tell('Runtime.evaluate', { expression: `void window.setResizable?.(${options.resizable !== false})` }),
     );
+    // On a reload the browser shows our server's "Not found" in place of cancelling the load.
+    let missing = '';
+    page.on('Network.responseReceived', p => {
+      if (p.requestId === loader && p.response.status >= 400) missing = loader;
+    });
+    page.on('Network.loadingFinished', p => {
+      if (p.requestId === missing)
+        this.#failed.emit({ name: 'ERR_FILE_NOT_FOUND', aborted: false, url: this.url, mainFrame: true });
+    });
     page.on('Network.loadingFailed', async p => {
       if (p.requestId !== loader) return;
       const { url } = this;
@@ -131,15 +139,8 @@ export class ChromiumWindow implements AppWindow {
     });
     page.tell('Page.enable');
     page.tell('Network.enable');
-    // A pop-up keeps the script context of its empty start page; were it made now, <controlledframe> would be missing.
-    if (options) this.bridge.install();
-    if (options) this.#listen();
-    else {
-      const off = page.on('Page.loadEventFired', () => {
-        off();
-        this.#listen();
-      });
-    }
+    this.bridge.install();
+    this.#listen();
     this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);
     this.windowId.catch(() => {});
   }
@@ -229,7 +230,7 @@ export class ChromiumWindow implements AppWindow {
   }
 
   async #growBack(): Promise<void> {
-    const least = this.options?.minSize;
+    const least = this.options.minSize;
     const { bounds, maximized, minimized } = await this.state();
     if (!least || maximized || minimized || (bounds.width >= least.width && bounds.height >= least.height)) return;
     await this.setBounds({ width: Math.max(bounds.width, least.width), height: Math.max(bounds.height, least.height) });

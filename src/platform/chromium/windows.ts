@@ -1,4 +1,4 @@
-import type { AppWindow, MenuLine, Rect, WindowOptions, Windows } from '../platform.js';
+import type { MenuLine, Rect, WindowOptions, Windows } from '../platform.js';
 import type { ChannelTable } from './page-channels.js';
 import type { Browser } from './browser.js';
 import { findItem } from './menu.js';
@@ -6,9 +6,7 @@ import { Signal, within } from '../../system/signal.js';
 import { ChromiumWindow, type ScriptCall } from './window.js';
 
 interface Opening {
-  options: WindowOptions | null;
-  /** Closes the new one with it. */
-  parent: AppWindow | undefined;
+  options: WindowOptions;
   made(w: ChromiumWindow): void;
 }
 
@@ -27,7 +25,6 @@ export class ChromiumWindows implements Windows {
   menu: Windows['menu'] = () => [];
   #open = new Map<string, ChromiumWindow>();
   #next: Opening | null = null;
-  #popup: Opening | null = null;
   /** Browser windows that a frame within one of our pages has opened, which go as soon as they say where they lead. */
   #strangers = new Map<string, ChromiumWindow | undefined>();
   #turn: Promise<unknown> = Promise.resolve();
@@ -39,9 +36,8 @@ export class ChromiumWindows implements Windows {
   ) {
     browser.pipe.on('Target.targetCreated', ({ targetInfo: t }) => {
       if (t.type !== 'page') return;
-      const opening = t.openerId === undefined ? this.#next : this.#popup;
+      const opening = t.openerId === undefined ? this.#next : null;
       if (t.openerId === undefined) this.#next = null;
-      else this.#popup = null;
       if (opening)
         void this.#adopt(t.targetId, opening).catch(() => {}); // closed at once
       else this.#strangers.set(t.targetId, this.#open.get(t.openerId ?? '') ?? this.all().find(w => w.focused));
@@ -64,10 +60,10 @@ export class ChromiumWindows implements Windows {
   }
 
   /** One at a time: a new page does not say which call it belongs to. */
-  open = (options: WindowOptions): Promise<AppWindow> => {
+  open = (options: WindowOptions): Promise<ChromiumWindow> => {
     const opened = this.#turn.then(async () => {
       const made = new Promise<ChromiumWindow>(r => {
-        this.#next = { options, parent: options.parent, made: r };
+        this.#next = { options, made: r };
       });
       this.ready = within(5000, made, null);
       await this.browser.pipe.send('PWA.launch', {
@@ -100,21 +96,14 @@ export class ChromiumWindows implements Windows {
     };
   }
 
-  /** The window that the next window.open of this page makes. */
-  nextPopup(parent: ChromiumWindow): Promise<ChromiumWindow> {
-    return new Promise(r => {
-      this.#popup = { options: null, parent, made: r };
-    });
-  }
-
-  async #adopt(targetId: string, { options, parent, made }: Opening): Promise<void> {
+  async #adopt(targetId: string, { options, made }: Opening): Promise<void> {
     const page = await this.browser.pipe.attach(targetId);
     const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
     w.pressed.on(key => void this.#press(w, key).catch(e => console.error('[menu]', e)));
     this.opening.emit(w);
     this.#open.set(targetId, w);
     const pings = setInterval(() => void this.#ping(w), PING_EVERY_MS);
-    const off = parent?.onClosed(() => void w.destroy());
+    const off = options.parent?.onClosed(() => void w.destroy());
     w.onClosed(() => {
       off?.();
       clearInterval(pings);

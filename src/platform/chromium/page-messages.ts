@@ -1,0 +1,18 @@
+// What passes between the main process and our script in a window's page.
+import type { ViewEvents } from '../../contract/view.js';
+
+/** `own` marks messages of this script itself, which no bridge can send. */
+export type ToNode = { n: number; channel: string; args: unknown[]; own?: boolean };
+export type ToPage =
+  | { answer: number; value?: unknown; error?: string }
+  | { push: string; payload: unknown }
+  | { view: string; event: keyof ViewEvents; detail: unknown }
+  | { progress: number | null }
+  | { notice: number; title: string; body: string }
+  | { popup: string };
+
+/** How the parts of the script reach the main process. */
+export interface ScriptLine {
+  ask(channel: string, args: unknown[]): Promise<unknown>;
+  tell(channel: string, ...args: unknown[]): void;
+}

@@ -1,0 +1,32 @@
+// Runs in the page, as a part of page-script.ts. It is sent as text, so it may use nothing from outside itself.
+import type { ScriptLine } from './page-messages.js';
+
+export function keepPageInPlace({ tell }: ScriptLine): void {
+  // The page stays where it is. It may reload itself; whatever else ends it is closing, which the main process decides.
+  const entry = location.href.split('#')[0];
+  let reloading = false;
+  navigation.addEventListener('navigate', e => {
+    reloading = !e.destination.sameDocument && e.destination.url.split('#')[0] === entry;
+    if (!e.destination.sameDocument && !reloading) e.preventDefault();
+  });
+  addEventListener('beforeunload', e => {
+    if (!reloading) e.preventDefault();
+  });
+  for (const type of ['move', 'resize']) addEventListener(type, () => tell('moved'));
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', e => tell('dark', e.matches));
+
+  // The UI opens no windows and never leads away; the main process is told of the address instead.
+  const leave = (url: string) => tell('link', url);
+  window.open = url => {
+    if (url) leave(new URL(url, location.href).href);
+    return null;
+  };
+  const follow = (e: MouseEvent) => {
+    const link = e.composedPath().find(el => el instanceof HTMLAnchorElement && el.href !== '') as HTMLAnchorElement | undefined;
+    if (!link || e.defaultPrevented || e.button === 2 || link.href.startsWith(location.href.split('#')[0] + '#')) return;
+    e.preventDefault();
+    leave(link.href);
+  };
+  addEventListener('click', follow);
+  addEventListener('auxclick', follow);
+}

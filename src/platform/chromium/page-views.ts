@@ -1,0 +1,128 @@
+// Runs in the page, as a part of page-script.ts, and makes <qv-view>. It is sent as text, so it may use nothing from outside itself.
+import type { ScriptLine } from './page-messages.js';
+
+type NewWindowEvent = Event & { window: { discard?(): void }; targetUrl: string; initialWidth: number; initialHeight: number };
+type PermissionEvent = Event & { permission: string; request: { url?: string; allow(): void; deny(): void } };
+interface Frame extends HTMLElement {
+  partition: string;
+  src: string;
+}
+
+export function defineViewElement({ ask, tell }: ScriptLine) {
+  if (!('HTMLControlledFrameElement' in window)) tell('cannotEmbed');
+  const views = new Map<string, View>();
+
+  /** The main process knows the frame by its key. */
+  const makeFrame = (partition: string, key: string): Frame => {
+    const frame = document.createElement('controlledframe') as Frame;
+    frame.style.cssText = 'display:block;width:100%;height:100%;border:0;overflow:hidden';
+    frame.partition = partition;
+    frame.addEventListener('permissionrequest', e => {
+      e.preventDefault();
+      const { permission, request } = e as PermissionEvent;
+      if (permission === 'download') return request.allow(); // the user is asked where to
+      ask('permission', [key, permission, request.url ?? '']).then(
+        allowed => (allowed ? request.allow() : request.deny()),
+        () => request.deny(),
+      );
+    });
+    frame.addEventListener('newwindow', e => {
+      e.preventDefault();
+      const { window: opened, targetUrl, initialWidth, initialHeight } = e as NewWindowEvent;
+      opened.discard?.();
+      tell('popup', key, targetUrl, initialWidth, initialHeight);
+    });
+    return frame;
+  };
+
+  class View extends HTMLElement {
+    static observedAttributes = ['src'];
+    #root = this.attachShadow({ mode: 'closed' });
+    #key = '';
+    #state: { id: number; url: string; back: boolean; forward: boolean } | null = null;
+
+    connectedCallback(): void {
+      if (!this.style.display) this.style.display = 'block';
+      const key = (this.#key = crypto.randomUUID());
+      views.set(key, this);
+      const attach = (store: unknown) => {
+        if (!store || this.#key !== key) return;
+        const frame = makeFrame(String(store), key);
+        frame.src = 'about:blank#' + key; // the main process finds the view by this address and loads the real one
+        this.#root.replaceChildren(frame);
+      };
+      ask('attach', [key, this.getAttribute('partition') ?? '', this.getAttribute('src') ?? '']).then(attach, () => {});
+    }
+
+    disconnectedCallback(): void {
+      views.delete(this.#key);
+      this.#key = '';
+      this.#state = null;
+      this.#root.replaceChildren();
+    }
+
+    attributeChangedCallback(_: string, old: string | null, url: string | null): void {
+      if (old === url || !url || !this.#key) return;
+      if (this.#state) return void this.load(url).catch(() => {}); // told by "failed"
+      this.disconnectedCallback();
+      this.connectedCallback();
+    }
+
+    take(event: string, detail: unknown): void {
+      if (event === 'attached') this.#state = { ...(detail as { id: number }), url: '', back: false, forward: false };
+      if (event === 'state' && this.#state) Object.assign(this.#state, detail);
+      this.dispatchEvent(new CustomEvent(event, { detail }));
+    }
+
+    #now() {
+      if (!this.#state) throw new Error('The view is not attached yet.');
+      return this.#state;
+    }
+    #call(what: string, ...args: unknown[]) {
+      return ask('call', [this.#now().id, what, ...args]);
+    }
+
+    override focus() {
+      (this.#root.firstElementChild as HTMLElement | null)?.focus();
+    }
+    get viewId() {
+      return this.#now().id;
+    }
+    get url() {
+      return this.#now().url;
+    }
+    canGo(step: number) {
+      return step < 0 ? this.#now().back : this.#now().forward;
+    }
+    async load(url: string) {
+      await this.#call('load', url);
+    }
+    async reload() {
+      await this.#call('reload');
+    }
+    async go(step: number) {
+      await this.#call('go', step);
+    }
+    run(expression: string) {
+      return this.#call('run', expression);
+    }
+    async capture() {
+      const png = (await this.#call('capture')) as string | null;
+      return png === null ? null : new Blob([Uint8Array.from(atob(png), c => c.charCodeAt(0))], { type: 'image/png' });
+    }
+  }
+  customElements.define('qv-view', View);
+
+  return {
+    take: (key: string, event: string, detail: unknown) => views.get(key)?.take(event, detail),
+    /** Fills the window of a pop-up with the page at this address. */
+    showPopup(url: string): void {
+      const view = new View();
+      view.setAttribute('src', url);
+      view.addEventListener('ready', () => view.focus(), { once: true });
+      const place = () => (document.querySelector('main') ?? document.body).replaceChildren(view);
+      if (document.readyState === 'loading') addEventListener('DOMContentLoaded', place);
+      else place();
+    },
+  };
+}
