@@ -175,6 +175,6 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       if (force || (await allAgree(beforeQuit))) await end(0);
     },
   };
-  const platform = { app, channels, secrets: createSecrets(o.name) } as unknown as Platform;
+  const platform = { app, channels, secrets: createSecrets(name) } as unknown as Platform;
   return platform;
 }
