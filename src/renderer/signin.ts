@@ -22,11 +22,13 @@ function showMessage(text: string | null, isError: boolean): void {
   message.hidden = !text;
   message.textContent = text;
   message.classList.toggle('error', isError);
+  serverField.ariaInvalid = String(isError && Boolean(text));
 }
 
 function editServer(): void {
   element('server-summary').hidden = true;
   serverForm.hidden = false;
+  serverField.after(message); // under the field, so that a message does not move it
   serverField.value = typed(state?.serverOrigin);
   serverField.focus();
   serverField.select();

@@ -4,7 +4,7 @@ import { anyText, integer, list, record } from './readers.js';
 import { apiGet, dueRecord } from './request.js';
 import { sentenceOf } from './sentence.js';
 import { sharedLoad } from './shared-load.js';
-import { rememberProjectSource, type Source } from './source.js';
+import { currentSource, projectSource, rememberProjectSource, type Source } from './source.js';
 
 /** A project as the switcher lists it. */
 export interface ProjectSummary {
@@ -14,8 +14,10 @@ export interface ProjectSummary {
   source: Source;
 }
 
-/** What only the project's own record tells. */
+/** A project's own record, which takes a request of its own. */
 export interface ProjectDetail {
+  uniqId: string;
+  source: Source;
   /** Numeric; the same numbers occur on both servers. */
   id: number;
   short_name: string;
@@ -59,10 +61,14 @@ export async function loadProjects() {
 }
 
 const RESOLVED_FOR_MS = 300_000;
-const readProjectDetail = record<ProjectDetail>({ id: integer, short_name: anyText, task_type: numberOf });
+const readProjectDetail = record({ id: integer, short_name: anyText, task_type: numberOf });
 
 /** However many screens ask, the server is asked once in five minutes; a failure is forgotten at once. */
 export const resolveProject = sharedLoad(
-  async (uniqId: string) => readProjectDetail(dueRecord(await apiGet('/scrum/api/projects/resolve', { uniq_id: uniqId }))),
+  async (uniqId: string): Promise<ProjectDetail> => {
+    const source = projectSource(uniqId) ?? currentSource();
+    const answer = await apiGet('/scrum/api/projects/resolve', { uniq_id: uniqId }, source);
+    return { ...readProjectDetail(dueRecord(answer)), uniqId, source };
+  },
   { keepMs: RESOLVED_FOR_MS },
 ).load;

@@ -8,6 +8,7 @@ import type { Tab, TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { AppMenuButton } from './AppMenuButton.js';
+import { toggleSidebar } from './focus.js';
 import { openShell } from './open-shell.js';
 import { AccountMenu, type AccountMenuProps } from './sidebar/AccountMenu.js';
 import { ProjectPicker } from './sidebar/ProjectPicker.js';
@@ -88,7 +89,6 @@ export type SidebarProps = AccountMenuProps;
 export function Sidebar(account: SidebarProps) {
   const tabs = useWorkbench(state => state.tabs);
   const activeTabId = useWorkbench(state => state.activeTabId);
-  const toggleLeft = useWorkbench(state => state.toggleLeft);
   const closeTab = useWorkbench(state => state.closeTab);
   useEffect(() => {
     if (tabs.some(isRetired)) closeTab(RETIRED_WEB_TAB_ID);
@@ -103,7 +103,7 @@ export function Sidebar(account: SidebarProps) {
         <RoomForButtonsLeft />
         <AppMenuButton />
         <span className="flex-1" />
-        <IconButton label="Hide sidebar" icon={<PanelLeft className="size-4" />} onClick={toggleLeft} />
+        <IconButton label="Hide sidebar" icon={<PanelLeft className="size-4" />} data-sidebar-toggle onClick={toggleSidebar} />
       </header>
       <div className="flex flex-none flex-col gap-1 px-2 pb-2">
         <ProjectPicker />

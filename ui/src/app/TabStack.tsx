@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react';
 import { cx } from '../kit/cx.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
@@ -14,7 +14,7 @@ export interface TabStackProps {
 /** Agents look at pages that nobody has in sight, and a terminal follows the size of the window. */
 const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
 
-/** The cheap way to hide leaves all elements as they were: `visibility` is worked out anew for each of them. */
+/** `content-visibility` is the cheap way to hide a tab: `visibility` is inherited, and restyles every element in it. */
 const hidden = ({ kind }: Tab) => (GO_ON_UNSEEN.includes(kind) ? 'invisible' : '-z-1 [content-visibility:hidden]');
 
 const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'PageDown', 'PageUp', 'Home', 'End'];
@@ -29,12 +29,16 @@ function giveToList(event: KeyboardEvent<HTMLElement>) {
 }
 
 /**
- * A tab that comes in sight takes the keyboard to where it was in this tab, or to its beginning: from the sidebar, where the
- * tab was chosen, and from what is out of sight now.
+ * A tab that comes in sight takes the focus from the sidebar or from a hidden tab, and puts it where it last was in this tab.
  */
 function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: boolean }) {
   const layer = useRef<HTMLDivElement>(null);
   const last = useRef<HTMLElement>(null);
+  // The browser drops the focus of a hidden field without a blur event, and the field would not save what was typed.
+  useLayoutEffect(() => {
+    const at = document.activeElement;
+    if (!shown && at instanceof HTMLElement && layer.current!.contains(at)) at.blur();
+  }, [shown]);
   useEffect(() => {
     const { activeElement: at, body } = document;
     if (!shown || (at && at !== body && !at.closest('[data-unseen], [data-opens-tabs]'))) return;
@@ -47,6 +51,7 @@ function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: 
       ref={layer}
       role="tabpanel"
       tabIndex={-1}
+      data-tab-layer
       data-unseen={shown ? undefined : ''}
       aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
       onKeyDown={giveToList}

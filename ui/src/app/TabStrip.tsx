@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
+import { memo, useCallback, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Columns2, PanelLeft, PanelRight, Plus, X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
@@ -13,13 +13,14 @@ import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
+import { activeTabLayer, isDialogOpen, toggleSidebar } from './focus.js';
 import { NewTabMenu } from './NewTabMenu.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
-const { activateTab, closeTab, openInSplit, closeSplit, toggleLeft, toggleRight } = useWorkbench.getState();
+const { activateTab, closeTab, openInSplit, closeSplit, toggleRight } = useWorkbench.getState();
 
-/** The first screen comes first. */
+/** The lookup of tools waits, so that it does not slow down the first screen. */
 const TOOLS_AFTER_MS = 2000;
 
 const look = {
@@ -80,6 +81,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           <TabIcon kind={kind} className={cx(state === 'active' && 'text-frame-primary')} />
           {/* Fades under the button rather than making room for it, so that no tab grows under the pointer. */}
           <span
+            dir="auto"
             className={cx(
               'truncate',
               closable &&
@@ -89,10 +91,10 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           >
             {title}
           </span>
+          {/* A tab may hold nothing focusable. With the keyboard, Delete closes it. */}
           {closable && (
-            <button
-              type="button"
-              tabIndex={-1}
+            <span
+              role="button"
               aria-label={`Close ${title}`}
               onClick={event => {
                 event.stopPropagation();
@@ -106,7 +108,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
               )}
             >
               <X className="size-3" />
-            </button>
+            </span>
           )}
         </div>
       </ContextMenu.Trigger>
@@ -151,7 +153,7 @@ function Tabs() {
   // Widths are settled once the font is there.
   const { value: fonts } = useAnswer(() => document.fonts.ready, []);
   useEffect(() => {
-    // It tells once at the start too, when everything else has changed and the place of the tab is known cheaply.
+    // The observer also fires once at the start, after layout, when scrolling to the tab forces no further one.
     const observer = new ResizeObserver(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
     observer.observe(row.current!);
     return () => observer.disconnect();
@@ -178,24 +180,34 @@ function Tabs() {
 function NewTab() {
   const [open, setOpen] = useState(false);
   const chosen = useRef(false);
+  const focusBefore = useRef<Element>(null);
   const keys = bindingText(useBindings()['tabs.newMenu']);
   useEffect(() => {
     // Looked up before it is needed, or the menu would grow under the pointer when it first opens.
     const timer = setTimeout(() => void loadTools().catch(() => {}), TOOLS_AFTER_MS);
     return () => clearTimeout(timer);
   }, []);
-  useEffect(() => onShortcut('tabs.newMenu', () => setOpen(true)), []);
-  const show = (next: boolean) => {
+  const show = useCallback((next: boolean) => {
     chosen.current = false;
+    if (next) focusBefore.current = document.activeElement;
     setOpen(next);
-  };
+  }, []);
+  useEffect(() => onShortcut('tabs.newMenu', () => isDialogOpen() || show(true)), [show]);
+
+  function returnFocus(event: Event) {
+    event.preventDefault();
+    if (document.activeElement !== document.body) return; // what was opened has it
+    const [before, layer] = [focusBefore.current, activeTabLayer()];
+    // A tab that is still to open takes the focus only from another tab, so after a choice it must not go elsewhere.
+    const goesBack = chosen.current ? layer?.contains(before) : before !== document.body && before?.isConnected;
+    (goesBack ? (before as HTMLElement) : layer)?.focus({ preventScroll: true });
+  }
   return (
     <Popover open={open} onOpenChange={show}>
       <PopoverTrigger asChild>
         <IconButton label="New tab" {...(keys && { shortcut: keys })} icon={<Plus className="size-4" />} className="mx-1.5" />
       </PopoverTrigger>
-      {/* The focus goes back to the button, but must not be taken from what was opened. */}
-      <PopoverContent aria-label="New tab" onCloseAutoFocus={event => chosen.current && event.preventDefault()}>
+      <PopoverContent aria-label="New tab" onCloseAutoFocus={returnFocus}>
         <NewTabMenu
           onDone={() => {
             chosen.current = true;
@@ -226,7 +238,12 @@ export function TabStrip() {
           <RoomForButtonsLeft />
           <span className="flex flex-none gap-1 px-1.5">
             <AppMenuButton compact />
-            <IconButton label="Show sidebar" icon={<PanelLeft className="size-4" />} onClick={toggleLeft} />
+            <IconButton
+              label="Show sidebar"
+              icon={<PanelLeft className="size-4" />}
+              data-sidebar-toggle
+              onClick={toggleSidebar}
+            />
           </span>
         </>
       )}

@@ -2,6 +2,7 @@
 import { memo, useCallback, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
+import { taskKeyOf, type TaskDetail } from '../api/tasks.js';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
@@ -47,9 +48,15 @@ function SettingsTab({ tab: { id, params } }: TabViewProps<'settings'>) {
 
 function TaskTab({ tab: { id, title, params } }: TabViewProps<'task'>) {
   const renameTab = useWorkbench(state => state.renameTab);
-  // Whoever opened the tab may have put the task's key before its name.
-  const nameTab = useCallback((name: string) => void (title.endsWith(name) || renameTab(id, name)), [id, title, renameTab]);
-  return <TaskDetailView taskId={Number(params?.taskId)} source={params?.source ?? 'qd'} onTitle={nameTab} />;
+  const nameTab = useCallback(
+    (task: TaskDetail) => {
+      // Whoever opened the tab may have put the task's key or number before its name.
+      const fitting = ['', `${taskKeyOf(task)} `, `#${task.case_no} `].map(prefix => prefix + task.title);
+      if (task.title && !fitting.includes(title)) renameTab(id, task.title);
+    },
+    [id, title, renameTab],
+  );
+  return <TaskDetailView taskId={Number(params?.taskId)} source={params?.source ?? 'qd'} onLoaded={nameTab} />;
 }
 
 function screenOf({ tab, ...props }: TabViewProps): ReactNode {

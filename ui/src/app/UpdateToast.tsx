@@ -20,27 +20,21 @@ export function runningWorkSentence(running: RunningCounts | null | undefined): 
 
 /** The state that the card is about, or null while there is nothing to show. */
 function useShownUpdate() {
-  const [state, setState] = useState<UpdateState | null>(null);
-  const [dismissed, setDismissed] = useState<string | null>(null);
+  const { value: first } = useAnswer(() => window.qv.update.state(), []);
+  const [pushed, setPushed] = useState<UpdateState>();
+  const [dismissed, setDismissed] = useState<string>();
   const [revealed, setRevealed] = useState(false);
-  useEffect(() => {
-    let late = false;
-    window.qv.update.state().then(
-      first => late || setState(first),
-      () => {},
-    );
-    const stop = window.qv.update.onState(next => {
-      late = true;
-      setState(next);
-      if (!next.reveal) return;
-      setDismissed(null);
-      setRevealed(true);
-    });
-    return () => {
-      late = true;
-      stop();
-    };
-  }, []);
+  useEffect(
+    () =>
+      window.qv.update.onState(next => {
+        setPushed(next);
+        if (!next.reveal) return;
+        setDismissed(undefined);
+        setRevealed(true);
+      }),
+    [],
+  );
+  const state = pushed ?? first;
   const key = state && `${state.status}:${state.version}`;
   const isShown = state && state.status !== 'idle' && key !== dismissed && (state.status === 'ready' || revealed);
   const dismiss = () => {

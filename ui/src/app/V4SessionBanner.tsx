@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { TriangleAlert } from 'lucide-react';
 import { sentenceOf } from '../api/sentence.js';
 import { Button } from '../kit/button.js';
+import { Callout } from '../kit/callout.js';
 import { toast } from '../kit/toaster.js';
 
 /** Between the tabs and the panes, when v4 production has ended the session. */
@@ -21,15 +22,22 @@ export function V4SessionBanner() {
     setReconnecting(false);
   };
   return (
-    <div role="status" className="flex min-h-8 flex-none items-center gap-2 border-b bg-warning/10 py-1 pr-2 pl-3">
-      <TriangleAlert className="text-warning" />
-      <p className="min-w-0 flex-1">Your v4 production session ended. v4 projects cannot load or save until you reconnect.</p>
-      <Button size="sm" disabled={reconnecting} onClick={() => void reconnect()}>
-        {reconnecting ? 'Waiting for sign-in...' : 'Reconnect'}
-      </Button>
-      <Button size="sm" kind="quiet" onClick={() => setEnded(false)}>
-        Dismiss
-      </Button>
-    </div>
+    <Callout
+      strip
+      tone="warning"
+      icon={<TriangleAlert />}
+      action={
+        <>
+          <Button size="sm" disabled={reconnecting} onClick={() => void reconnect()}>
+            {reconnecting ? 'Waiting for sign-in...' : 'Reconnect'}
+          </Button>
+          <Button size="sm" kind="quiet" onClick={() => setEnded(false)}>
+            Dismiss
+          </Button>
+        </>
+      }
+    >
+      Your v4 production session ended. v4 projects cannot load or save until you reconnect.
+    </Callout>
   );
 }

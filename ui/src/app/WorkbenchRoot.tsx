@@ -2,6 +2,7 @@
 import { useEffect, useRef, type RefObject } from 'react';
 import { X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
+import { usePoll } from '../api/poll.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
 import { IconButton } from '../kit/icon-button.js';
 import { ScrollArea } from '../kit/scroll-area.js';
@@ -11,6 +12,7 @@ import { lazyView } from '../shared/tabs/lazy-view.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
 import { refreshProjects } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { activeTabLayer } from './focus.js';
 import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
@@ -21,10 +23,18 @@ import { useBackgroundWork } from './use-background-work.js';
 
 const ContextPanel = lazyView(async () => (await import('./context/ContextPanel.js')).ContextPanel);
 
-/** Asked once at the start. What fails is missing, and the rest works. */
+const START_RETRY_MS = 10_000;
+
+/** What the frame needs from the start. While the server is out of reach, it is asked again now and then. */
 function useStart() {
   const { value: info } = useAnswer(() => window.qv.info(), []);
-  const { value: profile } = useAnswer(fetchMyProfile, []);
+  const { value: profile, error, loading, reload } = useAnswer(fetchMyProfile, []);
+  const askAgain = () => {
+    if (loading) return;
+    reload();
+    if (useWorkbench.getState().projects.length === 0) void refreshProjects();
+  };
+  usePoll(askAgain, { every: error ? START_RETRY_MS : null });
   useEffect(() => {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);
@@ -74,8 +84,18 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
             {/* A bar of its own: the top right corner of a screen belongs to the screen's buttons. */}
             <header className="flex h-8 flex-none items-center gap-2 border-b pr-1 pl-3 text-muted-foreground">
               <TabIcon kind={split.kind} />
-              <h2 className="min-w-0 flex-1 truncate">{split.title}</h2>
-              <IconButton label="Close split view" size="sm" icon={<X />} onClick={closeSplit} />
+              <h2 dir="auto" className="min-w-0 flex-1 truncate text-left">
+                {split.title}
+              </h2>
+              <IconButton
+                label="Close split view"
+                size="sm"
+                icon={<X />}
+                onClick={() => {
+                  activeTabLayer()?.focus();
+                  closeSplit();
+                }}
+              />
             </header>
             <div className="min-h-0 flex-1">
               <TabStack tabs={[split]} shownId={split.id} serverOrigin={serverOrigin} />

@@ -29,6 +29,8 @@ export interface ButtonProps extends ComponentProps<'button'> {
   trailing?: ReactNode;
   /** Work that this button started is under way. It keeps its width and the focus, and ignores clicks. */
   busy?: boolean;
+  /** In a narrow pane only its icon shows. */
+  folds?: boolean;
 }
 
 export function Button({
@@ -37,6 +39,7 @@ export function Button({
   icon,
   trailing,
   busy,
+  folds,
   disabled,
   className,
   children,
@@ -55,13 +58,16 @@ export function Button({
         'relative inline-flex flex-none items-center justify-center rounded-md border font-medium whitespace-nowrap transition-colors select-none disabled:opacity-45',
         kinds[kind],
         sizes[size],
+        folds && '@max-[480px]:px-1.5',
         className,
       )}
       {...props}
     >
       {busy && icon ? <Spinner /> : icon}
       {busy && !icon && <Spinner className="absolute" />}
-      {children !== undefined && <span className={cx('truncate', busy && !icon && 'invisible')}>{children}</span>}
+      {children !== undefined && (
+        <span className={cx('truncate', busy && !icon && 'invisible', folds && '@max-[480px]:sr-only')}>{children}</span>
+      )}
       {trailing}
     </button>
   );

@@ -47,7 +47,8 @@ export const CommandItem = ({ className, ...props }: ComponentProps<typeof Cmdk.
 );
 
 export const CommandSeparator = ({ className, ...props }: ComponentProps<typeof Cmdk.Separator>) => (
-  <Cmdk.Separator className={cx(menuSeparator, className)} {...props} />
+  // A listbox may hold only options and groups.
+  <Cmdk.Separator aria-hidden className={cx(menuSeparator, className)} {...props} />
 );
 
 export const CommandEmpty = ({ className, ...props }: ComponentProps<typeof Cmdk.Empty>) => (

@@ -11,12 +11,12 @@ export interface ScrollMark {
 }
 
 export interface ScrollAreaProps extends ComponentProps<'div'> {
-  /** Drawn in a ruler beside the scroll bar, as an editor marks changes there: out of sight is not out of mind. */
+  /** Drawn in a ruler beside the scroll bar, as an editor marks its changes there. */
   marks?: readonly ScrollMark[];
   /** The element that scrolls. */
   viewportRef?: RefObject<HTMLDivElement | null>;
   viewportClassName?: string;
-  /** For one that takes keys: its name, its tabIndex and its handlers. */
+  /** For an area that handles keys: its name, its tabIndex and its handlers. */
   viewportProps?: Omit<ComponentProps<'div'>, 'ref' | 'className' | 'children'>;
 }
 
@@ -51,8 +51,8 @@ export function ScrollArea({
       >
         {children}
       </Radix.Viewport>
-      {/* The ring of the viewport itself would lie under the headings that stick to its top. */}
-      {viewportProps?.tabIndex === 0 && (
+      {/* The viewport's own ring would lie under sticky headings. An active row has a ring, and one is enough. */}
+      {viewportProps?.tabIndex === 0 && !viewportProps['aria-activedescendant'] && (
         <span className="pointer-events-none absolute inset-0 z-30 hidden outline-2 -outline-offset-2 outline-ring peer-focus-visible:block" />
       )}
       <Radix.Scrollbar

@@ -5,6 +5,7 @@ import { cx } from './cx.js';
 import { fieldBox, fieldSizes, quietBox } from './field-look.js';
 import { useField } from './field.js';
 import { menuBox, menuRow, menuRowStates } from './menu-look.js';
+import { useOpenEditor } from './open-editors.js';
 import { Spinner } from './spinner.js';
 
 export interface Option {
@@ -51,6 +52,7 @@ export function Select({
   const [openedBy, setOpenedBy] = useState<HTMLButtonElement | null>(null);
   const button = useRef<HTMLButtonElement>(null);
   const byMouse = useRef(false);
+  useOpenEditor(openedBy !== null);
   const listId = useId();
   const chosen = options.find(option => option.value === value);
   const open = () => setOpenedBy(busy ? null : button.current);
@@ -94,7 +96,7 @@ export function Select({
         {chosen?.label ?? placeholder}
         {busy && <Spinner className="absolute top-[calc(50%-6px)] right-2 size-3 text-muted-foreground" />}
       </button>
-      {/* Hundreds of these stand in a table. Closed, they are a button and nothing else. */}
+      {/* A table holds hundreds of selects, so the list is mounted only while it is open. */}
       {openedBy && (
         <Radix.Root open value={value ?? ''} onValueChange={onChange} onOpenChange={next => next || setOpenedBy(null)}>
           <Radix.Trigger asChild>

@@ -48,7 +48,7 @@ export interface TallyProps extends ComponentProps<'span'> {
   max?: number;
 }
 
-/** Where a list is folded away or out of sight, its ticks gather on whatever stands for it. Those at rest stay behind. */
+/** The ticks of a folded or hidden list, shown on its heading. Ticks at rest are left out. */
 export function Tally({ ticks, label, max = 8, className, ...props }: TallyProps) {
   const awake = ticks.filter(kind => kind !== 'rests' && kind !== 'done');
   if (awake.length === 0) return null;

@@ -62,7 +62,7 @@ export function ViewHeader({ title, count, status, actions, className, children,
       )}
       {(count || count === 0) && <p className="mr-1 -ml-1 min-w-0 truncate text-muted-foreground tabular-nums">{count}</p>}
       {children}
-      <div className="flex max-w-full grow items-center justify-end gap-2">
+      <div className="flex max-w-full grow items-center justify-end gap-2 empty:hidden">
         {status && <StatusLine className="w-0 grow text-right">{status}</StatusLine>}
         {actions && <div className="flex min-w-0 flex-wrap items-center justify-end gap-1.5">{actions}</div>}
       </div>
@@ -90,7 +90,7 @@ export function FoldingFilters({ below, active = 0, label = 'Filters', children 
   return (
     <Popover>
       <PopoverTrigger asChild>
-        <Button kind="quiet" icon={<ListFilter />} trailing={active > 0 && <Count>{active}</Count>}>
+        <Button kind="quiet" folds icon={<ListFilter />} trailing={active > 0 && <Count>{active}</Count>}>
           {label}
         </Button>
       </PopoverTrigger>

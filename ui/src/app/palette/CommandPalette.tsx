@@ -6,6 +6,7 @@ import { onShortcut } from '../../shared/shortcuts/dispatch.js';
 import { useBindings } from '../../shared/shortcuts/user-bindings.js';
 import { useThemeMode } from '../../stores/theme-mode.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import { isDialogOpen } from '../focus.js';
 import { actionEntries, tabEntries, taskEntry, viewEntries } from './entries.js';
 import { matchesQuery, useTaskSearch } from './search.js';
 
@@ -43,15 +44,8 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
 export function CommandPalette() {
   const [open, setOpen] = useState(false);
   const { setTheme } = useThemeMode();
-  useEffect(
-    () =>
-      onShortcut('palette.open', () =>
-        // Nothing opens over another dialog; popovers count as one.
-        setOpen(!open && !document.querySelector('[role="dialog"], [role="alertdialog"]')),
-      ),
-    [open],
-  );
-  // At once: what is chosen may open a popover, which a dialog that still stood there would close again.
+  useEffect(() => onShortcut('palette.open', () => setOpen(!open && !isDialogOpen())), [open]);
+  // The palette closes at once: the chosen entry may open a popover, which an open dialog would close again.
   const close = useCallback(() => flushSync(() => setOpen(false)), []);
   const toggleTheme = () => setTheme(document.documentElement.classList.contains('dark') ? 'light' : 'dark');
   return (

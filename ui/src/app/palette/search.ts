@@ -1,7 +1,6 @@
 // What the palette finds: tasks on the server, everything else by the words of its entry.
 import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject } from '../../api/projects.js';
-import { currentSource, projectSource } from '../../api/source.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { useSearch } from '../../shared/search/use-search.js';
 
@@ -26,9 +25,9 @@ export function matchesQuery({ label, keywords = [] }: Pick<CommandEntry, 'label
 }
 
 export async function searchPaletteTasks(projectUniqId: string, search: string): Promise<TaskHit[]> {
-  const { id } = await resolveProject(projectUniqId);
+  const { id, source } = await resolveProject(projectUniqId);
   const query = { project_id: id, group_by: 'none', page_size: TASK_LIMIT, search };
-  const { tasksByGroup } = await fetchBacklog(query, projectSource(projectUniqId) ?? currentSource());
+  const { tasksByGroup } = await fetchBacklog(query, source);
   return Object.values(tasksByGroup).flat().slice(0, TASK_LIMIT);
 }
 

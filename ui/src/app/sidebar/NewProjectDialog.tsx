@@ -39,7 +39,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
     () => apiGet<{ canCreate?: boolean } | null>('/projects/api/projects/options', { for: 'createForm' }, source),
     [source],
   );
-  const forbidden = options?.canCreate === false; // nothing else holds the user back, no answer either
+  const forbidden = options?.canCreate === false; // without an answer the user may try
   const shortName = ownShortName ?? deriveShortName(name);
   const problem = forbidden ? NO_PERMISSION : newProjectProblem(name, shortName);
   const shownError = error ?? (forbidden ? NO_PERMISSION : null);
@@ -56,12 +56,13 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
       toast.success(`Created ${project.name}`);
       if (isOpen()) onDone();
     } catch (e) {
-      setError(sentenceOf(e));
+      if (isOpen()) setError(sentenceOf(e));
+      else toast.error(sentenceOf(e));
     } finally {
       setSubmitting(false);
     }
   }
-  /** The field gets its capitals here: from React, they would send the cursor to the end. */
+  /** The text is upper-cased in the field itself: a value changed by React would send the cursor to the end. */
   function typeShortName({ currentTarget: field }: FormEvent<HTMLInputElement>) {
     const cursor = field.selectionStart;
     field.value = field.value.toUpperCase();

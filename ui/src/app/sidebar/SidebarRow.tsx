@@ -19,7 +19,9 @@ export const SidebarEntry = ({ icon, current = false, trailing, children, ...pro
     {...props}
   >
     {icon}
-    <span className="min-w-0 flex-1 truncate">{children}</span>
+    <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+      {children}
+    </span>
     {trailing}
   </button>
 );

@@ -1,4 +1,4 @@
-import { useEffect, type ReactNode } from 'react';
+import { type ReactNode } from 'react';
 import { ChevronRight, RotateCw } from 'lucide-react';
 import type { LoginUsage } from '#contract/usage.js';
 import { useAnswer } from '../../api/answer.js';
@@ -78,13 +78,9 @@ function Login({ login, withHome, density, onOpen }: LoginProps) {
 
 /** How much of their plans the user's agents have used. It asks as long as it is in sight. */
 export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
-  const { value, error, loading, reload } = useAnswer(() => window.qv.providerUsage(), []);
+  const { value, error, loading, reload } = useAnswer(() => window.qv.providerUsage(), [], { every: USAGE_REFRESH_MS });
   const tools = useTools();
   const [density, setDensity] = useStoredChoice('qv.usage.density', DENSITIES, 'detailed');
-  useEffect(() => {
-    const timer = setInterval(reload, USAGE_REFRESH_MS);
-    return () => clearInterval(timer);
-  }, [reload]);
 
   const logins = value?.providers ?? [];
   const withoutFigures = tools?.agents.filter(({ id, installed }) => installed && !USAGE_READER_AGENTS.includes(id)) ?? [];

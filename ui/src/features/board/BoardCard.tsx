@@ -2,7 +2,9 @@ import { memo, type Ref } from 'react';
 import { useDraggable } from '@dnd-kit/core';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import { currentSource } from '../../api/source.js';
+import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
+import { Card } from '../../kit/lane.js';
 import { MemberAvatar, memberName } from '../../shared/tasks/MemberAvatar.js';
 import { formatDueDate, isPast } from '../../shared/format/dates.js';
 import { tickOf } from '../../shared/agents/session-ticks.js';
@@ -17,21 +19,17 @@ export interface CardProps {
   sessions: readonly CardAgentSession[] | undefined;
 }
 
-const look = (sessions: CardProps['sessions'], more: string) =>
-  cx(
-    'relative flex flex-none flex-col gap-1.5 rounded-lg border bg-raised p-2.5 transition-colors select-none',
-    sessions?.some(({ status }) => tickOf(status) === 'asks') ? 'border-warning' : 'hover:border-faint',
-    more,
-  );
+const asks = ({ sessions }: CardProps) => sessions?.some(({ status }) => tickOf(status) === 'asks');
 
 interface FaceProps extends CardProps {
-  /** Of the button that opens the card. */
+  /** The button that opens the card. */
   buttonRef?: Ref<HTMLButtonElement>;
   describedBy?: string;
 }
 
 const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps) => {
-  const { id, case_no, title, type_short_name, priority, due_date, story_point } = task;
+  const { id, case_no, title, type_short_name, priority, due_date, story_point, legend } = task;
+  const overdue = legend !== CLOSED_LEGEND && isPast(due_date);
   function open(): void {
     const { setResumeTarget, setQuickTask } = useWorkbench.getState();
     setResumeTarget(null); // it would keep the details pane; its session runs on
@@ -43,14 +41,14 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
         <span className="font-mono text-sm text-muted-foreground">#{case_no}</span>
         <TaskTypeBadge shortName={type_short_name} />
       </div>
-      <h3 className="line-clamp-2 font-medium">
+      <h3 dir="auto" className="line-clamp-2 font-medium">
         {/* As large as the card, so that a click anywhere on it counts. */}
         <button
           type="button"
           onClick={open}
           ref={buttonRef}
           aria-describedby={describedBy}
-          className="inline text-left outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:-outline-offset-1 focus-visible:after:outline-ring"
+          className="inline text-start outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:-outline-offset-1 focus-visible:after:outline-ring"
         >
           {title}
         </button>
@@ -60,7 +58,7 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
         <PriorityBadge priority={priority} />
         {story_point ? <StoryPointsBadge points={story_point} shortName={type_short_name} /> : null}
         {due_date && (
-          <span className={cx('truncate text-sm', isPast(due_date) ? 'text-destructive' : 'text-muted-foreground')}>
+          <span className={cx('truncate text-sm', overdue ? 'text-destructive' : 'text-muted-foreground')}>
             {formatDueDate(due_date)}
           </span>
         )}
@@ -70,22 +68,22 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
   );
 });
 
-/** All cards hear of a drag: that is why what is in them is drawn apart. */
+/** Every card renders at each step of a drag, so its content is a memoised component of its own. */
 export const BoardCard = memo((props: CardProps) => {
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
     id: props.task.id,
     data: { card: props },
   });
   return (
-    <article ref={setNodeRef} {...listeners} className={look(props.sessions, isDragging ? 'opacity-30' : '')}>
+    <Card ref={setNodeRef} {...listeners} asks={asks(props)} drag={isDragging ? 'left' : undefined}>
       <Face {...props} buttonRef={setActivatorNodeRef} describedBy={attributes['aria-describedby']} />
-    </article>
+    </Card>
   );
 });
 
 /** What follows the pointer. */
 export const DraggedCard = (props: CardProps) => (
-  <article className={look(props.sessions, 'cursor-grabbing bg-raised/60! shadow-float backdrop-blur-sm')}>
+  <Card asks={asks(props)} drag="held">
     <Face {...props} />
-  </article>
+  </Card>
 );

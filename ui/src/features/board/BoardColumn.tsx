@@ -1,9 +1,8 @@
 import { useDroppable } from '@dnd-kit/core';
 import type { Member } from '../../api/backlog.js';
 import { Button } from '../../kit/button.js';
-import { cx } from '../../kit/cx.js';
 import { Dot } from '../../kit/badge.js';
-import { ScrollArea } from '../../kit/scroll-area.js';
+import { Lane } from '../../kit/lane.js';
 import { Tally } from '../../kit/tick.js';
 import { tallyLabel, tickOf } from '../../shared/agents/session-ticks.js';
 import { BoardCard } from './BoardCard.js';
@@ -23,39 +22,29 @@ export function BoardColumn({ column, members, agents, loadingGroup, onLoadMore 
   const { setNodeRef, isOver } = useDroppable({ id: status.id });
   const ticks = tasks.flatMap(({ id }) => agents.get(id) ?? []).map(session => tickOf(session.status));
   return (
-    <section
+    <Lane
       ref={setNodeRef}
-      aria-label={status.name}
-      className={cx(
-        'flex min-w-[232px] flex-1 flex-col rounded-lg bg-well',
-        isOver && 'outline-2 -outline-offset-2 outline-ring',
-      )}
+      title={status.name}
+      mark={<Dot color={`#${status.color}`} />}
+      beside={<Tally ticks={ticks} label={tallyLabel(ticks)} />}
+      count={`${tasks.length} · ${pointsText(pointsOf(tasks))}`}
+      over={isOver}
+      empty={tasks.length === 0 && 'No tasks'}
     >
-      <header className="flex h-9 flex-none items-center gap-2 px-3">
-        <Dot color={`#${status.color}`} />
-        <h2 className="truncate font-medium">{status.name}</h2>
-        <Tally ticks={ticks} label={tallyLabel(ticks)} />
-        <span className="ml-auto flex-none text-sm text-muted-foreground tabular-nums">
-          {tasks.length} · {pointsText(pointsOf(tasks))}
-        </span>
-      </header>
-      <ScrollArea className="flex-1" viewportClassName="[&>div]:flex! [&>div]:flex-col [&>div]:gap-2 [&>div]:px-2 [&>div]:pb-2">
-        {tasks.map(task => (
-          <BoardCard key={task.id} task={task} member={members.get(task.assign_to ?? 0)} sessions={agents.get(task.id)} />
-        ))}
-        {tasks.length === 0 && <p className="py-6 text-center text-muted-foreground">No tasks</p>}
-        {offersMore && (
-          <Button
-            kind="quiet"
-            busy={loadingGroup === group}
-            disabled={loadingGroup !== null && loadingGroup !== group}
-            onClick={onLoadMore}
-            className="self-center"
-          >
-            Load more
-          </Button>
-        )}
-      </ScrollArea>
-    </section>
+      {tasks.map(task => (
+        <BoardCard key={task.id} task={task} member={members.get(task.assign_to ?? 0)} sessions={agents.get(task.id)} />
+      ))}
+      {offersMore && (
+        <Button
+          kind="quiet"
+          busy={loadingGroup === group}
+          disabled={loadingGroup !== null && loadingGroup !== group}
+          onClick={onLoadMore}
+          className="self-center"
+        >
+          Load more
+        </Button>
+      )}
+    </Lane>
   );
 }

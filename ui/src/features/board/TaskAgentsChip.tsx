@@ -5,6 +5,7 @@ import { cx } from '../../kit/cx.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tick } from '../../kit/tick.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { SessionStatusTick } from '../../shared/agents/SessionStatus.js';
 import { runResumeTarget } from '../../shared/agents/agent-sessions.js';
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
@@ -34,7 +35,7 @@ function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSessi
   };
   return (
     <li className="flex items-center gap-2.5 rounded-md px-2 py-1">
-      <Tick kind={tickOf(status)} label={label} />
+      <SessionStatusTick status={status} />
       <span className="min-w-0 flex-1">
         <span className="block truncate">
           {userName} · {agentSourceName(cli)}
@@ -72,7 +73,7 @@ export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions
   if (!first) return null;
   const { label } = sessionStatusLabels[knownStatus(first.status)];
   return (
-    // The card takes what is pressed inside it, and React counts the list as inside.
+    // A press in here must not start a drag of the card; React also bubbles events from the popover's portal.
     <div onPointerDown={event => event.stopPropagation()} className="relative z-10 flex min-w-0 self-start">
       <Popover open={open} onOpenChange={setOpen}>
         <PopoverTrigger

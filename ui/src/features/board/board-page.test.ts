@@ -56,6 +56,7 @@ describe('the agents of a card', () => {
 
   test.each([
     ['an object', { '7': { id: 7, name: 'Ann Lee' } }],
+    ['an object without ids', { '7': { name: 'Ann Lee' } }],
     ['a list', [{ id: 7, name: 'Ann Lee' }]],
   ])('are named from %s of people, most urgent first, without those that are done', (_, users) => {
     const agents = cardAgentsOf(snapshot(users), [{ uuid: 'a', cli: 'claude_code' } as WorkspaceSession]);

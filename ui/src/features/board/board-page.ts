@@ -1,7 +1,24 @@
 // The board as the server sends it, and what the columns make of it.
-import type { BacklogTask, FilterOption, Member } from '../../api/backlog.js';
-import { apiGet } from '../../api/request.js';
-import { STATUS_MASTER_DONE, STATUS_MASTER_IN_PROGRESS, currentStatus, type Sprint, type TaskStatus } from '../../api/tasks.js';
+import {
+  readBacklogTask,
+  readFilterOptions,
+  readMembers,
+  type BacklogTask,
+  type FilterOption,
+  type Member,
+} from '../../api/backlog.js';
+import type { ProjectDetail } from '../../api/projects.js';
+import { flagOf, integer, keyed, list, record } from '../../api/readers.js';
+import { apiGet, dueRecord } from '../../api/request.js';
+import {
+  STATUS_MASTER_DONE,
+  STATUS_MASTER_IN_PROGRESS,
+  currentStatus,
+  readSprint,
+  readStatus,
+  type Sprint,
+  type TaskStatus,
+} from '../../api/tasks.js';
 
 /** Further tasks come for a group of statuses, not for a column. */
 export type StatusGroup = 'todo' | 'inProgress' | 'done';
@@ -12,8 +29,6 @@ export interface BoardPage {
   /** By the name of the status. */
   tasksByStatus: Record<string, BacklogTask[]>;
   milestones?: Sprint[];
-  /** In place of `milestones`, from some servers. */
-  active_sprints?: Sprint[];
   members: Member[];
   filterOptions: { assignee: FilterOption[] };
   /** How many tasks of each group were sent so far. */
@@ -33,14 +48,24 @@ export interface BoardFilters {
   hideClosed: boolean;
 }
 
+const readBoardPage = record<Required<BoardPage>>({
+  statuses: list(readStatus),
+  tasksByStatus: keyed(list(readBacklogTask)),
+  milestones: list(readSprint),
+  members: readMembers,
+  filterOptions: record({ assignee: readFilterOptions }),
+  offsets: keyed(integer),
+  hasMore: keyed(flagOf),
+});
+
 /** The first tasks of every group, or the next ones of one. */
-export function fetchSprintBoard(
-  projectId: number,
+export async function fetchSprintBoard(
+  { id, source }: ProjectDetail,
   { sprint, search, assignee, hideClosed }: BoardFilters,
   more?: { group: StatusGroup; offsets: BoardPage['offsets'] },
 ): Promise<BoardPage> {
-  return apiGet<BoardPage>('/scrum/api/sprint/board', {
-    project_id: projectId,
+  const query = {
+    project_id: id,
     group_by: 'status',
     ...(hideClosed && { hide_closed: 1 }),
     ...(search && { search }),
@@ -52,11 +77,13 @@ export function fetchSprintBoard(
       'offsets[inProgress]': more.offsets.inProgress ?? 0,
       'offsets[done]': more.offsets.done ?? 0,
     }),
-  });
+  };
+  const answer = dueRecord(await apiGet('/scrum/api/sprint/board', query, source));
+  // Some servers call the sprints `active_sprints`.
+  return readBoardPage({ ...answer, milestones: answer['milestones'] ?? answer['active_sprints'] });
 }
 
-export const openSprints = ({ milestones, active_sprints }: BoardPage): Sprint[] =>
-  (milestones ?? active_sprints ?? []).filter(sprint => !sprint.completed_date);
+export const openSprints = ({ milestones = [] }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);
 
 /** Sprints and people of one project may be unknown in the next, where they would hide everything. */
 export function knownIn(page: BoardPage, filters: BoardFilters): BoardFilters {
@@ -101,7 +128,8 @@ const hasTask = ({ tasksByStatus }: BoardPage, id: number) =>
   Object.values(tasksByStatus).some(tasks => tasks.some(task => task.id === id));
 
 export const inStatus = (task: BacklogTask, { id, name, status_master_id }: TaskStatus): BacklogTask => ({
-  ...{ ...task, status_master_id },
+  ...task,
+  status_master_id,
   custom_status_id: id,
   status_name: name,
 });

@@ -1,8 +1,8 @@
 // Which agents work on the tasks of the board: as the desktop server knows it, and as this machine does.
-import { useEffect, useState } from 'react';
 import type { WorkspaceSession } from '#contract/agents.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
+import { useAnswer } from '../../api/answer.js';
 
 const BOARD_AGENT_POLL_MS = 20_000;
 const BOARD_AGENT_DAYS = 7;
@@ -28,7 +28,7 @@ const urgency = ({ status }: CardAgentSession) => {
 };
 
 export function cardAgentsOf({ cards, users }: AgentBoardSnapshot, local: readonly WorkspaceSession[]): CardAgents {
-  const people = new Map(Object.values(users ?? {}).map(({ id, name }) => [String(id), name]));
+  const people = new Map(Object.entries(users ?? {}).map(([key, { id = key, name }]) => [String(id), name]));
   const agents = new Map<number, CardAgentSession[]>();
   for (const { task, sessions } of cards) {
     const awake = sessions
@@ -50,27 +50,16 @@ export function cardAgentsOf({ cards, users }: AgentBoardSnapshot, local: readon
 
 const NOBODY: CardAgents = new Map();
 
-/** Nothing without a project. A look that fails changes nothing. */
+async function fetchCardAgents(projectUniqId: string): Promise<CardAgents> {
+  const local = window.qv.agentSessions().then(
+    ({ sessions }) => sessions,
+    () => [],
+  );
+  return cardAgentsOf(await fetchBoard(projectUniqId, BOARD_AGENT_DAYS, 'all'), await local);
+}
+
+/** Empty without a project. After a failed request the last agents stay. */
 export function useBoardAgentSessions(projectUniqId: string | null): CardAgents {
-  const [found, setFound] = useState({ projectUniqId, agents: NOBODY });
-  useEffect(() => {
-    if (projectUniqId === null) return;
-    let left = false;
-    async function look(uniqId: string) {
-      const local = window.qv.agentSessions().then(
-        ({ sessions }) => sessions,
-        () => [],
-      );
-      const agents = cardAgentsOf(await fetchBoard(uniqId, BOARD_AGENT_DAYS, 'all'), await local);
-      if (!left) setFound({ projectUniqId: uniqId, agents });
-    }
-    const tryLook = () => void look(projectUniqId).catch(() => {});
-    tryLook();
-    const timer = setInterval(tryLook, BOARD_AGENT_POLL_MS);
-    return () => {
-      left = true;
-      clearInterval(timer);
-    };
-  }, [projectUniqId]);
-  return found.projectUniqId === projectUniqId ? found.agents : NOBODY;
+  const ask = projectUniqId !== null && (() => fetchCardAgents(projectUniqId));
+  return useAnswer(ask, [projectUniqId], { every: BOARD_AGENT_POLL_MS }).value ?? NOBODY;
 }

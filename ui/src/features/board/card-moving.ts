@@ -1,4 +1,5 @@
 // How cards get from column to column: with the pointer, or with Space and the arrow keys.
+import type { RefObject } from 'react';
 import {
   KeyboardSensor,
   PointerSensor,
@@ -6,14 +7,13 @@ import {
   rectIntersection,
   useSensor,
   useSensors,
-  type Active,
   type CollisionDetection,
   type DndContextProps,
   type KeyboardCoordinateGetter,
   type Over,
 } from '@dnd-kit/core';
+import type { BacklogTask } from '../../api/backlog.js';
 import type { TaskStatus } from '../../api/tasks.js';
-import type { CardProps } from './BoardCard.js';
 
 /** To the next column on that side, at the height where the card is. */
 const toNextColumn: KeyboardCoordinateGetter = (event, { currentCoordinates, context }) => {
@@ -40,17 +40,20 @@ export const useCardSensors = () =>
 /** The column to drop in. */
 export const underCard: CollisionDetection = args => (args.pointerCoordinates ? pointerWithin(args) : rectIntersection(args));
 
-/** What a screen reader says; the kit's own words name cards and columns by their ids. */
-export function movingTexts(statuses: readonly TaskStatus[]): NonNullable<DndContextProps['accessibility']> {
-  const card = ({ data }: Active) => `#${(data.current as { card: CardProps }).card.task.case_no}`;
+/** What a screen reader says; the library's own texts name cards and columns by their ids. */
+export function movingTexts(
+  statuses: readonly TaskStatus[],
+  inHand: RefObject<BacklogTask | null>,
+): NonNullable<DndContextProps['accessibility']> {
+  const card = () => `#${inHand.current?.case_no}`;
   const column = (over: Over | null) => statuses.find(({ id }) => id === over?.id)?.name ?? 'no column';
   return {
     screenReaderInstructions: { draggable: 'Space picks the card up. The arrow keys then move it, and Space puts it down.' },
     announcements: {
-      onDragStart: ({ active }) => `${card(active)} is picked up.`,
-      onDragOver: ({ active, over }) => `${card(active)} is over ${column(over)}.`,
-      onDragEnd: ({ active, over }) => `${card(active)} is put down in ${column(over)}.`,
-      onDragCancel: ({ active }) => `${card(active)} stays where it was.`,
+      onDragStart: () => `${card()} is picked up.`,
+      onDragOver: ({ over }) => `${card()} is over ${column(over)}.`,
+      onDragEnd: ({ over }) => `${card()} is put down in ${column(over)}.`,
+      onDragCancel: () => `${card()} stays where it was.`,
     },
   };
 }

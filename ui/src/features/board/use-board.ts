@@ -1,9 +1,8 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { currentSource } from '../../api/source.js';
 import { notifyTaskUpdated, setTaskStatus, type TaskStatus } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
@@ -14,37 +13,37 @@ interface Board {
   project: ProjectDetail;
   /** What the server last sent. */
   answer: BoardPage;
-  /** That, with further tasks and with cards where the user has put them. */
+  /** That answer with the further tasks and the saved moves since. */
   page: BoardPage;
+}
+
+/** A card that is shown in its new column while the server has not answered yet. */
+interface Move {
+  projectUniqId: string;
+  card: BacklogTask;
+  saved: Promise<unknown>;
 }
 
 /** The tasks of the board. What is on screen stays there until the next answer has come. */
 export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
   const { sprint, search, assignee, hideClosed } = filters;
-  const { value, error, loading, reload } = useAnswer(project && (() => fetchSprintBoard(project.id, filters)), [
-    project,
-    sprint,
-    search,
-    assignee,
-    hideClosed,
-  ]);
+  const about = [project, sprint, search, assignee, hideClosed];
+  const { value, error, loading, reload } = useAnswer(project && (() => fetchSprintBoard(project, filters)), about);
   useTaskUpdated(reload);
   const [board, setBoard] = useState<Board | null>(null);
-  /** Moved on screen, while the server has not answered yet. */
-  const [moving, setMoving] = useState<readonly BacklogTask[]>([]);
+  const [moves, setMoves] = useState<readonly Move[]>([]);
   const [loadingGroup, setLoadingGroup] = useState<StatusGroup | null>(null);
 
   if (board && board.project !== project) setBoard(null);
-  else if (project && value && value !== board?.answer)
-    setBoard({ project, answer: value, page: moving.reduce(placeTask, value) });
+  else if (project && value && value !== board?.answer) setBoard({ project, answer: value, page: value });
 
   async function loadMore(group: StatusGroup) {
     if (!board || loadingGroup) return;
     const { answer, page } = board;
     setLoadingGroup(group);
     try {
-      const more = await fetchSprintBoard(board.project.id, filters, { group, offsets: page.offsets });
-      // After a reload it would no longer follow on what is there.
+      const more = await fetchSprintBoard(board.project, filters, { group, offsets: page.offsets });
+      // After a reload these tasks would no longer follow on those that are shown.
       setBoard(now => (now?.answer === answer ? { ...now, page: addTasks(now.page, more) } : now));
     } catch (e) {
       toast.error(`Could not load more: ${sentenceOf(e)}`);
@@ -54,23 +53,27 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
 
   async function move(task: BacklogTask, status: TaskStatus) {
     if (!board || task.custom_status_id === status.id) return;
-    const source = currentSource();
-    const moved = inStatus(task, status);
-    const place = (card: BacklogTask) =>
-      setBoard(now => now && (now.project === board.project ? { ...now, page: placeTask(now.page, card) } : now));
-    place(moved);
-    setMoving(now => [...now, moved]);
+    const { uniqId: projectUniqId, source } = board.project;
+    const card = inStatus(task, status);
+    // Moves of one card are sent in turn, or the first could arrive last.
+    const before = moves.findLast(other => other.projectUniqId === projectUniqId && other.card.id === task.id);
+    const saved = Promise.allSettled([before?.saved]).then(() => setTaskStatus(task.id, status.id, source));
+    setMoves(now => [...now, { projectUniqId, card, saved }]);
     try {
-      await setTaskStatus(task.id, status.id, source);
+      await saved;
+      setBoard(now => (now?.project.uniqId === projectUniqId ? { ...now, page: placeTask(now.page, card) } : now));
       notifyTaskUpdated(task.id, source);
     } catch (e) {
-      place(task);
       toast.error(`Could not move #${task.case_no}: ${sentenceOf(e)}`);
     }
-    setMoving(now => now.filter(card => card !== moved));
+    setMoves(now => now.filter(other => other.card !== card));
   }
 
+  const page = useMemo(() => {
+    if (!board) return undefined;
+    const own = moves.filter(({ projectUniqId }) => projectUniqId === board.project.uniqId);
+    return own.map(({ card }) => card).reduce(placeTask, board.page);
+  }, [board, moves]);
   // A board with other filters than those chosen would pass for what was asked for.
-  const page = error && !value ? undefined : board?.page;
-  return { page, error, loading, reload, loadMore, loadingGroup, move };
+  return { page: error && !value ? undefined : page, error, loading, reload, loadMore, loadingGroup, move };
 }

@@ -13,8 +13,8 @@ import type { MyWorkGroup } from './groups.js';
 /** Rows of a group at first, and with each "Load more". */
 const MY_WORK_GROUP_ROWS = 25;
 
-/** In a narrow pane the project gives way, then the status. */
-const hiding = { project: '@max-[620px]:hidden', status: '@max-[440px]:hidden' };
+/** In a narrow pane the project gives way, then the status, then the due date. */
+const hiding = { project: '@max-[620px]:hidden', status: '@max-[440px]:hidden', due: '@max-[340px]:hidden' };
 
 const widths = (
   <colgroup>
@@ -23,7 +23,7 @@ const widths = (
     <col />
     <col className={cx('w-40 @max-[800px]:w-28', hiding.project)} />
     <col className={cx('w-31', hiding.status)} />
-    <col className="w-28" />
+    <col className={cx('w-28', hiding.due)} />
   </colgroup>
 );
 
@@ -37,7 +37,7 @@ export const MyWorkColumns = () => (
         <HeaderCell>Title</HeaderCell>
         <HeaderCell className={hiding.project}>Project</HeaderCell>
         <HeaderCell className={hiding.status}>Status</HeaderCell>
-        <HeaderCell>Due</HeaderCell>
+        <HeaderCell className={hiding.due}>Due</HeaderCell>
       </tr>
     </thead>
   </Table>
@@ -71,7 +71,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
         <span className="flex items-center gap-2">
           <TaskTypeIcon shortName={type_short_name} />
           {/* For the keyboard; the row takes the clicks. */}
-          <button type="button" onKeyDown={press} className="min-w-0 truncate rounded-sm text-left">
+          <button type="button" dir="auto" onKeyDown={press} className="min-w-0 truncate rounded-sm text-left">
             {title}
           </button>
         </span>
@@ -82,7 +82,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
       <Cell className={hiding.status}>
         <StatusBadge name={status_name} color={statusColor} />
       </Cell>
-      <Cell className={cx('tabular-nums', isPast(due_date) && 'text-destructive')}>
+      <Cell className={cx('tabular-nums', hiding.due, isPast(due_date) && 'text-destructive')}>
         {formatDueDate(due_date) || <span className="text-muted-foreground">-</span>}
       </Cell>
     </Row>

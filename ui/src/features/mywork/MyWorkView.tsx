@@ -1,28 +1,21 @@
 import { useMemo, useState } from 'react';
-import { CircleCheck, RefreshCw, Search } from 'lucide-react';
+import { CircleCheck, Search } from 'lucide-react';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { EmptyState } from '../../kit/empty-state.js';
-import { IconButton } from '../../kit/icon-button.js';
+import { RefreshButton } from '../../kit/refresh-button.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
+import { SearchField } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
-import { Skeleton } from '../../kit/skeleton.js';
-import { TextField } from '../../kit/text-field.js';
+import { ViewState } from '../../kit/view-state.js';
+import { FoldingFilters, View, ViewHeader } from '../../kit/view.js';
 import { useStoredChoice } from '../../stores/use-stored-choice.js';
 import { MY_WORK_GROUP_BY_OPTIONS, groupMyTasks, type MyWorkGroupBy } from './groups.js';
-import { LoadReport } from './LoadReport.js';
+import { LoadReport, loadProblem } from './LoadReport.js';
 import { MyWorkColumns, MyWorkGroupTable, onListClickCapture } from './MyWorkGroupTable.js';
 import { useMyTasks } from './my-tasks.js';
 
 const fits = ({ task, projectName, sprint }: MyTaskItem, search: string) =>
   `${task.title} ${projectName} ${sprint?.title ?? ''} #${task.case_no}`.toLowerCase().includes(search);
-
-const ListSkeleton = () => (
-  <div aria-busy className="flex flex-col gap-2 p-3">
-    {[0, 1, 2, 3, 4].map(row => (
-      <Skeleton key={row} className="h-6" />
-    ))}
-  </div>
-);
 
 /** The user's open tasks, whatever the project and the server. */
 export function MyWorkView() {
@@ -41,46 +34,49 @@ export function MyWorkView() {
     [items, search, groupBy],
   );
   return (
-    <div className="@container flex h-full flex-col">
-      <header className="flex flex-none flex-wrap items-center gap-x-2 gap-y-1.5 border-b px-3 py-2">
-        <h1 className="font-semibold">My Work</h1>
-        {!nothingLoaded && (
-          <p className="min-w-0 truncate text-muted-foreground tabular-nums">
-            {items.length} open {items.length === 1 ? 'task' : 'tasks'} assigned to you
-          </p>
-        )}
-        {/* Up here, where it moves no row: any change of a task reads the projects again. */}
-        {loading && totalProjects > 0 && (
-          <p role="status" className="truncate text-sm text-muted-foreground tabular-nums">
-            Loading {loadedProjects} of {totalProjects} projects...
-          </p>
-        )}
-        <div className="ml-auto flex min-w-0 items-center gap-2">
-          <Select
-            aria-label="Group by"
-            prefix="Group by"
-            className="w-40"
-            value={groupBy}
-            onChange={value => setGroupBy(value as MyWorkGroupBy)}
-            options={MY_WORK_GROUP_BY_OPTIONS}
-          />
-          <TextField
-            icon={<Search />}
-            aria-label="Search my tasks"
-            placeholder="Search my tasks"
-            className="w-44"
-            value={typed}
-            onChange={event => setTyped(event.target.value)}
-          />
-          <IconButton label="Refresh" icon={<RefreshCw />} busy={loading} aria-disabled={loading} onClick={refresh} />
-        </div>
-      </header>
-      <LoadReport state={state} onRetry={refresh} onLoadMore={loadMore} />
-      {nothingLoaded && loading && <ListSkeleton />}
-      {items.length === 0 && !nothingLoaded && (
-        <EmptyState icon={<CircleCheck />} title="Nothing assigned to you right now." className="flex-1" />
-      )}
-      {items.length > 0 && (
+    <View>
+      <ViewHeader
+        title="My Work"
+        count={
+          !nothingLoaded && (
+            <span className="@max-[480px]:sr-only">
+              {items.length} open {items.length === 1 ? 'task' : 'tasks'} assigned to you
+            </span>
+          )
+        }
+        status={
+          loading &&
+          totalProjects > 0 && (
+            <span role="status">
+              Loading {loadedProjects} of {totalProjects} projects...
+            </span>
+          )
+        }
+        actions={
+          <>
+            <SearchField label="Search my tasks" className="w-44 @max-[560px]:w-32" value={typed} onChange={setTyped} />
+            <FoldingFilters below={700} label="Group">
+              <Select
+                aria-label="Group by"
+                prefix="Group by"
+                className="w-40"
+                value={groupBy}
+                onChange={value => setGroupBy(value as MyWorkGroupBy)}
+                options={MY_WORK_GROUP_BY_OPTIONS}
+              />
+            </FoldingFilters>
+            <RefreshButton size="md" loading={loading} onRefresh={refresh} />
+          </>
+        }
+      />
+      <ViewState
+        value={nothingLoaded ? null : items}
+        error={loadProblem(state)}
+        loading={loading}
+        reload={refresh}
+        empty={items.length === 0 && <EmptyState icon={<CircleCheck />} title="Nothing assigned to you right now." />}
+      >
+        <LoadReport state={state} onLoadMore={loadMore} />
         <ScrollArea className="flex-1" onClickCapture={onListClickCapture}>
           <MyWorkColumns />
           {groups.map(entry => (
@@ -93,7 +89,7 @@ export function MyWorkView() {
           ))}
           {groups.length === 0 && <EmptyState icon={<Search />} title="No tasks match your search." />}
         </ScrollArea>
-      )}
-    </div>
+      </ViewState>
+    </View>
   );
 }

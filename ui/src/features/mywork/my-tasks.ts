@@ -15,7 +15,7 @@ export interface PartlyLoaded {
 
 export interface MyTasksState {
   items: readonly MyTaskItem[];
-  /** Of the load that runs: projects that have answered or failed, of all. */
+  /** How many projects have answered or failed in the current load, and how many there are. */
   loadedProjects: number;
   totalProjects: number;
   /** Projects with more tasks than were asked for. */
@@ -45,7 +45,7 @@ const change = (patch: (state: MyTasksState) => Partial<MyTasksState>) => useSto
 let newestLoad = 0;
 let viewers = 0;
 
-/** By uniq id. The tasks keep this order, whichever project answers first: rows of the same day would change places else. */
+/** The place of each project by uniq id. Tasks are kept in this order, or rows would swap with the order of the answers. */
 const places = new Map<string, number>();
 const inPlace = (items: readonly MyTaskItem[]) =>
   items.toSorted((a, b) => places.get(a.projectUniqId)! - places.get(b.projectUniqId)!);
@@ -102,7 +102,9 @@ async function load(): Promise<void> {
 /** The next tasks of one project. */
 async function loadMore({ project, loaded }: PartlyLoaded): Promise<void> {
   const { uniqId } = project;
-  if (useStore.getState().loadingMore.includes(uniqId)) return;
+  const { loading, loadingMore: underWay } = useStore.getState();
+  // A full load is about to cut the project back to its first page, and this page would leave a gap after it.
+  if (loading || underWay.includes(uniqId)) return;
   const round = newestLoad;
   change(({ loadingMore }) => ({ loadingMore: [...loadingMore, uniqId] }));
   const done = ({ loadingMore }: MyTasksState) => ({ loadingMore: loadingMore.filter(id => id !== uniqId) });
@@ -132,7 +134,9 @@ export function useMyTasks() {
   useTaskUpdated(() => setUpdates(n => n + 1));
   useEffect(() => {
     viewers++;
-    return () => void viewers--;
+    return () => {
+      viewers--;
+    };
   }, []);
   useEffect(() => {
     if (updates > 0 || !useStore.getState().complete) void load();

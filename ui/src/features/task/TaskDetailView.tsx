@@ -1,37 +1,21 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { MessageSquare, Paperclip } from 'lucide-react';
-import type { Source } from '../../api/source.js';
-import { sourceOf } from '../../api/source.js';
+import { sourceOf, type Source } from '../../api/source.js';
+import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 import { taskKeyOf } from '../../api/tasks.js';
-import { InlineError } from '../../kit/inline-error.js';
-import { ScrollArea } from '../../kit/scroll-area.js';
+import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { SectionCard } from '../../kit/section-card.js';
-import { Skeleton } from '../../kit/skeleton.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../kit/tabs.js';
+import { ViewState } from '../../kit/view-state.js';
+import { View, ViewBody } from '../../kit/view.js';
 import { AttachFileButton } from './AttachFileButton.js';
 import { TaskDiscussionTabs } from './TaskDiscussionTabs.js';
 import { TaskMeta, TaskStats } from './TaskFacts.js';
 import { TaskFileRow } from './TaskFileRow.js';
 import { TaskHeader } from './TaskHeader.js';
-import { TaskLoadError } from './TaskLoadError.js';
 import { TaskOverview } from './TaskOverview.js';
-import type { PatchTask, TaskRecord } from '../../api/task-record.js';
+import { TaskTitle } from './TaskTitle.js';
 import { useTask } from './use-task.js';
-
-const page = 'mx-auto flex max-w-[1180px] flex-col px-6 pt-4 pb-8';
-
-const TaskDetailSkeleton = () => (
-  <div aria-busy aria-label="Loading the task" className={page}>
-    <Skeleton className="my-1.5 h-4 w-48" />
-    <Skeleton className="mt-2 h-6 w-2/3" />
-    <div className="mt-12 grid grid-cols-2 gap-3 @min-[760px]:grid-cols-4">
-      {[1, 2, 3, 4].map(card => (
-        <Skeleton key={card} className="h-20" />
-      ))}
-    </div>
-    <Skeleton className="mt-16 h-80" />
-  </div>
-);
 
 function Files({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: PatchTask }) {
   const { id, files } = task;
@@ -61,7 +45,7 @@ function Files({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: Patch
 const fileCount = ({ files, filesTotal = 0 }: TaskRecord) => Math.max(files.length, filesTotal);
 
 const Counted = ({ count, children }: { count: number; children: ReactNode }) => (
-  <span>
+  <span className="truncate">
     {children}
     {count > 0 && <span className="font-normal text-muted-foreground"> ({count})</span>}
   </span>
@@ -69,20 +53,19 @@ const Counted = ({ count, children }: { count: number; children: ReactNode }) =>
 
 export interface TaskDetailViewProps {
   taskId: number;
-  source: Source | undefined;
-  /** Told the task's name when it is known, and again when it has changed. */
-  onTitle: (title: string) => void;
+  source: Source;
+  /** Called with the task when it has loaded, and after each change of it. */
+  onLoaded: (task: TaskRecord) => void;
 }
 
 /** One task with everything that belongs to it. */
-export function TaskDetailView({ taskId, source, onTitle }: TaskDetailViewProps) {
-  const { task, statuses, error, reload, patch, addComment } = useTask(taskId, sourceOf({ source }));
-  const title = task?.title;
+export function TaskDetailView({ taskId, source, onLoaded }: TaskDetailViewProps) {
+  const { task: loaded, statuses, error, loading, reload, patch, addComment } = useTask(taskId, source);
   useEffect(() => {
-    if (title) onTitle(title);
-  }, [title, onTitle]);
+    if (loaded) onLoaded(loaded);
+  }, [loaded, onLoaded]);
   const [tab, setTab] = useState('overview');
-  /** A part that was opened stays, out of sight, with what somebody is writing in it. */
+  /** A panel that was opened stays mounted while it is hidden, so that a half-written comment is kept. */
   const [opened, setOpened] = useState([tab]);
   const show = (next: string) => {
     setTab(next);
@@ -94,47 +77,57 @@ export function TaskDetailView({ taskId, source, onTitle }: TaskDetailViewProps)
     ...(opened.includes(value) && { forceMount: true as const }),
   });
 
-  if (!task && error) return <TaskLoadError message={error} onRetry={reload} />;
   return (
-    <ScrollArea className="@container h-full">
-      {task ? (
-        <div className={page}>
-          <TaskHeader task={task} onTaskPatched={patch} />
-          {error && <InlineError message={`Could not refresh this task: ${error}`} onRetry={reload} className="mt-2" />}
-          <TaskMeta task={task} statuses={statuses} />
-          <TaskStats task={task} />
-          <Tabs value={tab} onValueChange={show} className="mt-4">
-            <TabList>
-              <Tab value="overview">Overview</Tab>
-              <Tab value="comments">
-                <Counted count={task.comments.length}>Comments & activity</Counted>
-              </Tab>
-              <Tab value="files">
-                <Counted count={fileCount(task)}>Files</Counted>
-              </Tab>
-            </TabList>
-            <TabPanel {...panel('overview')}>
-              <TaskOverview task={task} statuses={statuses} onTaskPatched={patch} />
-            </TabPanel>
-            <TabPanel {...panel('comments')}>
-              <SectionCard title="Comments & activity" icon={<MessageSquare />}>
-                <TaskDiscussionTabs
-                  taskId={task.id}
-                  source={sourceOf(task)}
-                  comments={task.comments}
-                  activities={task.activities}
-                  onCommentPosted={addComment}
-                />
-              </SectionCard>
-            </TabPanel>
-            <TabPanel {...panel('files')}>
-              <Files task={task} onTaskPatched={patch} />
-            </TabPanel>
-          </Tabs>
-        </div>
-      ) : (
-        <TaskDetailSkeleton />
-      )}
-    </ScrollArea>
+    <View>
+      <TaskHeader task={loaded} />
+      <ViewState
+        value={loaded}
+        error={error && (loaded ? `Could not refresh this task: ${error}` : error)}
+        loading={loading}
+        reload={reload}
+        placeholder={<BlocksPlaceholder heights={[60, 84, 320]} />}
+      >
+        {task => (
+          <ViewBody>
+            <div>
+              <h2 className="sr-only">{task.title}</h2>
+              <TaskTitle task={task} onTaskPatched={patch} className="text-xl" />
+              <TaskMeta task={task} statuses={statuses} />
+            </div>
+            <TaskStats task={task} />
+            <Tabs value={tab} onValueChange={show}>
+              <TabList>
+                <Tab value="overview" className="flex-none">
+                  Overview
+                </Tab>
+                <Tab value="comments">
+                  <Counted count={task.comments.length}>Comments & activity</Counted>
+                </Tab>
+                <Tab value="files" className="flex-none">
+                  <Counted count={fileCount(task)}>Files</Counted>
+                </Tab>
+              </TabList>
+              <TabPanel {...panel('overview')}>
+                <TaskOverview task={task} statuses={statuses} onTaskPatched={patch} />
+              </TabPanel>
+              <TabPanel {...panel('comments')}>
+                <SectionCard title="Comments & activity" icon={<MessageSquare />}>
+                  <TaskDiscussionTabs
+                    taskId={task.id}
+                    source={sourceOf(task)}
+                    comments={task.comments}
+                    activities={task.activities}
+                    onCommentPosted={addComment}
+                  />
+                </SectionCard>
+              </TabPanel>
+              <TabPanel {...panel('files')}>
+                <Files task={task} onTaskPatched={patch} />
+              </TabPanel>
+            </Tabs>
+          </ViewBody>
+        )}
+      </ViewState>
+    </View>
   );
 }

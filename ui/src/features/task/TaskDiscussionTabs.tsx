@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { memo, useRef, useState } from 'react';
 import { photoUrl } from '../../api/photo.js';
 import type { Source } from '../../api/source.js';
 import { addTaskComment } from '../../api/tasks.js';
@@ -41,7 +41,8 @@ const PersonAvatar = ({ person, source, ...props }: { person: Person; source: So
   />
 );
 
-function Comment({ comment, source }: { comment: TaskComment; source: Source }) {
+/** Memoised, because each key in the comment box renders the list. */
+const Comment = memo(function Comment({ comment, source }: { comment: TaskComment; source: Source }) {
   const { author_name: first, author_last_name: last, author_photo: photo, body } = comment;
   const person = { first, last, photo };
   return (
@@ -56,7 +57,7 @@ function Comment({ comment, source }: { comment: TaskComment; source: Source }) 
       </div>
     </li>
   );
-}
+});
 
 export interface TaskCommentListProps {
   taskId: number;
@@ -72,7 +73,7 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
   const post = async () => {
     if (posting || !text.trim()) return;
     setPosting(true);
-    area.current!.focus(); // the button goes out once the text has gone
+    area.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
     const posted = await saveWithToast(async () => {
       onCommentPosted(await addTaskComment(taskId, text.trim(), source));
     });
@@ -141,11 +142,11 @@ export interface TaskDiscussionTabsProps extends TaskCommentListProps {
 
 export const TaskDiscussionTabs = ({ activities, ...comments }: TaskDiscussionTabsProps) => (
   <Tabs defaultValue="comments">
-    <TabList>
+    <TabList inner>
       <Tab value="comments">Comments</Tab>
       <Tab value="activity">Activity</Tab>
     </TabList>
-    {/* Out of sight it stays, with the comment that somebody is writing. */}
+    {/* The panel stays mounted while it is hidden, so that a half-written comment is kept. */}
     <TabPanel value="comments" forceMount className="pt-4 data-[state=inactive]:hidden">
       <TaskCommentList {...comments} />
     </TabPanel>

@@ -5,10 +5,11 @@ import { formatDuration } from '../../api/task-fields.js';
 import { currentStatus, taskKeyOf, type TaskStatus } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { Button } from '../../kit/button.js';
+import { Progress } from '../../kit/progress.js';
+import { StatTile, StatTiles } from '../../kit/stats.js';
 import { Tooltip } from '../../kit/tooltip.js';
 import { openWebPreview } from '../../shared/tabs/open-preview.js';
 import { PriorityBadge, StatusBadge, TaskTypeBadge, taskTypeStyle } from '../../shared/tasks/task-badges.js';
-import { StatCard } from './StatCard.js';
 import { checklistProgress } from './TaskChecklist.js';
 import { dueSummary, formatShortDate } from './task-dates.js';
 import type { TaskRecord } from '../../api/task-record.js';
@@ -40,7 +41,7 @@ export function TaskMeta({ task, statuses }: { task: TaskRecord; statuses: reado
         {task.dt_created && <span>Created {formatShortDate(task.dt_created)}</span>}
       </div>
       <Tooltip label="Preview the dev server for this task">
-        <Button kind="quiet" size="sm" icon={<MonitorPlay />} onClick={() => openPreview(task)} className="-mr-2">
+        <Button kind="quiet" size="sm" folds icon={<MonitorPlay />} onClick={() => openPreview(task)} className="-mr-2">
           Preview app
         </Button>
       </Tooltip>
@@ -54,29 +55,28 @@ export function TaskStats({ task }: { task: TaskRecord }) {
   const due = dueSummary(task);
   const type = taskTypeStyle(task.type_short_name);
   return (
-    <dl className="mt-4 grid grid-cols-2 rounded-lg border @min-[760px]:grid-cols-4">
-      <StatCard
+    <StatTiles>
+      <StatTile
         icon={<ListChecks />}
         label="Checklist"
         value={items ? `${items.done}/${items.total}` : '-'}
-        hint="No checklist items"
-        progress={items && checklistProgress(items)}
+        hint={items ? <Progress label="Checklist" value={checklistProgress(items)} /> : 'No checklist items'}
       />
-      <StatCard
+      <StatTile
         icon={<CalendarDays />}
         label="Due date"
         value={due.label}
         hint={due.hint}
         tone={due.late ? 'danger' : undefined}
       />
-      <StatCard icon={<Clock />} label="Estimate" value={formatDuration(task.estimated_hours) || '-'} hint="Hours and minutes" />
-      <StatCard
+      <StatTile icon={<Clock />} label="Estimate" value={formatDuration(task.estimated_hours) || '-'} hint="Hours and minutes" />
+      <StatTile
         icon={<Target />}
         label="Story points"
         value={points ? String(points) : '-'}
         hint={points ? type.label : 'Not estimated'}
         color={points ? type.color : undefined}
       />
-    </dl>
+    </StatTiles>
   );
 }

@@ -1,30 +1,28 @@
 import { ExternalLink } from 'lucide-react';
 import { isV4 } from '../../api/source.js';
+import type { TaskRecord } from '../../api/task-record.js';
 import { Button } from '../../kit/button.js';
+import { ViewHeader } from '../../kit/view.js';
 import { openTaskPage } from '../../shared/tabs/open-server-page.js';
 import { StartAgent } from './StartAgent.js';
-import { TaskTitle } from './TaskTitle.js';
-import type { PatchTask, TaskRecord } from '../../api/task-record.js';
 
-export function TaskHeader({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: PatchTask }) {
-  const { case_no, title, project } = task;
+export function TaskHeader({ task }: { task: TaskRecord | undefined }) {
+  if (!task) return <ViewHeader title="Task" />;
   return (
-    <header>
-      <div className="flex flex-wrap items-center gap-2">
-        <p className="flex min-w-0 flex-1 basis-28 items-baseline gap-1.5 text-muted-foreground">
-          <span className="truncate">{project.name}</span>/<span className="font-mono text-sm">#{case_no}</span>
-        </p>
-        <div className="ml-auto flex gap-2">
-          <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
+    <ViewHeader
+      title={<span className="select-text">#{task.case_no}</span>}
+      actions={
+        <>
+          <Button kind="quiet" folds icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
             {isV4(task) ? 'Open in browser' : 'Open in browser tab'}
           </Button>
           <StartAgent task={task} />
-        </div>
-      </div>
-      <h1 className="sr-only">{title}</h1>
-      <div className="mt-1">
-        <TaskTitle task={task} onTaskPatched={onTaskPatched} className="text-xl" />
-      </div>
-    </header>
+        </>
+      }
+    >
+      <p dir="auto" className="w-0 grow-[99] truncate text-left text-muted-foreground @max-[320px]:hidden">
+        {task.project.name}
+      </p>
+    </ViewHeader>
   );
 }

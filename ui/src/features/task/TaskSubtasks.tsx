@@ -27,7 +27,9 @@ export const TaskSubtasks = ({ subtasks, statuses, onOpen }: Props) =>
                 className="flex h-8 w-full items-center gap-2 rounded-md px-1 text-left hover:bg-hover"
               >
                 <span className="font-mono text-sm text-muted-foreground">#{case_no || id}</span>
-                <span className="min-w-0 flex-1 truncate">{title}</span>
+                <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+                  {title}
+                </span>
                 {status_name && (
                   <StatusBadge name={status_name} color={statuses.find(({ name }) => name === status_name)?.color} />
                 )}

@@ -39,13 +39,13 @@ const launchRefOf = (task: TaskRecord): TaskLaunchRef => ({
   ...(task.project.short_name && { taskKey: taskKeyOf(task) }),
 });
 
-/** What an agent tool runs as when nobody says more. */
+/** The profile that an agent tool starts with when the user has chosen none. */
 function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentProfile | undefined {
   const own = profiles.filter(({ cli, kind }) => cli === toolId && kind !== QA_KIND);
   return own.find(profile => profile.is_builtin) ?? own[0];
 }
 
-/** Whoever gets an agent is being worked on. */
+/** A task that gets an agent is being worked on, so its status follows. */
 async function moveToInProgress(task: TaskRecord): Promise<void> {
   try {
     if (await startTaskIfNew(task)) notifyTaskUpdated(task.id, task.source);
@@ -94,7 +94,7 @@ export function useAgentStarts(task: TaskRecord) {
   const agent = useTaskAgents([task.id], task.source).get(task.id);
   const mayStart = useCanEditTaskAgent(task.id, task.source);
 
-  // One that only worked on the task before is like any other.
+  // An agent that only worked on the task, without being assigned, is not its own agent.
   const own = agent?.assigned === false ? undefined : profiles.find(({ id }) => id === agent?.id);
   const installed = agents.filter(agent => agent.installed);
   const ready = installed.some(({ id }) => id === own?.cli);

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import { Trash2, X } from 'lucide-react';
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -19,9 +19,10 @@ export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'memb
   source: Source;
   /** The selected tasks. */
   tasks: readonly BacklogTask[];
-  /** Gets the ids of those that failed. */
-  onSettled: (failed: number[]) => void;
-  onClear: () => void;
+  /** Replaces the selection: after an action, with the tasks that failed. */
+  onSelect: (ids: readonly number[]) => void;
+  /** Takes the focus when the bar goes. */
+  list: RefObject<HTMLElement | null>;
 }
 
 /** The entry that takes the value away: "Unassigned", "Backlog". */
@@ -31,10 +32,17 @@ const taskWord = (count: number) => (count === 1 ? 'task' : 'tasks');
 
 export const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id ?? 0) > 0;
 
-export function BulkActionBar({ source, tasks, statuses, members, sprints, onSettled, onClear }: BulkActionBarProps) {
+export function BulkActionBar({ source, tasks, statuses, members, sprints, onSelect, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
   const [asking, setAsking] = useState(false);
   const bar = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const [element, rows] = [bar.current!, list];
+    return () => {
+      const focused = document.activeElement;
+      if (focused === document.body || element.contains(focused)) rows.current?.focus({ preventScroll: true });
+    };
+  }, [list]);
   const all = tasks.map(task => task.id);
   const count = tasks.length;
 
@@ -47,7 +55,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSet
       for (const id of ids) if (!failedIds.includes(id)) notifyTaskUpdated(id, source);
       if (failed[0]) toast.error(`${failed.length} of ${ids.length} failed: ${failed[0].error}`);
       else toast.success(`${ids.length} ${taskWord(ids.length)} ${verb}`);
-      onSettled(failedIds);
+      onSelect(failedIds);
     } catch (e) {
       toast.error((e instanceof Error && sentenceOf(e)) || 'Could not update the selected tasks');
     }
@@ -127,7 +135,14 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSet
         Delete
       </Button>
       {running && <Spinner label="Updating the selected tasks" className="text-muted-foreground" />}
-      <IconButton label="Clear selection" size="sm" icon={<X />} disabled={running} onClick={onClear} className="ml-auto" />
+      <IconButton
+        label="Clear selection"
+        size="sm"
+        icon={<X />}
+        disabled={running}
+        onClick={() => onSelect([])}
+        className="ml-auto"
+      />
       <AlertDialog
         open={asking}
         onOpenChange={setAsking}

@@ -18,7 +18,9 @@ export const GroupToggle = ({ group: { label, count }, collapsed, onToggle, clas
     className={cx('flex h-full min-w-0 items-center gap-2 px-2.5 focus-inset select-none', className)}
   >
     <ChevronRight className={cx('text-muted-foreground transition-transform', !collapsed && 'rotate-90')} />
-    <span className="truncate font-medium">{label}</span>
+    <span dir="auto" className="truncate font-medium">
+      {label}
+    </span>
     <span className="flex-none text-muted-foreground tabular-nums">
       {count} {count === 1 ? 'task' : 'tasks'}
     </span>

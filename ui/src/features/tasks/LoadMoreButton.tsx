@@ -1,6 +1,6 @@
 import { Button } from '../../kit/button.js';
 
-/** When the button goes, with the last tasks or out of sight, the keyboard goes on in the list around it. */
+/** Hands the focus to the list when the button is removed: after the last page, or when it is scrolled away. */
 const leave = (button: HTMLButtonElement) => {
   const list = button.closest<HTMLElement>('[tabindex]');
   return () => {

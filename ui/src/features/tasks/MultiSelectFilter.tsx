@@ -25,7 +25,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>) {
 export const MultiSelectFilter = ({ label, options, chosen, onChange }: MultiSelectFilterProps) => (
   <Popover>
     <PopoverTrigger asChild>
-      <Button kind="quiet" trailing={<ChevronDown className="size-3" />} className="px-2">
+      <Button kind="quiet" trailing={<ChevronDown className="size-3" />} className="px-2!">
         <span className="flex items-center gap-1.5">
           {label}
           {chosen.length > 0 && <Count>{chosen.length}</Count>}

@@ -1,10 +1,10 @@
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
-import { SOURCE_V4 } from '#contract/data.js';
 import { useNewest } from '../../api/answer.js';
 import type { BacklogPage } from '../../api/backlog.js';
+import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { currentSource, type Source } from '../../api/source.js';
+import { isV4 } from '../../api/source.js';
 import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import { Button } from '../../kit/button.js';
 import { Checkbox } from '../../kit/checkbox.js';
@@ -32,12 +32,9 @@ import {
 export interface NewTaskDialogProps extends Pick<BacklogPage, 'types' | 'members' | 'sprints'> {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  projectId: number;
-  /** Otherwise every task needs a type. */
-  hasDefaultType: boolean;
+  project: ProjectDetail;
   onCreated: (task: CreatedTask) => void;
-  /** The source is where the task was made: another project may be current by then. */
-  onOpenTask: (task: CreatedTask, source: Source) => void;
+  onOpenTask: (task: CreatedTask) => void;
 }
 
 const optionsOf = (none: string | null, options: readonly Option[]): Option[] =>
@@ -45,7 +42,7 @@ const optionsOf = (none: string | null, options: readonly Option[]): Option[] =>
 const byId = (id: number, label: string): Option => ({ value: String(id), label });
 const priorities = PRIORITY_OPTIONS.map(({ value, label }) => byId(value, label));
 
-interface SheetProps extends Pick<NewTaskDialogProps, 'types' | 'members' | 'sprints' | 'hasDefaultType'> {
+interface SheetProps extends Pick<NewTaskDialogProps, 'types' | 'members' | 'sprints' | 'project'> {
   form: NewTaskForm;
   onChange: (changed: Partial<NewTaskForm>) => void;
   another: boolean;
@@ -55,9 +52,9 @@ interface SheetProps extends Pick<NewTaskDialogProps, 'types' | 'members' | 'spr
   create: (isOpen: () => boolean) => Promise<void>;
 }
 
-/** Lives from one opening to the next closing; what was typed outlives it. */
-function NewTaskSheet({ form, onChange, another, onAnother, creating, create, ...project }: SheetProps) {
-  const { types, members, sprints, hasDefaultType } = project;
+/** Mounted only while the dialog is open. What was typed is kept by NewTaskDialog. */
+function NewTaskSheet({ form, onChange, another, onAnother, creating, create, project, types, members, sprints }: SheetProps) {
+  const hasDefaultType = Boolean(project.task_type);
   const profiles = useAgentProfiles();
   const { begin } = useNewest();
   const title = useRef<HTMLInputElement>(null);
@@ -83,7 +80,7 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, ..
       else toast.error(sentenceOf(e));
     }
   };
-  // Not left to the browser: with its button disabled, a form ignores the key and says nothing.
+  // A form whose submit button is disabled ignores Enter, and the user would not learn what is wrong.
   const submitByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement)) return;
     event.preventDefault();
@@ -166,7 +163,7 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, ..
               {...field('assignee')}
             />
           </Field>
-          {currentSource() !== SOURCE_V4 && (
+          {!isV4(project) && (
             <Field label="Agent">
               <Select options={optionsOf('No agent', profiles.map(agentOption))} {...field('agent')} />
             </Field>
@@ -206,7 +203,7 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, ..
 }
 
 /** Keeps what was typed until the task is made. Give it the project as its key. */
-export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpenTask, ...project }: NewTaskDialogProps) {
+export function NewTaskDialog({ open, onOpenChange, project, onCreated, onOpenTask, ...lists }: NewTaskDialogProps) {
   const [form, setForm] = useState(NEW_TASK_DEFAULTS);
   const [another, setAnother] = useState(false);
   const [creating, setCreating] = useState(false);
@@ -214,14 +211,14 @@ export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpen
   const create = async (isOpen: () => boolean) => {
     setCreating(true);
     try {
-      const { task, source } = await createTask(projectId, form);
+      const task = await createTask(project, form);
       onCreated(task);
       toast.success(`Created #${task.case_no} ${task.title}`, {
         action: {
           label: 'Open',
           onClick() {
             onOpenChange(false); // it would stand in front of the task; what was typed stays
-            onOpenTask(task, source);
+            onOpenTask(task);
           },
         },
       });
@@ -242,7 +239,8 @@ export function NewTaskDialog({ open, onOpenChange, projectId, onCreated, onOpen
     <Dialog open={open} onOpenChange={onOpenChange}>
       {open && (
         <NewTaskSheet
-          {...project}
+          {...lists}
+          project={project}
           form={form}
           onChange={changed => setForm(now => ({ ...now, ...changed }))}
           another={another}

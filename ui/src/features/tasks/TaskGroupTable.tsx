@@ -1,6 +1,5 @@
 import { memo, type MouseEvent } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
-import type { Source } from '../../api/source.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, Row, Table } from '../../kit/table.js';
@@ -9,7 +8,7 @@ import { SELECT_COLUMN, TRAILING_WIDTH, type ListColumn } from './list-columns.j
 import { LoadMoreButton } from './LoadMoreButton.js';
 import type { TaskGroup } from './task-groups.js';
 
-/** Of every row, also of a heading, in pixels: what is scrolled out of sight is only counted, not drawn. */
+/** The height of every row and heading, in pixels. It is fixed, because rows out of sight are counted and not drawn. */
 export const ROW_HEIGHT = 32;
 
 export const taskRowId = (taskId: number) => `task-row-${taskId}`;
@@ -25,14 +24,14 @@ export const ColumnWidths = ({ columns }: { columns: readonly ListColumn[] }) =>
 
 /** What can be done to the tasks of the list. These functions stay the same, so that a row is drawn only when it changes. */
 export interface TaskActions {
-  onOpen: (task: Pick<BacklogTask, 'id' | 'title'>, source?: Source) => void;
+  onOpen: (task: Pick<BacklogTask, 'id' | 'title'>) => void;
   onPreview: (task: BacklogTask) => void;
   /** Hears of every click in the list before the rows do. */
   onClick: (event: MouseEvent) => void;
   onActive: (taskId: number) => void;
   onSelect: (tasks: readonly BacklogTask[], on: boolean) => void;
-  /** Also takes the ticks off tasks that a filter keeps out of sight. */
-  onSelectOnly: (tasks: readonly BacklogTask[]) => void;
+  /** Replaces the whole selection, also that of tasks which a filter hides. */
+  onSelectOnly: (ids: readonly number[]) => void;
 }
 
 interface TaskRowProps {

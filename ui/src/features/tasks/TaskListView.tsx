@@ -1,28 +1,31 @@
 // The tasks of a project to read, to open and to tick: all groups under one header.
 import { useLayoutEffect, useMemo, useState, type KeyboardEvent, type RefObject } from 'react';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import type { BacklogTask } from '../../api/backlog.js';
+import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
+import type { Source } from '../../api/source.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Table } from '../../kit/table.js';
 import { useTaskAgents, useTaskQaAgents } from '../../shared/agents/task-agents.js';
 import { useNow } from '../../shared/format/use-now.js';
-import { applyVisibleOrder, mergeColumnOrder, type ColumnChoice } from './column-prefs.js';
+import { applyVisibleOrder, mergeColumnOrder } from './column-prefs.js';
 import { ColumnsMenu } from './ColumnsMenu.js';
 import { DraggableHeaderRow, type HeaderCell } from './DraggableHeaderRow.js';
 import {
   LIST_COLUMN_OPTIONS,
   SELECT_COLUMN,
+  TITLE_MIN_WIDTH,
   buildListColumns,
   fitColumns,
   widthOf,
   type ListColumn,
-  type ListLookups,
 } from './list-columns.js';
-import { ariaSort, nextSort, sortedBy, type TableSort } from './sort.js';
-import { ColumnWidths, ROW_HEIGHT, TaskGroupTable, taskRowId, type TaskActions } from './TaskGroupTable.js';
+import { ariaSort, nextSort, sortedBy } from './sort.js';
+import { ColumnWidths, ROW_HEIGHT, TaskGroupTable, taskRowId } from './TaskGroupTable.js';
 import type { TaskGroup } from './task-groups.js';
+import type { TableLayout } from './use-table-layout.js';
+import type { TaskSelection } from './use-task-selection.js';
 
 const HEADER_HEIGHT = 28;
 /** Drawn above and below what is in sight, so that a turn of the wheel finds rows. */
@@ -30,24 +33,17 @@ const SPARE_ROWS = 12;
 /** Room at the sides that the columns leave free. */
 const SIDE_ROOM = 26;
 
-export interface TaskListViewProps extends Pick<ListLookups, 'members' | 'types' | 'statusColors'> {
+/** In a pane narrower than this, in pixels, an assignee is shown by the avatar alone. */
+const NAMES_NEED = 670;
+
+export interface TaskListViewProps extends Pick<BacklogPage, 'members' | 'types' | 'statuses'>, TableLayout, TaskSelection {
+  source: Source;
   groups: readonly TaskGroup[];
   /** The loaded tasks of all groups. */
   tasks: readonly BacklogTask[];
-  selected: ReadonlySet<number>;
-  collapsed: ReadonlySet<string>;
-  onToggleGroup: (key: string) => void;
-  actions: TaskActions;
-  /** Where the arrow keys are, and the pointer. */
-  activeTaskId: number | null;
-  /** In the context pane. */
-  previewedTaskId: number | null;
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
   loadMore: (group: string) => void;
-  columnChoice: ColumnChoice;
-  sort: TableSort;
-  onSort: (sort: TableSort) => void;
   /** The element that scrolls. */
   viewport: RefObject<HTMLDivElement | null>;
 }
@@ -68,23 +64,32 @@ function useWidth(element: RefObject<HTMLElement | null>): number {
 const isOpen = (group: TaskGroup, collapsed: ReadonlySet<string>) => !collapsed.has(group.key);
 
 export function TaskListView(props: TaskListViewProps) {
-  const { members, types, statusColors, tasks, selected, collapsed, actions, activeTaskId, previewedTaskId } = props;
+  const { source, members, types, statuses, tasks, selected, collapsed, actions, activeTaskId, previewedTaskId } = props;
   const { loadingMore, loadMore, columnChoice, sort, onSort, onToggleGroup, viewport } = props;
   const { prefs, setOrder, toggleColumn } = columnChoice;
 
   const ids = useMemo(() => tasks.map(task => task.id), [tasks]);
-  const agents = useTaskAgents(ids);
-  const qaAgents = useTaskQaAgents(ids);
+  const agents = useTaskAgents(ids, source);
+  const qaAgents = useTaskQaAgents(ids, source);
   const now = useNow(60_000);
   const width = useWidth(viewport);
+  const narrow = width > 0 && width < NAMES_NEED;
   const columns = useMemo(() => {
-    const all = buildListColumns({ members, types, statusColors, agents, qaAgents, now });
+    const all = buildListColumns({
+      members: new Map(members.map(member => [member.user_id, member])),
+      types: new Map(types.map(type => [type.id, type])),
+      statusColors: new Map(statuses.map(({ name, color }) => [name, color])),
+      agents,
+      qaAgents,
+      now,
+      narrow,
+    });
     const order = mergeColumnOrder(
       all.map(column => column.id),
       prefs.order,
     );
     return order.map(id => all.find(column => column.id === id)!);
-  }, [members, types, statusColors, agents, qaAgents, now, prefs.order]);
+  }, [members, types, statuses, agents, qaAgents, now, narrow, prefs.order]);
   const fit = fitColumns(columns, prefs.hidden, width - SIDE_ROOM);
   // While the pane is being resized, the rows are drawn anew only when a column comes or goes.
   const shownIds = fit.visible.map(column => column.id).join();
@@ -149,7 +154,7 @@ export function TaskListView(props: TaskListViewProps) {
             <Checkbox
               aria-label="Select all tasks"
               checked={chosen > 0 && (chosen === tasks.length || 'indeterminate')}
-              onCheckedChange={on => actions.onSelectOnly(on === true ? tasks : [])}
+              onCheckedChange={on => actions.onSelectOnly(on === true ? ids : [])}
             />
           ),
           className: '[&>span]:pl-3',
@@ -171,7 +176,7 @@ export function TaskListView(props: TaskListViewProps) {
       viewportProps={{
         role: 'group',
         'aria-label': 'Task list',
-        'aria-activedescendant': activeTaskId === null ? undefined : taskRowId(activeTaskId),
+        'aria-activedescendant': activeTaskId !== null && ids.includes(activeTaskId) ? taskRowId(activeTaskId) : undefined,
         tabIndex: 0,
         onKeyDown: press,
         onClickCapture: actions.onClick,
@@ -179,8 +184,8 @@ export function TaskListView(props: TaskListViewProps) {
       }}
     >
       <div
-        style={{ minWidth: widthOf(visible) }}
-        // Room to scroll by as much as the bar above takes: see TasksView.
+        style={{ minWidth: widthOf(visible, TITLE_MIN_WIDTH) }}
+        // holdRows scrolls by the height of the bulk bar, so even a short list needs that much room.
         className={cx(chosen > 0 && 'min-h-[calc(100cqh+80px)]')}
       >
         <Table className="sticky top-0 z-20 bg-background">
@@ -188,11 +193,11 @@ export function TaskListView(props: TaskListViewProps) {
           <thead>
             <DraggableHeaderRow
               cells={visible.map(headerOf)}
-              onReorder={ids =>
+              onReorder={order =>
                 setOrder(
                   applyVisibleOrder(
                     columns.map(column => column.id),
-                    ids,
+                    order,
                   ),
                 )
               }

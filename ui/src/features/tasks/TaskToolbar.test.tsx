@@ -1,10 +1,9 @@
 // @vitest-environment happy-dom
-import { useState } from 'react';
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { KitProvider } from '../../kit/provider.js';
-import { DEFAULT_FILTERS } from './backlog-query.js';
 import { TaskToolbar } from './TaskToolbar.js';
+import { useBacklogChoices } from './use-backlog-choices.js';
 
 afterEach(() => vi.useRealTimers());
 
@@ -12,16 +11,9 @@ test('a search begins when the typing pauses, and what is typed at that moment s
   vi.useFakeTimers();
   const searched: string[] = [];
   const Toolbar = () => {
-    const [filters, setFilters] = useState(DEFAULT_FILTERS);
-    if (searched.at(-1) !== filters.search) searched.push(filters.search);
-    return (
-      <TaskToolbar
-        {...{ view: 'list', groupBy: 'none', hideClosed: false, filterOptions: undefined, taskCount: 0, loading: false }}
-        {...{ onView() {}, onGroupBy() {}, onHideClosed() {}, onNewTask() {} }}
-        filters={filters}
-        onFilters={setFilters}
-      />
-    );
+    const [choices, choose] = useBacklogChoices();
+    if (searched.at(-1) !== choices.filters.search) searched.push(choices.filters.search);
+    return <TaskToolbar choices={choices} onChoose={choose} filterOptions={undefined} taskCount={0} onNewTask={undefined} />;
   };
   render(<Toolbar />, { wrapper: KitProvider });
   const box = screen.getByRole<HTMLInputElement>('textbox', { name: 'Search tasks' });

@@ -1,15 +1,16 @@
-import { memo, useEffect, useState, type Dispatch, type SetStateAction } from 'react';
-import { List, Plus, Search, Table2 } from 'lucide-react';
+import { memo, useCallback, useEffect, useState } from 'react';
+import { List, Plus, Table2 } from 'lucide-react';
 import type { BacklogPage, FilterOption } from '../../api/backlog.js';
+import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import { Button } from '../../kit/button.js';
+import { SearchField, searchInRow } from '../../kit/search-field.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Select } from '../../kit/select.js';
-import { TextField } from '../../kit/text-field.js';
-import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
+import { FoldingFilters, ViewHeader, useNarrowerThan } from '../../kit/view.js';
 import { QUICK_FILTERS, type BacklogFilters, type ChosenValues } from './backlog-query.js';
 import { MultiSelectFilter } from './MultiSelectFilter.js';
 import { GROUP_BY_OPTIONS, type GroupBy } from './task-groups.js';
-import type { TaskListMode } from './task-list-mode.js';
+import type { BacklogChoices, Choose } from './use-backlog-choices.js';
 
 const SEARCH_DELAY_MS = 300;
 
@@ -36,89 +37,108 @@ function SearchBox({ search, onSearch, placeholder }: SearchBoxProps) {
     }, SEARCH_DELAY_MS);
     return () => clearTimeout(timer);
   }, [text, search, onSearch]);
-  return (
-    <TextField
-      icon={<Search />}
-      aria-label="Search tasks"
-      placeholder={placeholder}
-      value={text}
-      onChange={event => setText(event.target.value)}
-      className="max-w-56 min-w-28 flex-1"
-    />
-  );
+  return <SearchField label="Search tasks" placeholder={placeholder} value={text} onChange={setText} className={searchInRow} />;
 }
 
 const NO_OPTIONS: readonly FilterOption[] = [];
 
+const VIEWS = [
+  { value: 'list', label: 'List', name: 'List view', icon: <List /> },
+  { value: 'spreadsheet', label: 'Spreadsheet', name: 'Spreadsheet view', icon: <Table2 /> },
+] as const;
+
+/** Below these widths of the pane, in pixels, the filters go behind one button, and then the two selects as well. */
+const FILTERS_FOLD_BELOW = 1130;
+const SELECTS_FOLD_BELOW = 780;
+
 export interface TaskToolbarProps {
-  view: TaskListMode;
-  onView: (view: TaskListMode) => void;
-  filters: BacklogFilters;
-  onFilters: Dispatch<SetStateAction<BacklogFilters>>;
-  groupBy: GroupBy;
-  onGroupBy: (groupBy: GroupBy) => void;
-  hideClosed: boolean;
-  onHideClosed: Dispatch<SetStateAction<boolean>>;
+  choices: BacklogChoices;
+  onChoose: Choose;
   filterOptions: BacklogPage['filterOptions'] | undefined;
-  taskCount: number;
-  loading: boolean;
-  onNewTask: () => void;
+  /** Null while it is not known. */
+  taskCount: number | null;
+  /** Missing while the project is not known. */
+  onNewTask: (() => void) | undefined;
 }
 
-export const TaskToolbar = memo((props: TaskToolbarProps) => {
-  const { view, onView, filters, onFilters, groupBy, onGroupBy, hideClosed, onHideClosed } = props;
-  const { filterOptions, taskCount, loading, onNewTask } = props;
-  const [search] = useState(() => (text: string) => onFilters(now => ({ ...now, search: text })));
+export const TaskToolbar = memo(({ choices, onChoose, filterOptions, taskCount, onNewTask }: TaskToolbarProps) => {
+  const { view, filters, groupBy, hideClosed } = choices;
+  const selectsFolded = useNarrowerThan(SELECTS_FOLD_BELOW);
+  const onSearch = useCallback((search: string) => onChoose({ filters: { search } }), [onChoose]);
+
   const filter = (label: string, field: keyof ChosenValues, options: readonly FilterOption[] = NO_OPTIONS) => (
     <MultiSelectFilter
       label={label}
       options={options}
       chosen={filters[field]}
-      onChange={chosen => onFilters(now => ({ ...now, [field]: chosen }))}
+      onChange={chosen => onChoose({ filters: { [field]: chosen } })}
     />
   );
+  const quickFilter = (
+    <Select
+      aria-label="Quick filter"
+      className="w-33"
+      value={filters.quick}
+      onChange={quick => onChoose({ filters: { quick: quick as BacklogFilters['quick'] } })}
+      options={QUICK_FILTERS}
+    />
+  );
+  const grouping = (
+    <Select
+      aria-label="Group by"
+      prefix="Group by"
+      className="w-40"
+      value={groupBy}
+      onChange={next => onChoose({ groupBy: next as GroupBy })}
+      options={GROUP_BY_OPTIONS}
+    />
+  );
+  const { status, assignee, priority, task_type, quick } = filters;
+  const narrowing = [
+    status.length,
+    assignee.length,
+    priority.length,
+    task_type.length,
+    hideClosed,
+    selectsFolded && quick !== 'All',
+  ];
   return (
-    <div role="toolbar" aria-label="Tasks" className="flex flex-none flex-wrap items-center gap-x-1 gap-y-1.5 border-b px-3 py-2">
+    <ViewHeader
+      role="toolbar"
+      aria-label="Tasks"
+      title="Tasks"
+      className="gap-x-1.5!"
+      actions={
+        <Button kind="primary" folds icon={<Plus />} disabled={!onNewTask} onClick={onNewTask}>
+          New task
+        </Button>
+      }
+    >
       <Segmented
         aria-label="View"
-        className="@max-lg:[&_span]:hidden"
+        className="@max-[1280px]:[&_span]:hidden"
         value={view}
-        onChange={onView}
-        options={[
-          { value: 'list', label: 'List', name: 'List view', icon: <List /> },
-          { value: 'spreadsheet', label: 'Spreadsheet', name: 'Spreadsheet view', icon: <Table2 /> },
-        ]}
+        onChange={next => onChoose({ view: next })}
+        options={VIEWS}
       />
-      <Select
-        aria-label="Quick filter"
-        className="w-33"
-        value={filters.quick}
-        onChange={quick => onFilters(now => ({ ...now, quick: quick as BacklogFilters['quick'] }))}
-        options={QUICK_FILTERS}
-      />
+      {!selectsFolded && quickFilter}
       <SearchBox
         search={filters.search}
-        onSearch={search}
-        placeholder={loading ? 'Search tasks' : `Search ${taskCount} ${taskCount === 1 ? 'task' : 'tasks'}`}
+        onSearch={onSearch}
+        placeholder={taskCount === null ? 'Search tasks' : `Search ${taskCount} ${taskCount === 1 ? 'task' : 'tasks'}`}
       />
-      {filter('Status', 'status', filterOptions?.status)}
-      {filter('Assignee', 'assignee', filterOptions?.assignee)}
-      {filter('Priority', 'priority', PRIORITY_OPTIONS)}
-      {filter('Type', 'task_type', filterOptions?.task_type)}
-      <Select
-        aria-label="Group by"
-        prefix="Group by"
-        className="w-42"
-        value={groupBy}
-        onChange={next => onGroupBy(next as GroupBy)}
-        options={GROUP_BY_OPTIONS}
-      />
-      <Button kind="quiet" aria-pressed={hideClosed} onClick={() => onHideClosed(now => !now)}>
-        Hide closed
-      </Button>
-      <Button kind="primary" icon={<Plus />} onClick={onNewTask} className="ml-auto">
-        New task
-      </Button>
-    </div>
+      <FoldingFilters below={FILTERS_FOLD_BELOW} active={narrowing.filter(Boolean).length}>
+        {selectsFolded && quickFilter}
+        {selectsFolded && grouping}
+        {filter('Status', 'status', filterOptions?.status)}
+        {filter('Assignee', 'assignee', filterOptions?.assignee)}
+        {filter('Priority', 'priority', PRIORITY_OPTIONS)}
+        {filter('Type', 'task_type', filterOptions?.task_type)}
+        <Button kind="quiet" aria-pressed={hideClosed} onClick={() => onChoose({ hideClosed: !hideClosed })} className="px-2!">
+          Hide closed
+        </Button>
+      </FoldingFilters>
+      {!selectsFolded && grouping}
+    </ViewHeader>
   );
 });

@@ -1,7 +1,8 @@
 // What the user has chosen to see of a project's tasks, and how the server is asked for it.
+import type { BacklogPage, FilterOption } from '../../api/backlog.js';
 import type { GroupBy } from './task-groups.js';
 
-/** Only the server knows which tasks they mean. */
+/** The server applies these; their values are its words. */
 export const QUICK_FILTERS = [
   { value: 'All', label: 'All tasks' },
   { value: 'Assigned to me', label: 'Assigned to me' },
@@ -30,6 +31,17 @@ export const DEFAULT_FILTERS: BacklogFilters = {
   search: '',
   quick: 'All',
 };
+
+/** Drops the chosen ids that a project does not know: they would hide every task, and its menus could not take them off. */
+export function knownFilters({ status, assignee, task_type }: BacklogPage['filterOptions'], chosen: ChosenValues) {
+  const known = (ids: readonly number[], options: readonly FilterOption[]) =>
+    ids.filter(id => options.some(option => Number(option.value) === id));
+  return {
+    status: known(chosen.status, status),
+    assignee: known(chosen.assignee, assignee),
+    task_type: known(chosen.task_type, task_type),
+  };
+}
 
 export const BACKLOG_PAGE_SIZE = 20;
 export const SHEET_PAGE_SIZE = 100;

@@ -1,5 +1,6 @@
 // Which columns the two tables of tasks show, and in which order: one choice for both.
 import { useState } from 'react';
+import { listOf, recordOf } from '#contract/values.js';
 import { readStored, readStoredJson, writeStoredJson } from '../../stores/local-storage.js';
 
 export interface ColumnPrefs {
@@ -14,13 +15,12 @@ const HIDDEN_KEY = 'qv.taskList.hiddenColumns';
 /** The column of the checkboxes always comes first. */
 const SELECT = 'select';
 
-const textsIn = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : [];
+const textsIn = (value: unknown): string[] => listOf(value).filter(entry => typeof entry === 'string');
 
 export function readColumnPrefs(): ColumnPrefs {
   const stored = readStoredJson(KEY);
   if (readStored(KEY) === null || stored === null) return { order: [], hidden: textsIn(readStoredJson(HIDDEN_KEY)) };
-  const { order, hidden } = Object(stored) as Partial<Record<keyof ColumnPrefs, unknown>>;
+  const { order, hidden } = recordOf(stored);
   return { order: textsIn(order), hidden: textsIn(hidden) };
 }
 

@@ -1,9 +1,8 @@
 import type { RefObject } from 'react';
 
 /**
- * What stands above a list may wrap or grow. Its rows stay where the pointer is, unless that would hide the one under it.
- * With the pointer elsewhere, a list that is at its start stays there.
- * Answers the function that ends it.
+ * Scrolls a list by as much as the bars above it grow or shrink, so that its rows stay under the pointer. A list that is at
+ * its start stays there while the pointer is elsewhere. Returns the function that stops it.
  */
 export function holdRows(above: HTMLElement, list: RefObject<HTMLElement | null>): () => void {
   let height = above.offsetHeight;

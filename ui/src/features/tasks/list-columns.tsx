@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { UserRound } from 'lucide-react';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import { CLOSED_LEGEND, type TaskType } from '../../api/tasks.js';
@@ -12,12 +13,12 @@ import type { SortValue } from './sort.js';
 
 export interface ListColumn {
   id: string;
-  header: string;
+  header: ReactNode;
   /** In pixels; the title takes the rest. */
   width?: number;
   cell?: (task: BacklogTask) => ReactNode;
   tooltip?: (task: BacklogTask) => string | undefined;
-  /** What it holds needs the room at its right edge. */
+  /** The cell has no padding at its right edge. */
   tight?: boolean;
   /** A column without it cannot be sorted by. */
   sortValue?: (task: BacklogTask) => SortValue;
@@ -32,23 +33,28 @@ export interface ListLookups {
   qaAgents: ReadonlyMap<number, TaskAgent | null>;
   /** In milliseconds. */
   now: number;
+  /** The pane has no room for the names of assignees. */
+  narrow?: boolean;
 }
 
 export const SELECT_COLUMN = 'select';
-const TITLE_MIN_WIDTH = 240;
+/** Other columns are hidden until the title has this many pixels. */
+const TITLE_WIDTH = 288;
+/** When no more columns can be hidden, the title shrinks to this before the list scrolls sideways. */
+export const TITLE_MIN_WIDTH = 160;
 /** Holds the columns menu in the header, and nothing in the rows. */
 export const TRAILING_WIDTH = 32;
 
 const dash = <span className="text-muted-foreground">-</span>;
 
-const Assignee = ({ member }: { member: Member | undefined }) =>
+const Assignee = ({ member, narrow }: { member: Member | undefined; narrow: boolean }) =>
   member ? (
     <span className="flex min-w-0 items-center gap-1.5">
       <MemberAvatar member={member} />
-      <span className="truncate">{memberName(member)}</span>
+      {!narrow && <span className="truncate">{memberName(member)}</span>}
     </span>
   ) : (
-    <span className="text-muted-foreground">Unassigned</span>
+    <span className="text-muted-foreground">{narrow ? '-' : 'Unassigned'}</span>
   );
 
 function DueDate({ due_date, legend, now }: BacklogTask & { now: number }) {
@@ -65,7 +71,15 @@ function Updated({ last_updated_at, now }: BacklogTask & { now: number }) {
 }
 
 /** In their default order. */
-export const buildListColumns = ({ members, types, statusColors, agents, qaAgents, now }: ListLookups): ListColumn[] => [
+export const buildListColumns = ({
+  members,
+  types,
+  statusColors,
+  agents,
+  qaAgents,
+  now,
+  narrow = false,
+}: ListLookups): ListColumn[] => [
   { id: SELECT_COLUMN, header: '', width: 32 },
   {
     id: 'key',
@@ -80,7 +94,9 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
     cell: task => (
       <span className="flex items-center gap-2">
         <TaskTypeIcon shortName={task.type_short_name} name={types.get(task.type_id)?.name} />
-        <span className="truncate">{task.title}</span>
+        <span dir="auto" className="truncate">
+          {task.title}
+        </span>
       </span>
     ),
     tooltip: task => task.title,
@@ -89,7 +105,7 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
   {
     id: 'status',
     header: 'Status',
-    width: 124,
+    width: 108,
     cell: task => <StatusBadge name={task.status_name} color={statusColors.get(task.status_name)} />,
     tooltip: task => task.status_name,
     sortValue: task => task.status_name,
@@ -97,15 +113,15 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
   {
     id: 'priority',
     header: 'Priority',
-    width: 108,
+    width: 88,
     cell: task => <PriorityBadge priority={task.priority} />,
-    sortValue: task => Number(task.priority),
+    sortValue: task => task.priority,
   },
   {
     id: 'assignee',
-    header: 'Assignee',
-    width: 136,
-    cell: task => <Assignee member={members.get(task.assign_to ?? 0)} />,
+    header: narrow ? <UserRound role="img" aria-label="Assignee" /> : 'Assignee',
+    width: narrow ? 40 : 124,
+    cell: task => <Assignee member={members.get(task.assign_to ?? 0)} narrow={narrow} />,
     tooltip(task) {
       const member = members.get(task.assign_to ?? 0);
       return member && memberName(member);
@@ -177,13 +193,13 @@ export const LIST_COLUMN_OPTIONS = [
   { id: 'updated', label: 'Updated' },
 ];
 
-/** The first one gives way first. */
+/** Columns are hidden in this order when the pane is too narrow. */
 const AUTO_HIDE_ORDER = ['updated', 'type', 'story_point', 'due_date', 'qa_agent', 'agent', 'priority'];
 
 type Sized = Pick<ListColumn, 'id' | 'width'>;
 
-export const widthOf = (columns: readonly Sized[]): number =>
-  columns.reduce((sum, { width = TITLE_MIN_WIDTH }) => sum + width, TRAILING_WIDTH);
+export const widthOf = (columns: readonly Sized[], titleWidth = TITLE_WIDTH): number =>
+  columns.reduce((sum, { width = titleWidth }) => sum + width, TRAILING_WIDTH);
 
 /** Leaves out what the user has hidden, and then what the room is too narrow for. Without a known width all have room. */
 export function fitColumns<Column extends Sized>(columns: readonly Column[], hidden: readonly string[], available: number) {

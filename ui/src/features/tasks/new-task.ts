@@ -1,8 +1,9 @@
 // What a new task needs, and how it is made.
 import { SOURCE_V4 } from '#contract/data.js';
-import { requestApi } from '../../api/request.js';
-import { currentSource, type Source } from '../../api/source.js';
+import type { ProjectDetail } from '../../api/projects.js';
+import { dueRecord, requestApi } from '../../api/request.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
+import { readTaskRecord } from '../../api/task-record.js';
 import { notifyTaskUpdated, type TaskType } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import { assignTaskAgent } from '../../shared/agents/task-agents.js';
@@ -62,13 +63,12 @@ export const newTaskBody = (projectId: number, form: NewTaskForm) => ({
 });
 
 /** Once the server has the task, trouble with its agent no longer counts as a failure. */
-export async function createTask(projectId: number, form: NewTaskForm): Promise<{ task: CreatedTask; source: Source }> {
-  const source = currentSource();
-  const body = newTaskBody(projectId, form);
-  const task = await requestApi<CreatedTask>({ method: 'POST', path: '/scrum/api/tasks', body, source });
+export async function createTask({ id, source }: ProjectDetail, form: NewTaskForm): Promise<CreatedTask> {
+  const body = newTaskBody(id, form);
+  const task = readTaskRecord(dueRecord(await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source })));
   const agent = chosenId(form.agent);
   if (agent !== undefined && source !== SOURCE_V4)
     await assignTaskAgent(task, agent).catch(() => toast.error('The task was created, but its agent could not be set.'));
   notifyTaskUpdated(task.id, source);
-  return { task, source };
+  return task;
 }

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { currentSource } from '../../api/source.js';
+import type { Source } from '../../api/source.js';
 import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
@@ -10,6 +10,7 @@ import type { GroupBy } from './task-groups.js';
 export interface BacklogChoice {
   /** Null while no project is known. */
   projectId: number | null;
+  source: Source;
   groupBy: GroupBy;
   hideClosed: boolean;
   filters: BacklogFilters;
@@ -27,55 +28,70 @@ export interface BacklogState {
   loadingMore: Readonly<Record<string, boolean>>;
 }
 
-/** One way to see one project, and one time of reading it. */
+/** One load of the backlog: its project, its grouping and which reload it is. */
 interface Load {
-  projectId: number;
+  /** The server and the id of the project. */
+  project: string;
   groupBy: GroupBy;
   round: number;
+  /** The same function for all reloads of one choice. */
   ask: (offsets?: Readonly<Record<string, number>>) => Promise<BacklogPage>;
 }
 
 interface Loaded extends Omit<BacklogState, 'loading' | 'groupedBy'> {
-  /** What the data and the error are the answer to. */
+  /** The load that the data and the error came from. */
   by: Load | null;
 }
 const nothing: Loaded = { by: null, data: null, error: null, loadingMore: {} };
 
 /** The first pages of all groups, read again whenever the choice or any task changes, and further pages of single groups. */
-export function useBacklog({ projectId, groupBy, hideClosed, filters, pageSize }: BacklogChoice) {
+export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pageSize }: BacklogChoice) {
   const [state, setState] = useState(nothing);
   const [round, setRound] = useState(0);
+  const [pauses, setPauses] = useState(0);
   const newest = useNewest();
   /** Where Load more has begun in each group since the first pages were asked for. */
   const offsets = useRef<Record<string, number>>({});
+  const project = `${source} ${projectId}`;
 
   // Equal filters may come as another object, which is no reason to load.
   const filterText = JSON.stringify(filters);
-  const load = useMemo<Load | null>(() => {
+  const ask = useMemo<Load['ask'] | null>(() => {
     if (projectId === null) return null;
     const chosen = JSON.parse(filterText) as BacklogFilters;
-    const ask: Load['ask'] = from =>
-      fetchBacklog(backlogQuery(projectId, groupBy, hideClosed, chosen, from, pageSize), currentSource());
-    return { projectId, groupBy, round, ask };
-  }, [projectId, groupBy, hideClosed, filterText, pageSize, round]);
-
-  // Between two projects there is always a moment without one. Their numbers may be the same, on two servers.
+    return from => fetchBacklog(backlogQuery(projectId, groupBy, hideClosed, chosen, from, pageSize), source);
+  }, [projectId, source, groupBy, hideClosed, filterText, pageSize]);
+  const load = useMemo<Load | null>(() => ask && { project, groupBy, round, ask }, [project, groupBy, round, ask]);
   if (!load && state !== nothing) setState(nothing);
 
+  const { by, data, error, loadingMore } = state;
+  const loading = by !== load && !(pauses > 0 && by?.ask === ask);
   useEffect(() => {
     const isNewest = newest.begin();
+    if (!load || !loading) return;
     offsets.current = {};
-    load?.ask().then(
-      data => isNewest() && setState({ ...nothing, by: load, data }),
-      (e: unknown) => isNewest() && setState({ ...nothing, by: load, error: sentenceOf(e) }),
+    // After a failed reload the rows stay. Those of another choice would pass for what was asked for.
+    const failed = (e: unknown) => (old: Loaded) => ({
+      ...nothing,
+      by: load,
+      data: old.by?.ask === load.ask ? old.data : null,
+      error: sentenceOf(e),
+    });
+    load.ask().then(
+      page => isNewest() && setState({ ...nothing, by: load, data: page }),
+      (e: unknown) => isNewest() && setState(failed(e)),
     );
-  }, [load, newest]);
+  }, [load, loading, newest]);
 
   const reload = useCallback(() => setRound(n => n + 1), []);
   useTaskUpdated(reload);
 
-  const { by, data, error, loadingMore } = state;
-  const loading = by !== load;
+  /** Reloads wait until the returned function is called: one could take away the row that the user is typing in. */
+  const pauseReloads = useCallback(() => {
+    setPauses(n => n + 1);
+    return () => setPauses(n => n - 1);
+  }, []);
+
   const loadMore = useCallback(
     async (group: string) => {
       if (!load || !data || loading) return;
@@ -93,19 +109,21 @@ export function useBacklog({ projectId, groupBy, hideClosed, filters, pageSize }
     [load, data, loading, newest],
   );
 
-  /** Shows at once what was saved. */
-  const patchTask = useCallback((taskId: number, fields: Partial<BacklogTask>) => {
-    setState(old => ({ ...old, data: old.data && withPatch(old.data, taskId, fields) }));
-  }, []);
+  /** Shows at once what was saved. A save that ends after a switch of project changes no row of the new one. */
+  const patchTask = useCallback(
+    (taskId: number, fields: Partial<BacklogTask>) =>
+      setState(old => (old.data && old.by?.project === project ? { ...old, data: withPatch(old.data, taskId, fields) } : old)),
+    [project],
+  );
 
   const shown: BacklogState = {
-    data: by?.projectId === projectId ? data : null,
+    data: by?.project === project ? data : null,
     groupedBy: by?.groupBy ?? groupBy,
     loading,
     error: loading ? null : error,
     loadingMore,
   };
-  return { ...shown, loadMore, reload, patchTask };
+  return { ...shown, loadMore, reload, pauseReloads, patchTask };
 }
 
 function withMore(data: BacklogPage, group: string, more: BacklogPage): BacklogPage {

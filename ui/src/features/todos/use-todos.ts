@@ -12,16 +12,12 @@ const withId = (ids: ReadonlySet<number>, id: number) => new Set([...ids, id]);
 const withoutId = (ids: ReadonlySet<number>, id: number) => new Set([...ids].filter(other => other !== id));
 
 export function useTodos() {
-  const { value, error, loading, reload } = useAnswer(listTodos, []);
-  /** Null until the first answer. */
-  const [items, setItems] = useState<readonly TodoItem[] | null>(null);
-  const [taken, setTaken] = useState(value);
-  if (value !== taken) {
-    setTaken(value);
-    if (value) setItems(value);
-  }
-  /** Ticked, and not answered yet. */
-  const [sending, setSending] = useState(NONE);
+  const { value, error, loading, reload, patch } = useAnswer(listTodos, []);
+  // Changes that the server has not confirmed yet lie over the list, so that no reload can undo them on screen.
+  const [ticked, setTicked] = useState<readonly TodoItem[]>([]);
+  const [deleting, setDeleting] = useState(NONE);
+  const items = value?.filter(({ id }) => !deleting.has(id)).map(item => ticked.find(({ id }) => id === item.id) ?? item);
+  const sending = new Set(ticked.map(({ id }) => id));
   const [lingering, setLingering] = useState(NONE);
   const [clearing, setClearing] = useState(false);
 
@@ -39,7 +35,7 @@ export function useTodos() {
     timers.current.add(timer);
   }
 
-  const replace = (item: TodoItem) => setItems(all => all && all.map(other => (other.id === item.id ? item : other)));
+  const replace = (item: TodoItem) => patch(all => all.map(other => (other.id === item.id ? item : other)));
 
   /** False when the text has to stay where it was typed. */
   async function add(text: string): Promise<boolean> {
@@ -50,7 +46,7 @@ export function useTodos() {
     }
     try {
       const item = await addTodo(text.trim());
-      if (items) setItems(all => all && [...all, item]);
+      if (items) patch(all => [...all.filter(({ id }) => id !== item.id), item]);
       else reload(); // the others did not load
       return true;
     } catch (e) {
@@ -63,20 +59,21 @@ export function useTodos() {
     const { id } = item;
     if (sending.has(id)) return;
     const is_completed = !item.is_completed;
-    setSending(ids => withId(ids, id));
+    const shown = { ...item, is_completed, completed_at: is_completed ? new Date().toISOString() : null };
+    setTicked(now => [...now, shown]);
     if (is_completed) linger(id);
-    replace({ ...item, is_completed, completed_at: is_completed ? new Date().toISOString() : null });
-    const saved = await saveWithToast(async () => replace(await updateTodo(id, { is_completed })));
-    if (!saved) replace(item);
-    setSending(ids => withoutId(ids, id));
+    await saveWithToast(async () => replace(await updateTodo(id, { is_completed })));
+    setTicked(now => now.filter(other => other !== shown));
   }
 
-  /** The field that was typed in tells of a failure. */
+  /** A failure is left to the inline field, which stays open. */
   const rename = async ({ id }: TodoItem, label: string) => replace(await updateTodo(id, { label: label.trim() }));
 
   async function remove({ id }: TodoItem) {
-    setItems(all => all && all.filter(other => other.id !== id));
-    if (!(await saveWithToast(() => deleteTodo(id)))) reload();
+    setDeleting(ids => withId(ids, id));
+    if (await saveWithToast(() => deleteTodo(id))) patch(all => all.filter(other => other.id !== id));
+    else reload();
+    setDeleting(ids => withoutId(ids, id));
   }
 
   async function clearCompleted() {
@@ -89,7 +86,16 @@ export function useTodos() {
   return {
     items,
     ...sortedTodos(items ?? [], lingering),
-    ...{ error, loading, sending, clearing, reload, add, tick, rename, remove, clearCompleted },
+    error,
+    loading,
+    sending,
+    clearing,
+    reload,
+    add,
+    tick,
+    rename,
+    remove,
+    clearCompleted,
   };
 }
 export type Todos = ReturnType<typeof useTodos>;

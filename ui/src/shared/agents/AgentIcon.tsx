@@ -1,4 +1,4 @@
-import { createElement, useSyncExternalStore } from 'react';
+import { createElement } from 'react';
 import {
   siClaude,
   siCursor,
@@ -10,6 +10,8 @@ import {
   siX,
   type SimpleIcon,
 } from 'simple-icons';
+import { useAnswer } from '../../api/answer.js';
+import { sharedLoad } from '../../api/shared-load.js';
 import { cx } from '../../kit/cx.js';
 import { DARK_BRAND_COLOURS, MONOCHROME_ICON_IDS, fallbackIcon, iconIdOf } from './agent-icons.js';
 
@@ -24,29 +26,12 @@ const glyphs: Record<string, SimpleIcon> = {
   grok: siX,
 };
 
-// The icons of the installed tools, asked for once, when the first one is drawn.
-let images: Record<string, string> = {};
-let asked = false;
-const listeners = new Set<() => void>();
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  if (!asked) {
-    asked = true;
-    window.qv.toolIcons().then(
-      found => {
-        images = found;
-        for (const tell of listeners) tell();
-      },
-      () => {}, // glyphs do as well
-    );
-  }
-  return () => void listeners.delete(listener);
-}
+// The icons of the installed tools are asked for once, when the first one is drawn. Without them the glyphs do as well.
+const images = sharedLoad(() => window.qv.toolIcons().catch((): Record<string, string> => ({})));
 
 /** The icon of an agent, a shell or a tool, by any of its names. */
 export function AgentIcon({ id, className }: { id: string; className?: string }) {
-  const known = useSyncExternalStore(subscribe, () => images);
+  const known = useAnswer(!images.known() && images.load, []).value ?? images.known() ?? {};
   const iconId = iconIdOf(id);
   const look = cx('size-4 flex-none', className);
   const [image, darkImage] = [known[iconId], known[`${iconId}@dark`]];

@@ -1,7 +1,8 @@
 // The agents that a task can be given to: asked for once, for the whole page.
-import { useEffect, useState } from 'react';
 import { fetchAgentProfiles } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
+import { useAnswer } from '../../api/answer.js';
+import { sharedLoad } from '../../api/shared-load.js';
 import { AgentIcon } from './AgentIcon.js';
 import { toolIdOf } from './agent-icons.js';
 import type { SelectOption } from '../fields/InlineSelectField.js';
@@ -10,28 +11,10 @@ export const loadActiveProfiles = async (): Promise<AgentProfile[]> =>
   (await fetchAgentProfiles()).profiles.filter(profile => profile.is_active === true);
 
 const NONE: readonly AgentProfile[] = [];
-let shared: Promise<readonly AgentProfile[]> | null = null;
-
-function loadShared(): Promise<readonly AgentProfile[]> {
-  shared ??= loadActiveProfiles().catch(() => {
-    shared = null; // the next screen tries again
-    return NONE;
-  });
-  return shared;
-}
+const profiles = sharedLoad(loadActiveProfiles);
 
 /** Without those that are switched off; empty until they are known. */
-export function useAgentProfiles(): readonly AgentProfile[] {
-  const [profiles, setProfiles] = useState(NONE);
-  useEffect(() => {
-    let late = false;
-    void loadShared().then(loaded => late || setProfiles(loaded));
-    return () => {
-      late = true;
-    };
-  }, []);
-  return profiles;
-}
+export const useAgentProfiles = (): readonly AgentProfile[] => useAnswer(() => profiles.load(), []).value ?? NONE;
 
 /** A profile as a choice. */
 export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 'kind'>): SelectOption => ({

@@ -1,7 +1,9 @@
-import { useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cx } from '../../kit/cx.js';
+import { useOpenEditor } from '../../kit/open-editors.js';
 import { floating } from '../../kit/popover.js';
 import { Spinner } from '../../kit/spinner.js';
+import { toast } from '../../kit/toaster.js';
 import { focusIfLost } from './focus-if-lost.js';
 import { saveWithToast } from './save-with-toast.js';
 
@@ -51,6 +53,18 @@ export function InlineTextField({
   const [problem, setProblem] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
   const [hadFocus, setHadFocus] = useState(false);
+  /** Set before the state is: a field may be left and removed within one event. */
+  const sending = useRef(false);
+  useOpenEditor(text !== null);
+
+  // Closing the tab removes the input without a blur event.
+  const saveWhenRemoved = useEffectEvent(() => {
+    if (text === null || text === saved || text === before || sending.current) return;
+    const found = validate?.(text);
+    if (found) toast.error(found);
+    else void saveWithToast(() => onSave(text));
+  });
+  useEffect(() => () => saveWhenRemoved(), []);
 
   if (text === null)
     return (
@@ -59,8 +73,10 @@ export function InlineTextField({
         aria-label={`Edit ${ariaLabel}`}
         aria-description={saved || undefined}
         title={title}
+        dir="auto"
         ref={hadFocus ? focusIfLost : undefined}
         onClick={() => {
+          sending.current = false;
           setText(saved);
           setBefore(saved);
         }}
@@ -81,15 +97,17 @@ export function InlineTextField({
     setText(null);
   };
   const commit = async (input: HTMLInputElement) => {
-    if (saving) return;
+    if (sending.current) return;
     if (text === saved || text === before) return close(input);
     const found = validate?.(text) || null;
     setProblem(found);
     if (found) return;
+    sending.current = true;
     setSaving(true);
     const done = await saveWithToast(() => onSave(text));
     setSaving(false);
     if (done) close(input);
+    else sending.current = false;
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const isCommit = event.key === 'Enter' && !event.nativeEvent.isComposing;
@@ -104,6 +122,7 @@ export function InlineTextField({
     <span className={cx('field-width relative flex min-w-0 [anchor-name:--field] [anchor-scope:--field]', className)}>
       <input
         ref={focusAll}
+        dir="auto"
         value={text}
         // Disabled, it would lose the focus, and with it the next try after a failed save.
         readOnly={saving}
@@ -118,7 +137,7 @@ export function InlineTextField({
         }}
         onKeyDown={onKeyDown}
         onBlur={event => {
-          // Another window in front is no end of typing.
+          // The input stays the active element when another window comes to the front, and the user may come back to it.
           if (document.activeElement !== event.target) void commit(event.currentTarget);
         }}
         className={cx(
@@ -128,7 +147,7 @@ export function InlineTextField({
         )}
       />
       {saving && <Spinner className="absolute top-1.5 right-2 mt-px text-muted-foreground" />}
-      {/* Over the edges of tables and panes, and yet a part of them: it goes out of sight with its tab. */}
+      {/* A native popover is not clipped by tables and panes, and unlike a portal it is hidden with its tab. */}
       {problem && (
         <span
           role="alert"

@@ -1,9 +1,23 @@
-// Pictures are not shown in descriptions, but whoever corrects a word beside one must not delete it for everybody. While the
-// text is edited, each stands in it as a small box with its name; what is saved has the picture's own markup again.
+// Pictures, frames, drawings and checkboxes are not shown in descriptions, but correcting a word beside one must not delete it
+// for everybody. While the text is edited, a small named box stands in for each; what is saved has the original markup again.
 import { sanitizeHtml } from '../markup/sanitize-html.js';
 
-const NAMES: Record<string, string> = { img: 'Picture', video: 'Video', audio: 'Sound' };
+const NAMES: Record<string, string> = {
+  img: 'Picture',
+  video: 'Video',
+  audio: 'Sound',
+  svg: 'Drawing',
+  iframe: 'Embedded page',
+  embed: 'Embedded file',
+  object: 'Embedded file',
+  input: 'Field',
+};
 const MARK = 'data-picture';
+
+function nameOf(picture: Element): string {
+  if (picture.matches('input[type="checkbox"]')) return picture.hasAttribute('checked') ? 'Ticked' : 'Not ticked';
+  return picture.getAttribute('alt') || NAMES[picture.localName]!;
+}
 
 export interface EditableHtml {
   html: string;
@@ -19,7 +33,7 @@ export function editableHtml(stored: string): EditableHtml {
     const box = document.createElement('span');
     box.setAttribute(MARK, String(pictures.indexOf(picture)));
     box.setAttribute('contenteditable', 'false');
-    box.textContent = picture.getAttribute('alt') || NAMES[picture.localName]!;
+    box.textContent = nameOf(picture);
     return box;
   };
   const pictureOf = (box: Element) => pictures[Number(box.getAttribute(MARK) ?? NaN)];

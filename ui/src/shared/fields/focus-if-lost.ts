@@ -1,6 +1,6 @@
 /**
- * As the `ref` of what takes the place of a control: the keyboard goes on there, unless the user has moved on. An `autoFocus`
- * would take it from what they type in by now.
+ * A `ref` for an element that replaces the focused control: it takes the focus unless the user has moved on. `autoFocus`
+ * would take it from wherever they are typing by now.
  */
 export const focusIfLost = (element: HTMLElement | null): void => {
   if (document.activeElement === document.body) element?.focus();

@@ -1,2 +1,2 @@
-/** What stays in a field once the text that was sent is saved: whoever types the next one already keeps it. */
+/** What to leave in a field after its text was sent and saved: only what the user has typed since. */
 export const typedSince = (sent: string, now: string): string => (now.startsWith(sent) ? now.slice(sent.length) : now);

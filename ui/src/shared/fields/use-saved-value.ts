@@ -1,24 +1,31 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { saveWithToast } from './save-with-toast.js';
 
 /**
- * A value that is saved as soon as it is chosen. The new one shows at once, and the old one comes back if the server refuses;
- * whenever `saved` changes, that is what shows.
+ * A value that is saved as soon as it is chosen. The new one shows at once, and the last saved one comes back if the server
+ * refuses. Of the choices made during a save the last is saved afterwards, also when the field is gone by then.
  */
 export function useSavedValue<T>(saved: T, save: (value: T) => Promise<unknown>) {
   const [followed, setFollowed] = useState(saved);
-  const [shown, setShown] = useState(saved);
-  const [saving, setSaving] = useState(false);
+  const [accepted, setAccepted] = useState(saved);
+  const [pending, setPending] = useState<{ value: T } | null>(null);
+  const newest = useRef<{ value: T }>(null);
   if (saved !== followed) {
     setFollowed(saved);
-    setShown(saved);
+    setAccepted(saved);
   }
-  const choose = async (value: T) => {
-    setShown(value);
-    setSaving(true);
-    const done = await saveWithToast(() => save(value));
-    setSaving(false);
-    if (!done) setShown(now => (now === value ? shown : now));
-  };
-  return { shown, saving, choose };
+
+  async function send(choice: { value: T }): Promise<void> {
+    if (await saveWithToast(() => save(choice.value))) setAccepted(choice.value);
+    if (newest.current && newest.current !== choice) return send(newest.current);
+    newest.current = null;
+    setPending(null);
+  }
+  async function choose(value: T): Promise<void> {
+    const isSaving = newest.current !== null;
+    newest.current = { value };
+    setPending(newest.current);
+    if (!isSaving) await send(newest.current);
+  }
+  return { shown: pending ? pending.value : accepted, saving: pending !== null, choose };
 }

@@ -26,27 +26,31 @@ function cleanLink(link: Element, from: Element): void {
 /** What takes the place of an element, when it is not to be cleaned like the others. */
 export type Replacement = (element: Element) => Node | null;
 
-function cleanNode(node: Node, page: Document, replace: Replacement): Node[] {
-  if (node.nodeType === Node.TEXT_NODE) return [page.createTextNode(node.nodeValue ?? '')];
-  if (node.nodeType !== Node.ELEMENT_NODE) return [];
-  const element = node as Element;
+function copyChildren(from: Node, to: Element, replace: Replacement): void {
+  for (const node of from.childNodes) {
+    // A form is recognised by its class, because its fields shadow its properties: <input name="localName">.
+    if (node instanceof HTMLFormElement) continue;
+    if (node.nodeType === Node.TEXT_NODE) to.append(node.nodeValue ?? '');
+    else if (node.nodeType === Node.ELEMENT_NODE) copyElement(node as Element, to, replace);
+  }
+}
+
+function copyElement(element: Element, to: Element, replace: Replacement): void {
   const replacement = replace(element);
-  if (replacement) return [replacement];
+  if (replacement) return to.append(replacement);
   const tag = element.localName.toLowerCase();
-  if (DROPPED_TAGS.has(tag)) return [];
-  const children = [...element.childNodes].flatMap(child => cleanNode(child, page, replace));
-  if (!ALLOWED_TAGS.has(tag)) return children;
-  const clean = page.createElement(tag);
-  clean.append(...children);
+  if (DROPPED_TAGS.has(tag)) return;
+  if (!ALLOWED_TAGS.has(tag)) return copyChildren(element, to, replace);
+  const clean = to.appendChild(to.ownerDocument.createElement(tag));
   if (tag === 'a') cleanLink(clean, element);
-  return [clean];
+  copyChildren(element, clean, replace);
 }
 
 export function sanitizeHtml(html: string | null | undefined, replace: Replacement = () => null): string {
   if (!html) return '';
-  // Nothing in this document loads or runs.
-  const page = new DOMParser().parseFromString(html, 'text/html');
-  const clean = page.createElement('div');
-  clean.append(...[...page.body.childNodes].flatMap(child => cleanNode(child, page, replace)));
+  // Nothing loads or runs in either document. Named elements can shadow the properties of the parsed one: <img name="body">.
+  const parsed = new DOMParser().parseFromString(html, 'text/html');
+  const clean = document.implementation.createHTMLDocument().createElement('div');
+  copyChildren(Reflect.get(Document.prototype, 'body', parsed), clean, replace);
   return clean.innerHTML;
 }

@@ -44,7 +44,9 @@ export interface CommandSectionsProps {
 const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted, onSelect }: CommandEntry) => (
   <CommandItem value={id} keywords={[label, ...keywords]} disabled={disabled ?? false} onSelect={onSelect}>
     {icon}
-    <span className={cx('min-w-0 flex-1 truncate', muted && 'text-muted-foreground')}>{label}</span>
+    <span dir="auto" className={cx('min-w-0 flex-1 truncate text-left', muted && 'text-muted-foreground')}>
+      {label}
+    </span>
     {hint && <span className="max-w-1/2 flex-none truncate pl-4 text-xs text-muted-foreground">{hint}</span>}
     {trailing}
   </CommandItem>

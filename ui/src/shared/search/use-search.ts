@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useNewest } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 
 interface Found<Hit> {
@@ -15,20 +16,18 @@ interface Found<Hit> {
 export function useSearch<Hit>(search: string, find: () => Promise<readonly Hit[]>, delayMs: number) {
   const [last, setLast] = useState<Found<Hit> & { search: string }>({ search: '', hits: null });
   if (!search && last.search) setLast({ search: '', hits: null });
+  const { begin } = useNewest();
   useEffect(() => {
+    const isNewest = begin();
     if (!search) return;
-    let late = false;
-    const show = (found: Found<Hit>) => late || setLast({ search, ...found });
+    const show = (found: Found<Hit>) => isNewest() && setLast({ search, ...found });
     const timer = setTimeout(() => {
       find().then(
         hits => show({ hits }),
         (e: unknown) => show({ hits: [], error: sentenceOf(e) }),
       );
     }, delayMs);
-    return () => {
-      late = true;
-      clearTimeout(timer);
-    };
+    return () => clearTimeout(timer);
     // `find` is a new function at each render, but asks the same as long as `search` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [search, delayMs]);

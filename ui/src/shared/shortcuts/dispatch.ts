@@ -8,11 +8,12 @@ import { bindingOf, singleKeyShortcutsOn } from './user-bindings.js';
 const TERMINAL = '.xterm';
 /** Here a plain key is typed, or picks from a list. */
 const TYPING_TARGETS = [
-  ...['input', 'textarea', 'select', '[contenteditable=""]', '[contenteditable="true"]', TERMINAL],
+  'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
+ TERMINAL,
   ...['menu', 'listbox', 'dialog', 'alertdialog', 'combobox'].map(role => `[role="${role}"]`),
 ].join(',');
 
-/** Of the kit: they hold the keyboard until they close. */
+/** The kit's menus and selects, which keep the focus until they close. */
 const OPEN_MENU = '[role="menu"], [data-radix-select-viewport]';
 
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
@@ -22,10 +23,12 @@ export const isTyped = (event: Event): boolean => inside(event, TYPING_TARGETS);
 
 const handlers = new Map<ShortcutId, () => void>();
 
-/** One handler for each command, the newest. The function it answers leaves the handler of a newer view alone. */
+/** A command has one handler, the newest. The returned function removes this one, unless a newer one has replaced it. */
 export function onShortcut(id: ShortcutId, handler: () => void): () => void {
   handlers.set(id, handler);
-  return () => void (handlers.get(id) === handler && handlers.delete(id));
+  return () => {
+ if (handlers.get(id) === handler) handlers.delete(id);
+};
 }
 
 /** False when nobody handles the command now. */
@@ -35,7 +38,7 @@ export function runShortcut(id: ShortcutId): boolean {
   return handler !== undefined;
 }
 
-/** In sight as the active tab or beside it. It has a search of its own on the palette's keys. */
+/** Whether the Agent Board is in sight, as the active tab or beside it. It has a search of its own on the palette's keys. */
 export function agentBoardShown(): boolean {
   const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
   return tabs.some(({ id, kind }) => kind === 'agents' && (id === activeTabId || id === splitTabId));

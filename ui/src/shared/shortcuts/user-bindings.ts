@@ -1,5 +1,6 @@
 // Which keys run which command: the defaults, and what the user has made of them.
 import { create } from 'zustand';
+import { recordOf } from '#contract/values.js';
 import { readStored, readStoredJson, writeStored, writeStoredJson } from '../../stores/local-storage.js';
 import { BINDINGS_KEY, SINGLE_KEY_SHORTCUTS_KEY, UNBOUND_BINDING } from './platform-keys.js';
 import { TYPING_KEYS, bindingText, canonicalBinding, isFunctionKey, isPlain, parseBinding } from './binding.js';
@@ -27,7 +28,7 @@ const effective = (own: OwnBindings): Bindings =>
 
 /** Any version may have written it, and users may have edited it: only what makes sense is taken. */
 function stored(): OwnBindings {
-  const entries = Object.entries(Object(readStoredJson(BINDINGS_KEY)) as object).flatMap(([id, text]: [string, unknown]) => {
+  const entries = Object.entries(recordOf(readStoredJson(BINDINGS_KEY))).flatMap(([id, text]) => {
     const command = commandById(id);
     if (!command || command.fixed || typeof text !== 'string') return [];
     const binding = text === UNBOUND_BINDING ? null : canonicalBinding(text);

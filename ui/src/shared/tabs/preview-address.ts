@@ -1,5 +1,6 @@
 // The preview shows what runs on this machine, and nothing else.
 import { isLocalPreviewUrl } from '#contract/browser.js';
+import { recordOf } from '#contract/values.js';
 import { readStoredJson, writeStoredJson } from '../../stores/local-storage.js';
 
 export const DEFAULT_PREVIEW_URL = 'http://localhost:5173/';
@@ -12,7 +13,7 @@ export function localPreviewUrl(value: string): string | null {
   return isLocalPreviewUrl(whole) ? new URL(whole).href : null;
 }
 
-const stored = () => Object(readStoredJson(LAST_URL_KEY)) as Record<string, unknown>;
+const stored = () => recordOf(readStoredJson(LAST_URL_KEY));
 
 /** The last address that was previewed for a project; the empty key stands for no project. */
 export function lastPreviewUrl(projectKey = ''): string {

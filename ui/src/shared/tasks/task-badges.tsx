@@ -78,7 +78,7 @@ export function PriorityBars({ priority }: { priority: unknown }) {
   const { bars, color, label } = priorityStyle(priority);
   const name = `${label} priority`;
   return (
-    <svg
+    <span title={name} className="inline-flex flex-none"><svg
       viewBox="0 0 8 9"
       width="8"
       height="9"
@@ -88,10 +88,9 @@ export function PriorityBars({ priority }: { priority: unknown }) {
       className="tinted-icon flex-none"
       style={{ '--tint': color } as CSSProperties}
     >
-      <title>{name}</title>
       <path d={barPaths.slice(0, bars).join('')} />
       <path d={barPaths.slice(bars).join('')} opacity="0.25" />
-    </svg>
+    </svg></span>
   );
 }
 

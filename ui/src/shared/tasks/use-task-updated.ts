@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { onPageEvent } from '../../api/page-events.js';
 import type { Source } from '../../api/source.js';
 
@@ -6,16 +6,13 @@ type Handler = (taskId: number, source: Source | undefined) => void;
 
 /** Hears of every task that was changed anywhere in the page, or of one task of one server. */
 export function useTaskUpdated(handler: Handler, taskId?: number, source?: Source): void {
-  const latest = useRef(handler);
-  useEffect(() => {
-    latest.current = handler;
-  });
+  const handle = useEffectEvent(handler);
   useEffect(
     () =>
       onPageEvent('qv:task-updated', detail => {
         const id = Number(detail.taskId);
         const meant = (taskId === undefined || id === taskId) && (!source || !detail.source || detail.source === source);
-        if (meant) latest.current(id, detail.source);
+        if (meant) handle(id, detail.source);
       }),
     [taskId, source],
   );

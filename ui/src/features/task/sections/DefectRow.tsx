@@ -18,9 +18,9 @@ export function DefectRow({ defect, source, compact }: { defect: Defect; source:
   return (
     <li className={cx('rounded-md py-0.5 pr-0.5 pl-1 hover:bg-hover', !isOpenDefect(defect) && 'text-muted-foreground')}>
       {/* In a narrow pane the badges go below the title. */}
-      <div className={cx('flex min-h-7 items-center gap-x-2', compact && 'flex-wrap')}>
+      <div className={cx('flex min-h-7 items-center gap-x-2', compact ? 'flex-wrap' : '@max-[420px]:flex-wrap')}>
         <span className="font-mono text-sm whitespace-nowrap text-muted-foreground">{label}</span>
-        <span className={cx('min-w-0 flex-1 truncate', compact && 'basis-24')} title={title ?? undefined}>
+        <span dir="auto" className="min-w-0 flex-1 basis-24 truncate text-left" title={title ?? undefined}>
           {title || 'Untitled defect'}
         </span>
         <span className="ml-auto flex items-center gap-2">

@@ -1,5 +1,5 @@
-import { useEffect, useRef, useState, type FormEvent } from 'react';
-import { sentenceOf } from '../../../api/sentence.js';
+import { useEffect, useEffectEvent, useState, type FormEvent } from 'react';
+import { useAnswer } from '../../../api/answer.js';
 import type { TaskDetail } from '../../../api/tasks.js';
 import {
   createProjectSpace,
@@ -40,31 +40,18 @@ export interface NewWikiPageFormProps {
 /** Makes a page in a space of the wiki and links it to the task. */
 export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: NewWikiPageFormProps) {
   const { project, source } = task;
-  const [spaces, setSpaces] = useState<SpaceChoices | null>(null);
-  const [choice, setChoice] = useState<string | undefined>();
+  const { value: spaces, error } = useAnswer(() => fetchSpaceChoices(task), []);
+  const [picked, setChoice] = useState<string>();
+  const choice = picked ?? (spaces && firstChoice(spaces));
   const [creating, setCreating] = useState(false);
 
-  const close = useRef(onClose);
+  const giveUp = useEffectEvent((reason: string) => {
+    toast.error(reason);
+    onClose();
+  });
   useEffect(() => {
-    let late = false;
-    fetchSpaceChoices(task).then(
-      found => {
-        if (late) return;
-        setSpaces(found);
-        setChoice(firstChoice(found));
-      },
-      (e: unknown) => {
-        if (late) return;
-        toast.error(sentenceOf(e));
-        close.current();
-      },
-    );
-    return () => {
-      late = true;
-    };
-    // The spaces are asked for once, when the form opens.
-    // oxlint-disable-next-line react/exhaustive-deps
-  }, []);
+    if (error) giveUp(error);
+  }, [error]);
 
   async function pageOf(name: string): Promise<number> {
     const { page } = draft;

@@ -18,11 +18,11 @@ import { AgentChooserDialog } from './AgentChooserDialog.js';
 import { DefectRow } from './DefectRow.js';
 import { DEFECTS_POLL_MS, buildDefectBriefs, fetchWorkitemDefects, isOpenDefect, type Defect } from './defects.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
-import { useKeptFresh } from './use-kept-fresh.js';
+import { useAgentToolUsed } from './use-agent-tool-used.js';
 
 const isQa = (profile: AgentProfile) => profile.kind === 'qa_agent';
 
-/** Those whose tool this machine has. */
+/** The agent profiles whose tool is installed on this machine. */
 function useUsableProfiles(): AgentProfile[] {
   const installed = useTools()?.agents.filter(agent => agent.installed) ?? [];
   return useAgentProfiles().filter(({ cli }) => installed.some(agent => agent.id === cli));
@@ -84,8 +84,10 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
 /** The defects that were filed against a task, and agents that look for more or fix them. */
 export function TaskDefectsSection({ task, compact = false }: { task: TaskDetail; compact?: boolean }) {
   const source = sourceOf(task);
-  const { value, error, loading, reload } = useAnswer(() => fetchWorkitemDefects(task.id, source), [task.id, source]);
-  useKeptFresh(reload, DEFECTS_POLL_MS, tool => tool.includes('defect'));
+  const { value, error, loading, reload } = useAnswer(() => fetchWorkitemDefects(task.id, source), [task.id, source], {
+    every: DEFECTS_POLL_MS,
+  });
+  useAgentToolUsed(['defect'], reload);
   const defects = value?.toSorted((a, b) => b.id - a.id);
   const open = defects?.filter(isOpenDefect) ?? [];
   return (

@@ -17,7 +17,7 @@ import { openWikiInWeb, openWikiPageTab } from '../../../shared/tabs/open-wiki-p
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { NewWikiPageForm, type WikiPageDraft } from './NewWikiPageForm.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
-import { useKeptFresh } from './use-kept-fresh.js';
+import { useAgentToolUsed } from './use-agent-tool-used.js';
 import { WikiLinkDialog } from './WikiLinkDialog.js';
 
 const TASK_WIKI_POLL_MS = 60_000;
@@ -69,8 +69,13 @@ function PageRow({ page, task, compact, onUnlinked }: TaskWikiSectionProps & { p
 
 function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
   const source = sourceOf(task);
-  const { value: pages, error, loading, reload } = useAnswer(() => fetchTaskWikiPages(task.id, source), []);
-  useKeptFresh(reload, TASK_WIKI_POLL_MS, tool => tool.includes('wiki') || tool.includes('handoff'));
+  const {
+    value: pages,
+    error,
+    loading,
+    reload,
+  } = useAnswer(() => fetchTaskWikiPages(task.id, source), [], { every: TASK_WIKI_POLL_MS });
+  useAgentToolUsed(['wiki', 'handoff'], reload);
   const [linking, setLinking] = useState(false);
   const [creating, setCreating] = useState(false);
   const [draft, setDraft] = useState<WikiPageDraft>({ title: '' });

@@ -1,4 +1,5 @@
 // What the Test Lab of a server knows about the defects of a task.
+import { listOf } from '#contract/values.js';
 import { requestApiEnvelope } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 import type { DefectBrief } from '../../agent-work/index.js';
@@ -24,15 +25,15 @@ interface DefectDetail extends Defect {
 }
 
 export async function fetchWorkitemDefects(taskId: number, source: Source): Promise<Defect[]> {
-  const { defects } = await requestApiEnvelope<{ defects?: Defect[] }>({
+  const { defects } = await requestApiEnvelope<{ defects?: unknown }>({
     path: `${TEST_LAB_API_BASE}/links/workitem-defects`,
     query: { workitem_id: taskId },
     source,
   });
-  return defects ?? [];
+  return listOf(defects) as Defect[];
 }
 
-/** One without a status was not looked at yet. */
+/** A defect without a status is new, and so counts as open. */
 export const isOpenDefect = ({ status }: Defect): boolean =>
   !CLOSED_DEFECT_STATUSES.includes((status ?? '').trim().toLowerCase());
 export const isSevere = ({ severity }: Defect): boolean => SEVERE_DEFECT_SEVERITIES.includes((severity ?? '').toLowerCase());

@@ -33,7 +33,7 @@ const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block
 
 /** Draws the lines in sight: a component of its own, since it does so again with every step of the wheel. */
 export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rights, ...props }: SheetBodyProps) {
-  // Rows in which something is typed stay, however far the table is scrolled; and where the focus is, the next cell is there.
+  // Rows with the focus or an open editor are drawn whole however far the table is scrolled, so that typing and Tab go on.
   const [edited, setEdited] = useState<readonly number[]>([]);
   const noteFocus = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
     const row = Number(target.closest<HTMLElement>('[data-task]')?.dataset['task']);

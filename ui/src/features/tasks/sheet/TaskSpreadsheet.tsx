@@ -1,43 +1,52 @@
 import { useMemo, useRef, type CSSProperties } from 'react';
-import { SOURCE_V4 } from '#contract/data.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
-import { currentSource } from '../../../api/source.js';
+import type { Source } from '../../../api/source.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
 import { useTaskAgentRights, useTaskAgents, useTaskQaAgents } from '../../../shared/agents/task-agents.js';
 import { ColumnsMenu } from '../ColumnsMenu.js';
 import { DraggableHeaderRow } from '../DraggableHeaderRow.js';
-import { applyVisibleOrder, mergeColumnOrder, type ColumnChoice } from '../column-prefs.js';
-import { ariaSort, nextSort, type TableSort } from '../sort.js';
+import { applyVisibleOrder, mergeColumnOrder } from '../column-prefs.js';
+import { ariaSort, nextSort } from '../sort.js';
 import type { TaskGroup } from '../task-groups.js';
+import type { TableLayout } from '../use-table-layout.js';
 import { SheetBody } from './SheetBody.js';
 import { SHEET_COLUMNS, SHEET_COLUMN_OPTIONS, sheetColumn, sheetLayout, sheetOptions, type Sheet } from './sheet-columns.js';
 import { sheetLines } from './sheet-lines.js';
 import { SHEET_SORTABLE_COLUMNS } from './sheet-sort.js';
 
-export interface TaskSpreadsheetProps extends Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'> {
+export interface TaskSpreadsheetProps extends Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>, TableLayout {
+  source: Source;
   groups: readonly TaskGroup[];
   /** Otherwise there is one group, without a heading. */
   grouped: boolean;
-  collapsed: ReadonlySet<string>;
-  onToggleGroup: (key: string) => void;
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
   loadMore: (group: string) => void;
-  // These two stay the same, or every row would be drawn again.
+  // The next two must keep their identity, or every row is drawn again.
   /** A field was saved: the loaded row takes it over. */
   onPatched: (taskId: number, fields: Partial<BacklogTask>) => void;
   onOpenTask: (task: BacklogTask) => void;
-  columns: ColumnChoice;
-  sort: TableSort;
-  onSort: (sort: TableSort) => void;
 }
 
 const COLUMN_IDS = SHEET_COLUMNS.map(column => column.id);
 
 /** The tasks as one wide table in which every field can be edited in place. */
 export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
-  const { groups, grouped, collapsed, members, types, statuses, sprints, columns, sort, onPatched, onOpenTask } = props;
+  const {
+    source,
+    groups,
+    grouped,
+    collapsed,
+    members,
+    types,
+    statuses,
+    sprints,
+    columnChoice: columns,
+    sort,
+    onPatched,
+    onOpenTask,
+  } = props;
   const viewport = useRef<HTMLDivElement>(null);
 
   const order = mergeColumnOrder(COLUMN_IDS, columns.prefs.order);
@@ -52,22 +61,21 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
     [groups, grouped, collapsed, sort, members, types, sprints],
   );
   const taskIds = useMemo(() => groups.flatMap(group => group.tasks.map(task => task.id)), [groups]);
-  const agents = useTaskAgents(taskIds);
-  const qaAgents = useTaskQaAgents(taskIds);
-  const rights = useTaskAgentRights(taskIds);
+  const agents = useTaskAgents(taskIds, source);
+  const qaAgents = useTaskQaAgents(taskIds, source);
+  const rights = useTaskAgentRights(taskIds, source);
   const profiles = useAgentProfiles();
 
-  const hasAgents = currentSource() !== SOURCE_V4;
   const sheet = useMemo((): Sheet => {
     const lists = { members, types, statuses, sprints };
     return {
       ...lists,
       options: sheetOptions(lists, profiles.map(agentOption)),
-      hasAgents,
+      source,
       onPatched,
       onOpenTask,
     };
-  }, [members, types, statuses, sprints, profiles, hasAgents, onPatched, onOpenTask]);
+  }, [members, types, statuses, sprints, profiles, source, onPatched, onOpenTask]);
 
   return (
     <ScrollArea viewportRef={viewport} className="flex-1" viewportClassName="scroll-pt-15">

@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react';
 import type { TaskAgent } from '../../../api/agent-board-records.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
-import { currentSource, type Source } from '../../../api/source.js';
+import { isV4, type Source } from '../../../api/source.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration, parseDuration } from '../../../api/task-fields.js';
 import { currentStatus, notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
 import { cx } from '../../../kit/cx.js';
@@ -21,8 +21,8 @@ type Lists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>;
 export interface Sheet extends Lists {
   /** By column; their values are ids. */
   options: Record<'status' | 'priority' | 'assignee' | 'type' | 'sprint' | 'agent', readonly SelectOption[]>;
-  /** Tasks of v4 have no agents. */
-  hasAgents: boolean;
+  /** The server of these tasks. A cell may be saved after the user has gone to another project. */
+  source: Source;
   onPatched: (taskId: number, fields: Partial<BacklogTask>) => void;
   onOpenTask: (task: BacklogTask) => void;
 }
@@ -50,7 +50,7 @@ async function save(
   send: (source: Source) => Promise<unknown>,
   change: Partial<BacklogTask>,
 ): Promise<void> {
-  const source = currentSource();
+  const { source } = sheet;
   await send(source);
   sheet.onPatched(task.id, change);
   notifyTaskUpdated(task.id, source);
@@ -167,7 +167,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     option: 'Dev agent',
     width: 150,
     cell: ({ task, agent, mayAssign, sheet }) =>
-      sheet.hasAgents ? (
+      !isV4(sheet) ? (
         <InlineSelectField
           ariaLabel="Dev agent"
           value={textOf(agent?.assigned === false ? null : agent?.id)}

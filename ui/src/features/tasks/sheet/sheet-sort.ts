@@ -9,7 +9,7 @@ const values: Record<string, (task: BacklogTask, lists: SheetLists) => SortValue
   key: task => task.case_no,
   title: task => task.title,
   status: task => task.status_name,
-  priority: task => Number(task.priority),
+  priority: task => task.priority,
   assignee(task, { members }) {
     const member = members.find(({ user_id }) => user_id === task.assign_to);
     return member && memberName(member);
@@ -21,7 +21,7 @@ const values: Record<string, (task: BacklogTask, lists: SheetLists) => SortValue
   estimate: task => task.estimated_hours,
   updated: task => task.last_updated_at,
 };
-/** All but the agents, who come from elsewhere and later. */
+/** The agent columns cannot be sorted by: their values come later, from another request. */
 export const SHEET_SORTABLE_COLUMNS: readonly string[] = Object.keys(values);
 
 export const sheetSortValue = (columnId: string, task: BacklogTask, lists: SheetLists): SortValue =>

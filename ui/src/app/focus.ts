@@ -1,0 +1,16 @@
+// Where the keyboard goes when the control that had it disappears.
+import type { MouseEvent } from 'react';
+import { flushSync } from 'react-dom';
+import { useWorkbench } from '../stores/workbench.js';
+
+/** Popovers count as dialogs. */
+export const isDialogOpen = (): boolean => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null;
+
+/** The layer of the active tab. It comes before that of the split tab in the page. */
+export const activeTabLayer = () => document.querySelector<HTMLElement>('[data-tab-layer]:not([data-unseen])');
+
+/** "Hide sidebar" and "Show sidebar" replace each other, so each hands the focus to the other. */
+export function toggleSidebar({ detail: clicks }: MouseEvent): void {
+  flushSync(useWorkbench.getState().toggleLeft);
+  document.querySelector<HTMLElement>('[data-sidebar-toggle]')?.focus({ focusVisible: clicks === 0 });
+}

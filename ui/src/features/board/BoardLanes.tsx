@@ -1,0 +1,66 @@
+import { useMemo, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { DndContext, DragOverlay, type DragEndEvent, type DragStartEvent } from '@dnd-kit/core';
+import type { BacklogTask, Member } from '../../api/backlog.js';
+import type { TaskStatus } from '../../api/tasks.js';
+import { Lanes } from '../../kit/lane.js';
+import { DraggedCard, type CardProps } from './BoardCard.js';
+import { BoardColumn } from './BoardColumn.js';
+import type { BoardColumn as Column, StatusGroup } from './board-page.js';
+import type { CardAgents } from './card-agents.js';
+import { movingTexts, underCard, useCardSensors } from './card-moving.js';
+
+export interface BoardLanesProps {
+  columns: readonly Column[];
+  members: readonly Member[];
+  agents: CardAgents;
+  loadingGroup: StatusGroup | null;
+  onLoadMore: (group: StatusGroup) => void;
+  onMove: (task: BacklogTask, status: TaskStatus) => void;
+}
+
+/** The columns, and the moving of cards between them. */
+export function BoardLanes({ columns, members, agents, loadingGroup, onLoadMore, onMove }: BoardLanesProps) {
+  const sensors = useCardSensors();
+  const membersById = useMemo(() => new Map(members.map(member => [member.user_id, member])), [members]);
+  const statuses = columns.map(column => column.status);
+  const [dragged, setDragged] = useState<CardProps | null>(null);
+  // The task is remembered at the start of a drag, because a reload may take its card off the board before the drop.
+  const inHand = useRef<BacklogTask>(null);
+
+  const pickUp = ({ active }: DragStartEvent) => {
+    const { card } = active.data.current as { card: CardProps };
+    inHand.current = card.task;
+    setDragged(card);
+  };
+  const drop = ({ over }: DragEndEvent) => {
+    setDragged(null);
+    const status = statuses.find(({ id }) => id === over?.id);
+    if (status && inHand.current) onMove(inHand.current, status);
+  };
+  return (
+    <DndContext
+      sensors={sensors}
+      collisionDetection={underCard}
+      accessibility={movingTexts(statuses, inHand)}
+      onDragStart={pickUp}
+      onDragEnd={drop}
+      onDragCancel={() => setDragged(null)}
+    >
+      <Lanes>
+        {columns.map(column => (
+          <BoardColumn
+            key={column.status.id}
+            column={column}
+            members={membersById}
+            agents={agents}
+            loadingGroup={loadingGroup}
+            onLoadMore={() => onLoadMore(column.group)}
+          />
+        ))}
+      </Lanes>
+      {/* A tab is a containing block, which would offset and clip the card that follows the pointer. */}
+      {createPortal(<DragOverlay dropAnimation={null}>{dragged && <DraggedCard {...dragged} />}</DragOverlay>, document.body)}
+    </DndContext>
+  );
+}
