@@ -1,6 +1,6 @@
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { DndContext, DragOverlay, type DragEndEvent, type DragStartEvent } from '@dnd-kit/core';
+import { DndContext, DragOverlay, type DragEndEvent } from '@dnd-kit/core';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import type { TaskStatus } from '../../api/tasks.js';
 import { Lanes } from '../../kit/lane.js';
@@ -8,7 +8,7 @@ import { DraggedCard, type CardProps } from './BoardCard.js';
 import { BoardColumn } from './BoardColumn.js';
 import type { BoardColumn as Column, StatusGroup } from './board-page.js';
 import type { CardAgents } from './card-agents.js';
-import { movingTexts, underCard, useCardSensors } from './card-moving.js';
+import { cardOf, movingTexts, underCard, useCardSensors } from './card-moving.js';
 
 export interface BoardLanesProps {
   columns: readonly Column[];
@@ -24,28 +24,20 @@ export function BoardLanes({ columns, members, agents, loadingGroup, onLoadMore,
   const sensors = useCardSensors();
   const membersById = useMemo(() => new Map(members.map(member => [member.user_id, member])), [members]);
   const statuses = columns.map(column => column.status);
+  // The card is remembered at the start of a drag, because a reload may take it off the board before the drop.
   const [dragged, setDragged] = useState<CardProps | null>(null);
-  // The task is remembered at the start of a drag, because a reload may take its card off the board before the drop.
-  const inHand = useRef<BacklogTask>(null);
 
-  const pickUp = ({ active }: DragStartEvent) => {
-    const { card } = active.data.current as { card: CardProps };
-    inHand.current = card.task;
-    setDragged(card);
-  };
   const drop = ({ over }: DragEndEvent) => {
-    setDragged(null);
     const status = statuses.find(({ id }) => id === over?.id);
-    if (status && inHand.current) onMove(inHand.current, status);
+    if (status && dragged) onMove(dragged.task, status);
   };
   return (
     <DndContext
       sensors={sensors}
       collisionDetection={underCard}
-      accessibility={movingTexts(statuses, inHand)}
-      onDragStart={pickUp}
+      accessibility={movingTexts(statuses, dragged?.task)}
+      onDragStart={({ active }) => setDragged(cardOf(active))}
       onDragEnd={drop}
-      onDragCancel={() => setDragged(null)}
     >
       <Lanes>
         {columns.map(column => (

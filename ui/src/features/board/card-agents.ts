@@ -28,7 +28,7 @@ const urgency = ({ status }: CardAgentSession) => {
 };
 
 export function cardAgentsOf({ cards, users }: AgentBoardSnapshot, local: readonly WorkspaceSession[]): CardAgents {
-  const people = new Map(Object.entries(users ?? {}).map(([key, { id = key, name }]) => [String(id), name]));
+  const people = new Map(Object.entries(users ?? {}).map(([key, { id, name }]) => [String(id ?? key), name]));
   const agents = new Map<number, CardAgentSession[]>();
   for (const { task, sessions } of cards) {
     const awake = sessions

@@ -1,5 +1,4 @@
 // How cards get from column to column: with the pointer, or with Space and the arrow keys.
-import type { RefObject } from 'react';
 import {
   KeyboardSensor,
   PointerSensor,
@@ -7,6 +6,7 @@ import {
   rectIntersection,
   useSensor,
   useSensors,
+  type Active,
   type CollisionDetection,
   type DndContextProps,
   type KeyboardCoordinateGetter,
@@ -14,6 +14,7 @@ import {
 } from '@dnd-kit/core';
 import type { BacklogTask } from '../../api/backlog.js';
 import type { TaskStatus } from '../../api/tasks.js';
+import type { CardProps } from './BoardCard.js';
 
 /** To the next column on that side, at the height where the card is. */
 const toNextColumn: KeyboardCoordinateGetter = (event, { currentCoordinates, context }) => {
@@ -40,20 +41,23 @@ export const useCardSensors = () =>
 /** The column to drop in. */
 export const underCard: CollisionDetection = args => (args.pointerCoordinates ? pointerWithin(args) : rectIntersection(args));
 
+/** The card that was just picked up. Later in a drag it may be gone from the board, and its data with it. */
+export const cardOf = (active: Active) => (active.data.current as { card: CardProps }).card;
+
 /** What a screen reader says; the library's own texts name cards and columns by their ids. */
 export function movingTexts(
   statuses: readonly TaskStatus[],
-  inHand: RefObject<BacklogTask | null>,
+  inHand: BacklogTask | undefined,
 ): NonNullable<DndContextProps['accessibility']> {
-  const card = () => `#${inHand.current?.case_no}`;
+  const card = `#${inHand?.case_no}`;
   const column = (over: Over | null) => statuses.find(({ id }) => id === over?.id)?.name ?? 'no column';
   return {
     screenReaderInstructions: { draggable: 'Space picks the card up. The arrow keys then move it, and Space puts it down.' },
     announcements: {
-      onDragStart: () => `${card()} is picked up.`,
-      onDragOver: ({ over }) => `${card()} is over ${column(over)}.`,
-      onDragEnd: ({ over }) => `${card()} is put down in ${column(over)}.`,
-      onDragCancel: () => `${card()} stays where it was.`,
+      onDragStart: ({ active }) => `#${cardOf(active).task.case_no} is picked up.`,
+      onDragOver: ({ over }) => `${card} is over ${column(over)}.`,
+      onDragEnd: ({ over }) => `${card} is put down in ${column(over)}.`,
+      onDragCancel: () => `${card} stays where it was.`,
     },
   };
 }

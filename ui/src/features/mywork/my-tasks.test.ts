@@ -88,9 +88,12 @@ test('a change of many tasks loads once; a project that fails keeps its tasks an
 test('further tasks of a project come once each, as long as it has more', async () => {
   const { result } = await open();
   await act(async () => result.current.refresh());
-  await takeCalls()[0]!.answer([1, 2], true);
-  await answerAll();
+  await calls.shift()!.answer([1, 2], true);
   const more = () => result.current.state.more;
+  // The full load is still running, so no further page is asked for.
+  await act(async () => result.current.loadMore(more()[0]!));
+  expect(calls.filter(call => call.project === 'A')).toEqual([]);
+  await answerAll();
   const loadMore = async () => {
     await act(async () => result.current.loadMore(more()[0]!));
     return takeCalls();

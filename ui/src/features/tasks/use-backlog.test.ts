@@ -34,7 +34,14 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-const choice: BacklogChoice = { projectId: 11, source: 'qd', groupBy: 'sprint', hideClosed: false, filters: DEFAULT_FILTERS, pageSize: 20 };
+const choice: BacklogChoice = {
+  projectId: 11,
+  source: 'qd',
+  groupBy: 'sprint',
+  hideClosed: false,
+  filters: DEFAULT_FILTERS,
+  pageSize: 20,
+};
 const start = () => renderHook((changed: Partial<BacklogChoice>) => useBacklog({ ...choice, ...changed }), { initialProps: {} });
 type Hook = ReturnType<typeof start>['result'];
 const shown = ({ current }: Hook) =>

@@ -9,7 +9,7 @@ const TERMINAL = '.xterm';
 /** Here a plain key is typed, or picks from a list. */
 const TYPING_TARGETS = [
   'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
- TERMINAL,
+  TERMINAL,
   ...['menu', 'listbox', 'dialog', 'alertdialog', 'combobox'].map(role => `[role="${role}"]`),
 ].join(',');
 
@@ -27,8 +27,8 @@ const handlers = new Map<ShortcutId, () => void>();
 export function onShortcut(id: ShortcutId, handler: () => void): () => void {
   handlers.set(id, handler);
   return () => {
- if (handlers.get(id) === handler) handlers.delete(id);
-};
+    if (handlers.get(id) === handler) handlers.delete(id);
+  };
 }
 
 /** False when nobody handles the command now. */

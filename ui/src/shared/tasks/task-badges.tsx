@@ -78,19 +78,21 @@ export function PriorityBars({ priority }: { priority: unknown }) {
   const { bars, color, label } = priorityStyle(priority);
   const name = `${label} priority`;
   return (
-    <span title={name} className="inline-flex flex-none"><svg
-      viewBox="0 0 8 9"
-      width="8"
-      height="9"
-      fill="currentColor"
-      role="img"
-      aria-label={name}
-      className="tinted-icon flex-none"
-      style={{ '--tint': color } as CSSProperties}
-    >
-      <path d={barPaths.slice(0, bars).join('')} />
-      <path d={barPaths.slice(bars).join('')} opacity="0.25" />
-    </svg></span>
+    <span title={name} className="inline-flex flex-none">
+      <svg
+        viewBox="0 0 8 9"
+        width="8"
+        height="9"
+        fill="currentColor"
+        role="img"
+        aria-label={name}
+        className="tinted-icon flex-none"
+        style={{ '--tint': color } as CSSProperties}
+      >
+        <path d={barPaths.slice(0, bars).join('')} />
+        <path d={barPaths.slice(bars).join('')} opacity="0.25" />
+      </svg>
+    </span>
   );
 }
 
