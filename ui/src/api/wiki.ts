@@ -111,6 +111,9 @@ export async function wikiAttachments(docId: number, source: Source): Promise<Wi
   return listOf(attachments).map(readAttachment);
 }
 
+/** For the main process's file calls, which fetch it with the server's sign-in. */
+export const wikiAttachmentPath = ({ id }: { id: number }): string => `/wiki/docs/attachments/file/${idInPath(id)}`;
+
 export async function wikiBacklinks(docId: number, source: Source): Promise<WikiBacklink[]> {
   const { backlinks } = await wikiGet(`backlinks/${idInPath(docId)}`, source);
   return listOf(backlinks).map(readPageInSpace);

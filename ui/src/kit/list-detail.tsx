@@ -19,8 +19,11 @@ export interface ListDetailProps {
 
 const DETAIL_MIN_WIDTH = 360;
 
+/** Whether a ListDetail that fills the View around the caller shows one column only. */
+export const useListDetailFolded = (listWidth: number): boolean => useNarrowerThan(listWidth + DETAIL_MIN_WIDTH);
+
 function Columns({ list, listLabel, listWidth = 280, detailOpen, onBack, children }: ListDetailProps) {
-  const folded = useNarrowerThan(listWidth + DETAIL_MIN_WIDTH);
+  const folded = useListDetailFolded(listWidth);
   const columns = useRef<HTMLDivElement>(null);
   useEffect(() => {
     // The column that had the keyboard has just been hidden.

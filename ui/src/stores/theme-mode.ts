@@ -1,5 +1,5 @@
 // Light, dark, or as the computer has it.
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { THEME_SOURCES, type ThemeSource } from '#contract/shell.js';
 import { readStored, writeStored } from './local-storage.js';
 import { matchWindowButtons } from './window-buttons.js';
@@ -47,3 +47,13 @@ export function useThemeMode() {
   }, []);
   return { theme: chosen.theme, setTheme };
 }
+
+function onRootClassChange(changed: () => void): () => void {
+  const observer = new MutationObserver(changed);
+  observer.observe(document.documentElement, { attributeFilter: ['class'] });
+  return () => observer.disconnect();
+}
+
+/** Whether the dark palette is in effect, whatever the mode that chose it. */
+export const useIsDark = (): boolean =>
+  useSyncExternalStore(onRootClassChange, () => document.documentElement.classList.contains('dark'));

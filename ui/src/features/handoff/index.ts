@@ -1,1 +1,2 @@
 export { HandoffDialog } from './HandoffDialog.js';
+export { DEFAULT_DEPLOY_INSTRUCTIONS, useHandoffSettings, type HandoffSettings } from './handoff-settings.js';

@@ -1,0 +1,50 @@
+import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
+import { cx } from '../../../kit/cx.js';
+import { useIsDark } from '../../../stores/theme-mode.js';
+import { enhanceWikiBody } from './enhance-wiki-body.js';
+import { ADDRESSLESS_LINKS, routeWikiClick, type WikiLinkTargets } from './links.js';
+import { sanitizeWikiHtml } from './sanitize-wiki-html.js';
+import './wiki-body.css';
+
+export interface WikiContentProps extends WikiLinkTargets {
+  html: string;
+  /** The page's `frontmatter`, which fills its variables. */
+  properties?: readonly { key: string; value: string }[] | undefined;
+  className?: string;
+}
+
+function followLinkOnEnter({ key, target }: KeyboardEvent): void {
+  if (key === 'Enter' && target instanceof HTMLElement && target.matches(ADDRESSLESS_LINKS)) target.click();
+}
+
+/** The body of a wiki page. React renders the container alone; the steps of `enhanceWikiBody` own what is inside. */
+export function WikiContent({ html, properties = [], className, ...targets }: WikiContentProps) {
+  const container = useRef<HTMLDivElement>(null);
+  const { source } = targets;
+  // Diagrams are drawn in the colours of one theme.
+  const dark = useIsDark();
+  // As text, so that a new list with the same properties does not render the page again.
+  const variables = JSON.stringify(properties.filter(({ key }) => key).map(({ key, value }) => [key, value]));
+
+  useLayoutEffect(() => {
+    const body = container.current!;
+    const vars = new Map(JSON.parse(variables) as [string, string][]);
+    const objectUrls: string[] = [];
+    let ended = false;
+    body.innerHTML = sanitizeWikiHtml(html);
+    enhanceWikiBody(body, { source, vars, objectUrls, cancelled: () => ended });
+    return () => {
+      ended = true;
+      for (const url of objectUrls) URL.revokeObjectURL(url);
+    };
+  }, [html, source, variables, dark]);
+
+  return (
+    <div
+      ref={container}
+      className={cx('wiki-body markup', className)}
+      onClick={event => routeWikiClick(event, targets)}
+      onKeyDown={followLinkOnEnter}
+    />
+  );
+}

@@ -1,0 +1,29 @@
+// The diagram library and the sanitizer of what it draws. Both are large: this module is only ever loaded on demand.
+import DOMPurify from 'dompurify';
+import mermaid from 'mermaid';
+
+export type DiagramTheme = 'dark' | 'neutral';
+
+/** A diagram is a drawing: it loads nothing, leads nowhere and asks for nothing. */
+const FORBID_TAGS = ['a', 'img', 'image', 'feImage', 'video', 'audio', 'form', 'input', 'button', 'select', 'textarea'];
+
+export function setDiagramTheme(theme: DiagramTheme): void {
+  mermaid.initialize({
+    theme,
+    startOnLoad: false,
+    securityLevel: 'strict',
+    fontFamily: getComputedStyle(document.body).fontFamily,
+    themeVariables: { fontSize: '14px' },
+  });
+}
+
+export async function drawDiagram(id: string, text: string): Promise<Node | string> {
+  const { svg } = await mermaid.render(id, text);
+  const drawing = DOMPurify.sanitize(svg, {
+    USE_PROFILES: { svg: true, svgFilters: true, html: true },
+    ADD_ATTR: ['dominant-baseline'],
+    FORBID_TAGS,
+    RETURN_DOM_FRAGMENT: true,
+  });
+  return drawing ?? '';
+}

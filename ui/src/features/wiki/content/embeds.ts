@@ -1,0 +1,54 @@
+// Other pages, and named parts of them, shown inside a page.
+import { wikiExcerpt, wikiPageContent } from '../../../api/wiki.js';
+import { iconAndTitle } from '../icon-and-title.js';
+import { labelCodeBlocks } from './code-blocks.js';
+import { renderWikiDiagrams } from './diagrams.js';
+import { makeLinksFocusable } from './links.js';
+import { renderWikiMath } from './math.js';
+import { blocksIn, element, type WikiRenderContext } from './render-context.js';
+import { sanitizeWikiHtml } from './sanitize-wiki-html.js';
+
+/** Emptied inside what is embedded, so that two pages which embed each other come to an end. */
+const NESTED_BLOCKS =
+  '.wkd-pageembed, .wkd-include, .wkd-tabbar, .wkd-actionblock, .wkd-pagelist, .wkd-dbembed, .wkd-form, .wkd-calendar, .wkd-widget';
+
+function fillNested(body: HTMLElement, html: string, context: WikiRenderContext): void {
+  body.innerHTML = sanitizeWikiHtml(html);
+  for (const nested of blocksIn(body, NESTED_BLOCKS)) nested.replaceChildren();
+  void labelCodeBlocks(body, context);
+  void renderWikiMath(body, context);
+  void renderWikiDiagrams(body, context);
+}
+
+const missing = (message: string) => element('div', 'wkd-inc-missing', message);
+
+async function embedPage(block: HTMLElement, context: WikiRenderContext): Promise<void> {
+  const id = Number(block.dataset['doc']);
+  const head = element('div', 'wkd-pe-head', 'Embedded page');
+  const body = element('div', 'wkd-pe-body', 'Loading...');
+  block.replaceChildren(head, body);
+  const page = await wikiPageContent(id, context.source).catch(() => null);
+  if (context.cancelled()) return;
+  if (!page) return body.replaceChildren(missing('Page not found.'));
+  const open = element('a', 'wkd-pe-open', 'Open');
+  open.dataset['docref'] = String(id);
+  head.replaceChildren(iconAndTitle(page), open);
+  fillNested(body, page.content || '<p></p>', context);
+  makeLinksFocusable(block);
+}
+
+async function includeExcerpt(block: HTMLElement, context: WikiRenderContext): Promise<void> {
+  const { doc, name = '' } = block.dataset;
+  const body = element('div', 'wkd-inc-body', 'Loading...');
+  block.replaceChildren(element('div', 'wkd-inc-head', `Included excerpt: ${name}`), body);
+  const excerpt = await wikiExcerpt(Number(doc), name, context.source).catch(() => null);
+  if (context.cancelled()) return;
+  if (!excerpt) return body.replaceChildren(missing('Excerpt not found on the source page.'));
+  fillNested(body, excerpt.content, context);
+  makeLinksFocusable(block);
+}
+
+export function renderWikiEmbeds(container: HTMLElement, context: WikiRenderContext): void {
+  for (const block of blocksIn(container, '.wkd-pageembed')) void embedPage(block, context);
+  for (const block of blocksIn(container, '.wkd-include')) void includeExcerpt(block, context);
+}

@@ -1,0 +1,29 @@
+import { wikiAttachmentPath } from '../../../api/wiki.js';
+import { element, type WikiRenderContext } from './render-context.js';
+
+const ATTACHMENT_IMAGE_SRC = /^(?:https?:\/\/[^/]+)?(?:\/wiki)?\/docs\/attachments\/file\/(\d+)$/;
+
+const showMissing = (image: HTMLImageElement) => image.replaceWith(element('span', 'wkd-img-missing', image.alt || 'Image'));
+
+/** Attachments need the server's sign-in, which only the main process has. */
+async function loadAttachment(image: HTMLImageElement, id: number, { source, cancelled, objectUrls }: WikiRenderContext) {
+  image.removeAttribute('src');
+  try {
+    const { base64, mime } = await window.qv.previewTaskFile(wikiAttachmentPath({ id }), source);
+    if (cancelled()) return;
+    const bytes = Uint8Array.from(atob(base64), character => character.charCodeAt(0));
+    const url = URL.createObjectURL(new Blob([bytes], { type: mime || 'image/png' }));
+    objectUrls.push(url);
+    image.src = url;
+  } catch {
+    if (!cancelled()) showMissing(image);
+  }
+}
+
+export function loadWikiImages(container: HTMLElement, context: WikiRenderContext): void {
+  for (const image of container.querySelectorAll('img')) {
+    image.addEventListener('error', () => showMissing(image), { once: true });
+    const id = ATTACHMENT_IMAGE_SRC.exec(image.getAttribute('src') ?? '')?.[1];
+    if (id) void loadAttachment(image, Number(id), context);
+  }
+}

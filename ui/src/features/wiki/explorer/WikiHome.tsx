@@ -1,0 +1,103 @@
+import type { ReactNode } from 'react';
+import type { Source } from '../../../api/source.js';
+import type { WikiMyWork } from '../../../api/wiki-records.js';
+import { toggleWikiActionItem } from '../../../api/wiki-teamwork.js';
+import { Badge } from '../../../kit/badge.js';
+import { Checkbox } from '../../../kit/checkbox.js';
+import { List, ListRow } from '../../../kit/list.js';
+import { BlocksPlaceholder } from '../../../kit/placeholders.js';
+import { SectionCard } from '../../../kit/section-card.js';
+import { ViewState } from '../../../kit/view-state.js';
+import { ViewBody, ViewHeader } from '../../../kit/view.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
+import { formatWikiDate } from '../../../shared/format/format-time.js';
+import { useNow } from '../../../shared/format/use-now.js';
+import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
+import { NodeIcon } from '../NodeIcon.js';
+import { isLeaf } from './use-wiki-tree.js';
+import { wikiSourceLabel, type WikiOverview } from './wiki-overview.js';
+
+const RECENT_SHOWN = 8;
+
+export type OwnAction = WikiMyWork['actions'][number];
+
+const HomeSection = ({ title, empty, children }: { title: string; empty: string; children: ReactNode[] }) => (
+  <SectionCard title={title} count={children.length || undefined} flush>
+    {children.length === 0 ? <p className="px-3 py-1.5 text-muted-foreground">{empty}</p> : <List>{children}</List>}
+  </SectionCard>
+);
+
+function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction) => void }) {
+  const [saving, save] = useSaving();
+  const title = item.doc_title || 'Wiki page';
+  const tick = () =>
+    save(async () => {
+      // The server flips the item. If it was done elsewhere meanwhile, the first call has just opened it again.
+      if (!(await toggleWikiActionItem(item.id, item.source))) await toggleWikiActionItem(item.id, item.source);
+      onDone(item);
+    });
+  return (
+    <div className="flex items-start gap-2 border-b px-3 py-1.5 last:border-b-0">
+      <Checkbox className="mt-[3px]" aria-label="Mark as done" checked={saving} onCheckedChange={tick} />
+      <div className="min-w-0 flex-1">
+        <p dir="auto" className="select-text">
+          {item.text}
+        </p>
+        <button
+          type="button"
+          className="block max-w-full truncate rounded-sm text-sm text-muted-foreground underline-offset-2 hover:text-foreground hover:underline"
+          onClick={() => openWikiPageTab({ id: item.document_id, title }, item.source)}
+        >
+          {title}
+        </button>
+      </div>
+    </div>
+  );
+}
+
+export function WikiHome({ overview, onDone }: { overview: WikiOverview | undefined; onDone: (item: OwnAction) => void }) {
+  const now = useNow(60_000);
+  const severalSources = overview !== undefined && overview.shelves.length > 1;
+  const pageRow = (page: { id: number; title: string; icon: string; source: Source }, sideText = '') => (
+    <ListRow
+      key={`${page.source}-${page.id}`}
+      mark={<NodeIcon node={page} />}
+      title={page.title}
+      time={
+        <span className="flex items-center gap-2">
+          <span className="max-w-32 truncate">{sideText}</span>
+          {severalSources && <Badge>{wikiSourceLabel(page.source)}</Badge>}
+        </span>
+      }
+      onOpen={() => openWikiPageTab(page, page.source)}
+    />
+  );
+  return (
+    <>
+      <ViewHeader title="Wiki" />
+      <ViewState value={overview} placeholder={<BlocksPlaceholder heights={[70, 130, 70, 130]} />}>
+        {({ reviews, actions, drafts, recent }) => (
+          <ViewBody>
+            <HomeSection title="Waiting for your review" empty="Nothing to review.">
+              {reviews.map(page => pageRow(page, page.space))}
+            </HomeSection>
+            <HomeSection title="Your action items" empty="No open action items.">
+              {actions.map(item => (
+                <ActionRow key={`${item.source}-${item.id}`} item={item} onDone={onDone} />
+              ))}
+            </HomeSection>
+            <HomeSection title="Your drafts" empty="No drafts.">
+              {drafts.map(page => pageRow(page, formatWikiDate(page.modified, now).short))}
+            </HomeSection>
+            <HomeSection title="Recently viewed" empty="Pages you open show here.">
+              {recent
+                .filter(isLeaf)
+                .slice(0, RECENT_SHOWN)
+                .map(page => pageRow(page))}
+            </HomeSection>
+          </ViewBody>
+        )}
+      </ViewState>
+    </>
+  );
+}

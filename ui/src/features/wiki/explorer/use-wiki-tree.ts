@@ -1,0 +1,99 @@
+// The part of the explorer's tree that has been loaded, what is expanded in it and what is selected.
+import { useEffect, useEffectEvent, useState } from 'react';
+import { sentenceOf } from '../../../api/sentence.js';
+import type { Source } from '../../../api/source.js';
+import type { WikiNode } from '../../../api/wiki-records.js';
+import { wikiExplorerChildren, wikiExplorerPath, wikiExplorerRoots } from '../../../api/wiki.js';
+import { toast } from '../../../kit/toaster.js';
+
+/** Keys repeat on both servers. */
+export const nodeKey = ({ source, key }: WikiNode): string => `${source}|${key}`;
+
+/** A page opens in a tab; everything else opens in the explorer. */
+export const isLeaf = ({ type }: WikiNode): boolean => type === 'page';
+
+export interface RevealRequest {
+  node: string | undefined;
+  source: Source;
+  /** Changes with every request, also for the same node. */
+  at: number | undefined;
+}
+
+type Levels = (readonly [nodeKey: string, children: WikiNode[]])[];
+
+/** The children of each parent; a parent whose children cannot be loaded is left out. */
+async function loadLevels(parents: readonly WikiNode[]): Promise<Levels> {
+  const levels = await Promise.allSettled(
+    parents.map(async parent => [nodeKey(parent), await wikiExplorerChildren(parent.key, parent.source)] as const),
+  );
+  return levels.filter(level => level.status === 'fulfilled').map(level => level.value);
+}
+
+async function findInTree(key: string, source: Source) {
+  const ancestors = await wikiExplorerPath(key, source);
+  const levels = await loadLevels(ancestors);
+  const parent = ancestors.at(-1);
+  const siblings = parent ? new Map(levels).get(nodeKey(parent)) : await wikiExplorerRoots(source).catch(() => []);
+  const entry = siblings?.find(node => node.key === key);
+  if (!entry) return { entry, chain: ancestors, levels };
+  return { entry, chain: [...ancestors, entry], levels: [...levels, ...(await loadLevels([entry]))] };
+}
+
+export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () => void) {
+  const [children, setChildren] = useState<ReadonlyMap<string, WikiNode[]>>(new Map());
+  const [expanded, setExpanded] = useState<ReadonlyMap<string, WikiNode>>(new Map());
+  const [selected, setSelected] = useState<WikiNode>();
+
+  const keep = (levels: Levels) => setChildren(known => new Map([...known, ...levels]));
+  const expandAll = (entries: WikiNode[]) =>
+    setExpanded(known => new Map([...known, ...entries.map(entry => [nodeKey(entry), entry] as const)]));
+
+  const show = useEffectEvent(({ entry, chain, levels }: Awaited<ReturnType<typeof findInTree>>) => {
+    keep(levels);
+    expandAll(chain);
+    setSelected(entry);
+    onRevealed();
+  });
+  useEffect(() => {
+    if (!node) return;
+    let late = false;
+    findInTree(node, source).then(
+      found => late || show(found),
+      () => {}, // the explorer stays where it was
+    );
+    return () => {
+      late = true;
+    };
+  }, [node, source, at]);
+
+  function expand(entry: WikiNode): void {
+    expandAll([entry]);
+    if (children.has(nodeKey(entry))) return;
+    wikiExplorerChildren(entry.key, entry.source).then(
+      loaded => keep([[nodeKey(entry), loaded]]),
+      (e: unknown) => toast.error(sentenceOf(e)),
+    );
+  }
+
+  const isExpanded = (entry: WikiNode) => expanded.has(nodeKey(entry));
+
+  return {
+    selected,
+    /** Undefined until they are loaded. */
+    childrenOf: (entry: WikiNode) => children.get(nodeKey(entry)),
+    isExpanded,
+    toggle(entry: WikiNode): void {
+      if (isExpanded(entry)) setExpanded(new Map([...expanded].filter(([key]) => key !== nodeKey(entry))));
+      else expand(entry);
+    },
+    /** Nothing selects the home. */
+    select(entry: WikiNode | undefined): void {
+      setSelected(entry);
+      if (entry) expand(entry);
+    },
+    /** Reads the expanded levels again. They stay in sight meanwhile. */
+    refresh: () => void loadLevels([...expanded.values()]).then(keep),
+  };
+}
+
+export type WikiTreeState = ReturnType<typeof useWikiTree>;

@@ -1,0 +1,128 @@
+import { useEffect, useState, type FormEvent } from 'react';
+import { Trash2 } from 'lucide-react';
+import { useAnswer } from '../../../api/answer.js';
+import type { Source } from '../../../api/source.js';
+import type { WikiActionItem } from '../../../api/wiki-records.js';
+import { deleteWikiActionItem, saveWikiActionItem, toggleWikiActionItem, wikiActionItems } from '../../../api/wiki-teamwork.js';
+import { Button } from '../../../kit/button.js';
+import { Checkbox } from '../../../kit/checkbox.js';
+import { DateField } from '../../../kit/date-field.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { Select } from '../../../kit/select.js';
+import { TextField } from '../../../kit/text-field.js';
+import { ViewState } from '../../../kit/view-state.js';
+import { typedSince } from '../../../shared/fields/typed-since.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
+import { formatDueDate } from '../../../shared/format/dates.js';
+import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
+import { useWikiPeople } from './use-wiki-people.js';
+
+const NO_ASSIGNEE = 'nobody';
+
+interface ActionRowProps {
+  item: WikiActionItem;
+  source: Source;
+  canEdit: boolean;
+  onChanged: () => void;
+}
+
+function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onChanged }: ActionRowProps) {
+  const [, save] = useSaving();
+  const facts = dotted(assignee, due_date && `Due ${formatDueDate(due_date)}`);
+  return (
+    <li className="group flex items-start gap-2 px-3 py-1.5 hover:bg-hover">
+      <Checkbox
+        className="mt-[3px]"
+        aria-label={is_done ? 'Mark as open' : 'Mark as done'}
+        checked={is_done}
+        onCheckedChange={() => save(() => toggleWikiActionItem(id, source).then(onChanged))}
+      />
+      <div className="min-w-0 flex-1 select-text">
+        <p dir="auto" className={is_done ? 'text-muted-foreground line-through' : undefined}>
+          {text}
+        </p>
+        {facts && <p className="text-sm text-muted-foreground">{facts}</p>}
+      </div>
+      {canEdit && (
+        <IconButton
+          size="xs"
+          className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+          label="Remove"
+          aria-label="Remove action item"
+          icon={<Trash2 />}
+          onClick={() => save(() => deleteWikiActionItem(id, source).then(onChanged))}
+        />
+      )}
+    </li>
+  );
+}
+
+function ActionForm({ docId, source, onAdded }: { docId: number; source: Source; onAdded: () => void }) {
+  const people = useWikiPeople(source);
+  const [text, setText] = useState('');
+  const [assignee, setAssignee] = useState(NO_ASSIGNEE);
+  const [dueDate, setDueDate] = useState<string | null>(null);
+  const [saving, save] = useSaving();
+  function add(event: FormEvent): void {
+    event.preventDefault();
+    if (!text.trim()) return;
+    void save(async () => {
+      const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
+      await saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
+      setText(now => typedSince(text, now));
+      setAssignee(NO_ASSIGNEE);
+      setDueDate(null);
+      onAdded();
+    });
+  }
+  return (
+    <form className="grid grid-cols-2 gap-2 border-t p-3" onSubmit={add}>
+      <TextField
+        className="col-span-2"
+        aria-label="New action item"
+        placeholder="New action item"
+        value={text}
+        onChange={event => setText(event.target.value)}
+      />
+      <Select
+        aria-label="Assignee"
+        options={[{ value: NO_ASSIGNEE, label: 'No assignee' }, ...people]}
+        value={assignee}
+        onChange={setAssignee}
+      />
+      <DateField aria-label="Due date" value={dueDate} onChange={setDueDate} />
+      <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!text.trim() || saving}>
+        {saving ? 'Adding...' : 'Add'}
+      </Button>
+    </form>
+  );
+}
+
+interface WikiActionsPanelProps {
+  docId: number;
+  source: Source;
+  canEdit: boolean;
+  /** Told how many items are open. */
+  onCount: (count: number) => void;
+}
+
+export function WikiActionsPanel({ docId, source, canEdit, onCount }: WikiActionsPanelProps) {
+  const items = useAnswer(() => wikiActionItems(docId, source), [docId, source]);
+  const open = items.value?.filter(item => !item.is_done) ?? [];
+  const done = items.value?.filter(item => item.is_done) ?? [];
+  useEffect(() => onCount(open.length), [onCount, open.length]);
+  return (
+    <ViewState {...items} placeholder={<PanelPlaceholder />}>
+      {items.value?.length === 0 ? (
+        <PanelNote>No action items on this page.</PanelNote>
+      ) : (
+        <ul className="py-1.5">
+          {[...open, ...done].map(item => (
+            <ActionRow key={item.id} item={item} source={source} canEdit={canEdit} onChanged={items.reload} />
+          ))}
+        </ul>
+      )}
+      {canEdit && <ActionForm docId={docId} source={source} onAdded={items.reload} />}
+    </ViewState>
+  );
+}

@@ -1,0 +1,105 @@
+import { useMemo, useState, type MouseEvent } from 'react';
+import { Check, RotateCcw, SmilePlus } from 'lucide-react';
+import type { Source } from '../../../api/source.js';
+import type { WikiComment } from '../../../api/wiki-records.js';
+import { reactToWikiComment, resolveWikiComment } from '../../../api/wiki-teamwork.js';
+import { Avatar } from '../../../kit/avatar.js';
+import { FilterChip } from '../../../kit/chips.js';
+import { cx } from '../../../kit/cx.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { Popover, PopoverContent, PopoverTrigger } from '../../../kit/popover.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
+import { initials } from '../../../shared/format/labels.js';
+import { sanitizeWikiHtml } from '../content/sanitize-wiki-html.js';
+import { WikiTime } from '../WikiTime.js';
+
+const REACTION_EMOJI = ['👍', '❤️', '🎉', '👀', '✅'];
+
+function ReactionPicker({ onPick }: { onPick: (emoji: string) => void }) {
+  const [open, setOpen] = useState(false);
+  const pick = (emoji: string) => {
+    setOpen(false);
+    onPick(emoji);
+  };
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <IconButton size="sm" label="Add reaction" icon={<SmilePlus />} />
+      </PopoverTrigger>
+      <PopoverContent aria-label="Reactions" className="flex gap-0.5 p-1">
+        {REACTION_EMOJI.map(emoji => (
+          <button
+            key={emoji}
+            type="button"
+            aria-label={`React with ${emoji}`}
+            className="size-7 rounded-md text-lg hover:bg-hover"
+            onClick={() => pick(emoji)}
+          >
+            {emoji}
+          </button>
+        ))}
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+/** Links in comments lead nowhere. */
+function ignoreLinks(event: MouseEvent): void {
+  if ((event.target as Element).closest('a')) event.preventDefault();
+}
+
+interface WikiCommentItemProps {
+  comment: WikiComment;
+  source: Source;
+  now: number;
+  onChanged: () => void;
+}
+
+export function WikiCommentItem({ comment, source, now, onChanged }: WikiCommentItemProps) {
+  const { id, author, created, is_resolved, anchor_text, body, reactions } = comment;
+  const __html = useMemo(() => sanitizeWikiHtml(body), [body]);
+  // Both calls flip a state, so a double click must not send two.
+  const [, save] = useSaving();
+  const resolve = () => save(() => resolveWikiComment(id, source).then(onChanged));
+  const react = (emoji: string) => save(() => reactToWikiComment(id, emoji, source).then(onChanged));
+  return (
+    <article
+      aria-label={`Comment by ${author}`}
+      className={cx('flex flex-col gap-1.5 border-b p-3', is_resolved && 'text-muted-foreground')}
+    >
+      <header className="flex items-center gap-2">
+        <Avatar aria-hidden name={author} initials={initials(author)} />
+        <span className="truncate font-medium">{author}</span>
+        <WikiTime at={created} now={now} className="flex-none text-sm text-muted-foreground" />
+        <IconButton
+          size="sm"
+          className="ml-auto"
+          label={is_resolved ? 'Reopen' : 'Resolve'}
+          aria-label={is_resolved ? 'Reopen comment' : 'Resolve comment'}
+          icon={is_resolved ? <RotateCcw /> : <Check />}
+          onClick={resolve}
+        />
+      </header>
+      {anchor_text && (
+        <blockquote dir="auto" className="border-l-2 border-edge pl-2 text-muted-foreground select-text">
+          {anchor_text}
+        </blockquote>
+      )}
+      <div
+        dir="auto"
+        className="wiki-body wiki-comment markup"
+        onClick={ignoreLinks}
+        onAuxClick={ignoreLinks}
+        dangerouslySetInnerHTML={{ __html }}
+      />
+      <footer className="flex flex-wrap items-center gap-1">
+        {reactions.map(({ emoji, count, mine }) => (
+          <FilterChip key={emoji} active={mine} count={count} onClick={() => react(emoji)}>
+            {emoji}
+          </FilterChip>
+        ))}
+        <ReactionPicker onPick={react} />
+      </footer>
+    </article>
+  );
+}

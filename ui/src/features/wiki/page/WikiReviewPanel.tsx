@@ -1,0 +1,141 @@
+import { useState } from 'react';
+import { useAnswer } from '../../../api/answer.js';
+import type { Source } from '../../../api/source.js';
+import type { WikiPage, WikiReviewEvent } from '../../../api/wiki-records.js';
+import { decideWikiReview, submitWikiReview, wikiReviewEvents, type WikiReviewDecision } from '../../../api/wiki-teamwork.js';
+import { Badge } from '../../../kit/badge.js';
+import { Button } from '../../../kit/button.js';
+import { Select } from '../../../kit/select.js';
+import { TextArea } from '../../../kit/text-area.js';
+import { toast } from '../../../kit/toaster.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
+import { reviewStatusLabel } from '../../../shared/format/labels.js';
+import { WikiTime } from '../WikiTime.js';
+import { PanelNote, PanelPlaceholder, SectionTitle } from './panel-parts.js';
+import { reviewTone } from './review-tone.js';
+import { useWikiPeople } from './use-wiki-people.js';
+
+const REVIEW_EVENT_LABELS = new Map([
+  ['submit', 'asked for a review'],
+  ['approve', 'approved'],
+  ['request_changes', 'requested changes'],
+]);
+
+interface FormProps {
+  docId: number;
+  source: Source;
+  onSent: () => void;
+}
+
+const NoteField = ({ label, value, onChange }: { label: string; value: string; onChange: (note: string) => void }) => (
+  <TextArea dir="auto" aria-label={label} placeholder={label} value={value} onChange={event => onChange(event.target.value)} />
+);
+
+const Note = ({ text }: { text: string }) =>
+  text && (
+    <p dir="auto" className="whitespace-pre-line text-muted-foreground select-text">
+      {text}
+    </p>
+  );
+
+function DecisionForm({ docId, source, onSent }: FormProps) {
+  const [note, setNote] = useState('');
+  const [busy, save] = useSaving();
+  const decide = (action: WikiReviewDecision) =>
+    save(async () => {
+      await decideWikiReview(docId, action, note.trim(), source);
+      toast.success(action === 'approve' ? 'Page approved.' : 'Changes requested.');
+      setNote('');
+      onSent();
+    });
+  return (
+    <div className="flex flex-col gap-2 border-b p-3">
+      <NoteField label="Note for the author (optional)" value={note} onChange={setNote} />
+      <div className="flex justify-end gap-2">
+        <Button disabled={busy} onClick={() => decide('request_changes')}>
+          Request changes
+        </Button>
+        <Button kind="primary" disabled={busy} onClick={() => decide('approve')}>
+          Approve
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function RequestForm({ docId, source, onSent }: FormProps) {
+  const people = useWikiPeople(source);
+  const [reviewer, setReviewer] = useState<string>();
+  const [note, setNote] = useState('');
+  const [busy, save] = useSaving();
+  const ask = () =>
+    save(async () => {
+      await submitWikiReview(docId, Number(reviewer), note.trim(), source);
+      toast.success('Review requested.');
+      setNote('');
+      setReviewer(undefined);
+      onSent();
+    });
+  return (
+    <div className="flex flex-col gap-2 border-b p-3">
+      <h2 className="font-medium">Ask for a review</h2>
+      <Select aria-label="Reviewer" placeholder="Choose a reviewer" options={people} value={reviewer} onChange={setReviewer} />
+      <NoteField label="What should they look at? (optional)" value={note} onChange={setNote} />
+      <Button kind="primary" className="self-end" disabled={!reviewer || busy} onClick={ask}>
+        Request review
+      </Button>
+    </div>
+  );
+}
+
+function ReviewHistory({ events, now }: { events: WikiReviewEvent[] | undefined; now: number }) {
+  if (!events) return <PanelPlaceholder rows={1} />;
+  if (events.length === 0) return <PanelNote>No reviews yet.</PanelNote>;
+  return (
+    <ol className="flex flex-col gap-2.5 p-3">
+      {events.map(({ actor, action, reviewer, note, created }, index) => (
+        <li key={index}>
+          <div className="flex items-baseline justify-between gap-2">
+            <p className="min-w-0">
+              <b className="font-semibold">{actor}</b> {REVIEW_EVENT_LABELS.get(action) ?? action}
+              {action === 'submit' && reviewer && ` from ${reviewer}`}
+            </p>
+            <WikiTime at={created} now={now} className="flex-none text-sm text-muted-foreground" />
+          </div>
+          <Note text={note} />
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+interface WikiReviewPanelProps {
+  doc: WikiPage;
+  source: Source;
+  now: number;
+  onChanged: () => void;
+}
+
+export function WikiReviewPanel({ doc: { id, review, review_state, caps }, source, now, onChanged }: WikiReviewPanelProps) {
+  const events = useAnswer(() => wikiReviewEvents(id, source).catch(() => []), [id, source, review_state]);
+  const inReview = review_state === 'in_review';
+  const onSent = () => {
+    events.reload();
+    onChanged();
+  };
+  return (
+    <>
+      <div className="flex flex-col gap-1.5 border-b p-3">
+        <div className="flex flex-wrap items-center gap-x-2">
+          <Badge tone={reviewTone(review_state)}>{reviewStatusLabel(review_state) || 'Not reviewed'}</Badge>
+          {review.reviewer && <span>Reviewer: {review.reviewer}</span>}
+        </div>
+        <Note text={review.note} />
+      </div>
+      {inReview && review.is_reviewer && <DecisionForm docId={id} source={source} onSent={onSent} />}
+      {!inReview && caps.edit && <RequestForm docId={id} source={source} onSent={onSent} />}
+      <SectionTitle title="History" />
+      <ReviewHistory events={events.value} now={now} />
+    </>
+  );
+}

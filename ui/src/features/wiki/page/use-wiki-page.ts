@@ -1,0 +1,76 @@
+import { useEffect } from 'react';
+import { useAnswer } from '../../../api/answer.js';
+import type { Source } from '../../../api/source.js';
+import { setWikiWatch, wikiWatch } from '../../../api/wiki-teamwork.js';
+import {
+  recordWikiVisit,
+  setWikiFavourite,
+  wikiDoc,
+  wikiExplorerChildren,
+  wikiExplorerPath,
+  wikiPageKey,
+} from '../../../api/wiki.js';
+import { toast } from '../../../kit/toaster.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+
+/** The server's codes for a page that cannot be had. */
+const WIKI_PAGE_ERRORS = new Map([
+  ['not_found', 'This page no longer exists, or it was archived.'],
+  ['forbidden', "You don't have access to this page."],
+]);
+
+/** Only the page's entry among its parent's children knows whether it is a favourite. */
+async function placeInTree(docId: number, source: Source) {
+  const key = wikiPageKey(docId);
+  const ancestors = await wikiExplorerPath(key, source);
+  const parent = ancestors.at(-1);
+  const siblings = parent ? await wikiExplorerChildren(parent.key, source) : [];
+  const entry = siblings.find(node => node.key === key);
+  return { ancestors, title: entry?.title, favourite: entry?.flags.favourite };
+}
+
+/** A page with its place in the tree. `favourite` and `watching` are undefined while they are not known. */
+export function useWikiPage(tabId: string, docId: number, source: Source) {
+  const page = useAnswer(() => wikiDoc(docId, source), [docId, source]);
+  const place = useAnswer(() => placeInTree(docId, source), [docId, source]);
+  const watch = useAnswer(() => wikiWatch(docId, source), [docId, source]);
+  const [, saveFavourite] = useSaving();
+  const [, saveWatch] = useSaving();
+
+  useEffect(() => {
+    recordWikiVisit(docId, source).catch(() => {}); // only the list of recent pages misses it
+  }, [docId, source]);
+
+  const loadedTitle = page.value?.doc.title;
+  useEffect(() => {
+    if (loadedTitle) useWorkbench.getState().renameTab(tabId, loadedTitle);
+  }, [tabId, loadedTitle]);
+
+  const favourite = place.value?.favourite;
+  const watching = watch.value?.page;
+  // After any other failure of a reload the page stays, and with it what is being typed beside it.
+  const gone = WIKI_PAGE_ERRORS.get(page.error ?? '');
+
+  return {
+    page: gone ? { ...page, value: undefined, error: gone } : page,
+    ancestors: place.value?.ancestors ?? [],
+    title: loadedTitle || place.value?.title || 'Wiki page',
+    favourite,
+    watching,
+    toggleFavourite: () =>
+      saveFavourite(async () => {
+        await setWikiFavourite(wikiPageKey(docId), !favourite, source);
+        place.patch(known => ({ ...known, favourite: !favourite }));
+      }),
+    toggleWatch: () =>
+      saveWatch(async () => {
+        const saved = await setWikiWatch(docId, 'page', !watching, source);
+        watch.patch(() => saved);
+        toast.success(saved.page ? 'You will be notified when this page changes.' : 'You stopped watching this page.');
+      }),
+    reload() {
+      for (const answer of [page, place, watch]) answer.reload();
+    },
+  };
+}
