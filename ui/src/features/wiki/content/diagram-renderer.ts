@@ -1,6 +1,6 @@
 // The diagram library and the sanitizer of what it draws. Both are large: this module is only ever loaded on demand.
 import DOMPurify from 'dompurify';
-import mermaid from 'mermaid';
+import { initialize, render } from 'mermaid';
 
 export type DiagramTheme = 'dark' | 'neutral';
 
@@ -8,7 +8,7 @@ export type DiagramTheme = 'dark' | 'neutral';
 const FORBID_TAGS = ['a', 'img', 'image', 'feImage', 'video', 'audio', 'form', 'input', 'button', 'select', 'textarea'];
 
 export function setDiagramTheme(theme: DiagramTheme): void {
-  mermaid.initialize({
+  initialize({
     theme,
     startOnLoad: false,
     securityLevel: 'strict',
@@ -18,7 +18,7 @@ export function setDiagramTheme(theme: DiagramTheme): void {
 }
 
 export async function drawDiagram(id: string, text: string): Promise<Node | string> {
-  const { svg } = await mermaid.render(id, text);
+  const { svg } = await render(id, text);
   const drawing = DOMPurify.sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true, html: true },
     ADD_ATTR: ['dominant-baseline'],
