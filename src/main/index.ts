@@ -1,6 +1,6 @@
 // The app's entry: starts everything in order and hands each part what it needs.
 import { existsSync, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { sentenceOf } from '../contract/channel.js';
@@ -13,6 +13,8 @@ import { bridgeHandlers } from './bridge/handlers.js';
 import { answerRequests } from './channels/guard.js';
 import { settingsHandlers } from './channels/settings-handlers.js';
 import { registerIpc } from './channels/workbench-channels.js';
+import { createChat, type Chat } from './chat/chat.js';
+import { chatHandlers, endChatsOnExit } from './chat/handlers.js';
 import { createCollector } from './collector/collector.js';
 import { collectorHandlers } from './collector/handlers.js';
 import { gitHandlers } from './git/handlers.js';
@@ -136,9 +138,9 @@ const quitGuard = installQuitGuard({
   app,
   dialogs: platform.dialogs,
   getWindow: getWorkbench,
-  runningChatCount: () => 0,
+  runningChatCount: () => chat.runningChatCount(),
   busyTerminals: () => terminals.busyTerminals(),
-  stopAllChats: () => {},
+  stopAllChats: () => chat.stopAllChats(),
   killAllTerminals: () => void terminals.killAllTerminals(),
 });
 const windows = createWindows({
@@ -181,7 +183,7 @@ const collector = createCollector({
   secrets: platform.secrets,
   apiRequest,
   projectFolders: folders.projectFolders,
-  chatFolder: () => join(app.dataDir, 'chat'),
+  chatFolder: () => chat.chatFolder(),
 });
 function applyTracking(): void {
   if (settings.get('agentTracking') === true && settings.get('signedIn') === true) collector.start(serverOrigin());
@@ -205,6 +207,22 @@ const bridge = createBridge({
   uploadTaskFile: taskFiles.uploadTaskFile,
   onSignedOut: session.handleSessionExpired,
 });
+
+// The Home chat
+const chat: Chat = createChat({
+  agents,
+  bridge,
+  settings,
+  projectFolder: folders.projectFolder,
+  send: event => void push('chat:event', event),
+  notify: notice => notifications.show(notice),
+  dataDir: app.dataDir,
+  env: process.env,
+  home: homedir(),
+  tmpDir: tmpdir(),
+});
+workbench.onPageEnded(chat.abandonChats);
+endChatsOnExit(chat);
 
 // Terminals
 const terminals = createTerminals({
@@ -269,6 +287,7 @@ registerIpc(channels, getWorkbench, {
   ...folderHandlers(folders),
   ...gitHandlers(folders, settings),
   ...agentToolHandlers(agents),
+  ...chatHandlers(chat),
   ...terminalHandlers(terminals),
   ...collectorHandlers(collector),
   ...bridgeHandlers(bridge, settings),
@@ -279,6 +298,7 @@ system.onDarkChanged(dark => void push('wb:theme-changed', { dark }));
 
 agents.cleanupOpenCodeConfigs();
 app.onWillQuit(agents.cleanupOpenCodeConfigs);
+chat.sweepChatImages();
 
 installMenu({
   platform,

@@ -9,6 +9,8 @@ import {
   MIN_TOOLSET,
   ORIGIN_HEADER,
   READ_ACCESS,
+  RESULTS_HEADER,
+  STRUCTURED_RESULTS,
   TOOLSET_PARAM,
 } from './info.js';
 import type { BridgeCaller } from './runs.js';
@@ -31,6 +33,7 @@ export function requestCaller(request: IncomingMessage, url: URL): BridgeCaller 
   return {
     origin: request.headers[ORIGIN_HEADER] === CHAT_ORIGIN ? 'chat' : 'agent',
     readOnly: request.headers[ACCESS_HEADER] === READ_ACCESS,
+    needsStructuredResults: request.headers[RESULTS_HEADER] === STRUCTURED_RESULTS,
     toolset: toolset === LEAN_TOOLSET || toolset === MIN_TOOLSET ? toolset : '',
   };
 }

@@ -11,6 +11,9 @@ export const CHAT_ORIGIN = 'chat';
 /** With it, a caller may only read. */
 export const ACCESS_HEADER = 'x-quorvel-access';
 export const READ_ACCESS = 'read';
+/** With it, a result that is no JSON object comes inside one as well. Gemini CLI fails a call whose result is a list. */
+export const RESULTS_HEADER = 'x-quorvel-results';
+export const STRUCTURED_RESULTS = 'structured';
 
 /** Which tools a connection lists: all of them without it. */
 export const TOOLSET_PARAM = 'tools';

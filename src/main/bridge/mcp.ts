@@ -6,7 +6,7 @@ import { AjvJsonSchemaValidator } from '@modelcontextprotocol/sdk/validation/ajv
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { z } from 'zod';
 import { LEAN_TOOLSET } from './info.js';
-import { textResult, toolError, type BridgeCaller, type ToolResult, type ToolRuns } from './runs.js';
+import { jsonResult, toolError, type BridgeCaller, type ToolResult, type ToolRuns } from './runs.js';
 import type { BrowserTool } from '../bridge-tools/browser.js';
 import { CORE_TOOL_NAMES } from '../bridge-tools/catalog.js';
 import { FIND_MAX_LIMIT, findTools, type Searchable } from '../bridge-tools/find-tools.js';
@@ -62,7 +62,7 @@ export function createMcp(o: {
     async run(input, caller) {
       const { query, limit } = input as z.infer<typeof findInput>;
       const deferred = allowed(caller).filter(t => caller.toolset !== LEAN_TOOLSET || !isCore(t));
-      return textResult(JSON.stringify(findTools(deferred, query, limit)));
+      return jsonResult(findTools(deferred, query, limit), caller);
     },
   };
   const runNamed: Listed = {

@@ -1,6 +1,7 @@
 // Running a tool for a caller: the read-only rule, the right server, and a line in the activity log.
 import { sentenceOf } from '../../contract/channel.js';
 import type { ActivityEntry } from '../../contract/bridge.js';
+import { isRecord } from '../../contract/values.js';
 import type { ActivityLog } from './activity-log.js';
 import type { BrowserToolContext } from '../bridge-tools/browser-controller.js';
 import type { BrowserTool, Content } from '../bridge-tools/browser.js';
@@ -12,13 +13,14 @@ import type { ToolDefinition } from '../bridge-tools/tool.js';
 export interface BridgeCaller {
   origin: ActivityEntry['origin'];
   readOnly: boolean;
+  needsStructuredResults?: boolean;
   /** Which tools its MCP connection lists; empty for all. */
   toolset: 'lean' | 'min' | '';
 }
 
 type Input = Record<string, unknown>;
 /** As MCP has it. */
-export type ToolResult = { content: Content[]; isError?: boolean };
+export type ToolResult = { content: Content[]; structuredContent?: { result: unknown }; isError?: boolean };
 
 export interface ToolRuns {
   runTool(via: ActivityEntry['via'], name: string, input: Input | undefined, caller: BridgeCaller): Promise<unknown>;
@@ -27,7 +29,12 @@ export interface ToolRuns {
   runBrowserTool(tool: BrowserTool, input: Input | undefined, caller: BridgeCaller): Promise<ToolResult>;
 }
 
-export const textResult = (text: string): ToolResult => ({ content: [{ type: 'text', text }] });
+const textResult = (text: string): ToolResult => ({ content: [{ type: 'text', text }] });
+/** Compact JSON: agents pay for every blank, on every call. */
+export const jsonResult = (result: unknown, { needsStructuredResults }: BridgeCaller): ToolResult => ({
+  ...textResult(JSON.stringify(result)),
+  ...(needsStructuredResults && !isRecord(result) && { structuredContent: { result } }),
+});
 export const toolError = (text: string): ToolResult => ({ ...textResult(text), isError: true });
 
 const READ_ONLY = 'This chat is read-only.';
@@ -69,10 +76,9 @@ export function createToolRuns(o: {
 
   return {
     runTool,
-    // Compact JSON: agents pay for every blank, on every call.
     runMcpTool: (name, input, caller) =>
       runTool('mcp', name, input, caller).then(
-        result => textResult(JSON.stringify(result ?? null)),
+        result => jsonResult(result ?? null, caller),
         e => toolError(sentenceOf(e)),
       ),
     async runBrowserTool(tool, input = {}, caller) {

@@ -9,15 +9,6 @@ const UNBUILT_CHANNELS = [
   'tools:icons',
   'usage:providers',
 
-  // Chat
-  'chat:send',
-  'chat:stop',
-  'chat:answer',
-  'chat:prompts',
-  'chat:forget',
-  'chat:files',
-  'chat:models',
-
   // Dictation
   'voice:status',
   'voice:transcribe',

@@ -1,0 +1,107 @@
+// A turn of an agent that speaks the Agent Client Protocol.
+import { readFile } from 'node:fs/promises';
+import { sentenceOf } from '../../../contract/channel.js';
+import type { AcpCli } from '../../../contract/chat.js';
+import { recordOf, textOf } from '../../../contract/values.js';
+import { killTree } from '../../../system/process-tree.js';
+import type { Settings } from '../../settings.js';
+import type { Driver, TurnPlan } from '../driver.js';
+import { textWithInstructions } from '../instructions.js';
+import { tokenCount } from '../readers.js';
+import { STOPPED, type ChatTurn, type OutputRecord } from '../turn.js';
+import { ACP_AGENTS } from './agents.js';
+import { connect, INVALID_PARAMS, METHOD_NOT_FOUND, type RequestId } from './connection.js';
+import { readTextFile } from './read-file.js';
+import { AcpSession } from './session.js';
+import { createToolCalls } from './tool-calls.js';
+import { agentCommands, updateEvent } from './updates.js';
+
+/** The agent's time to save its session. Not every one exits when its input closes. */
+const ACP_EXIT_GRACE_MS = 500;
+const OK_STOPS = ['end_turn', 'max_tokens', 'max_turn_requests'];
+const ABOUT_SIGNING_IN = /auth|api key|login|sign in/i;
+
+async function promptBlocks({ request, instructions, images }: TurnPlan): Promise<object[]> {
+  const pictures = (images?.files ?? []).map(async ({ file, type }) => ({
+    type: 'image',
+    mimeType: type,
+    data: await readFile(file, 'base64'),
+  }));
+  return [{ type: 'text', text: textWithInstructions(request, instructions) }, ...(await Promise.all(pictures))];
+}
+
+/** Null when the turn has ended well. */
+function stopError(name: string, reason: string): string | null {
+  if (OK_STOPS.includes(reason)) return null;
+  if (reason === 'cancelled') return STOPPED;
+  return reason === 'refusal' ? `${name} refused to answer.` : `${name} stopped (${reason}).`;
+}
+
+function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Settings): void {
+  const readRoots = [plan.codeFolder, plan.images?.folder].filter(root => typeof root === 'string');
+  const toolCalls = createToolCalls(turn, plan);
+  const connection = connect(turn, { onRequest, onNotification });
+  const session = new AcpSession(turn, plan, connection);
+
+  function onRequest(id: RequestId, method: string, params: OutputRecord): void {
+    const answer = (result: object) => connection.answer(id, result);
+    const refuse = (error: unknown) => connection.refuse(id, INVALID_PARAMS, sentenceOf(error));
+    if (method === 'session/request_permission') toolCalls.onPermission(id, params, answer).catch(refuse);
+    else if (method === 'fs/read_text_file') readTextFile(params, readRoots).then(answer, refuse);
+    else connection.refuse(id, METHOD_NOT_FOUND, `${method} is not available in the Quorvel chat.`);
+  }
+
+  function onNotification(method: string, params: OutputRecord): void {
+    if (method !== 'session/update') return;
+    const update = recordOf(params['update']);
+    const kind = update['sessionUpdate'];
+    if (kind === 'available_commands_update')
+      return turn.emit({ type: 'commands', cli, commands: agentCommands(update['availableCommands']) });
+    if (session.isLoading) return;
+    if (kind === 'tool_call' || kind === 'tool_call_update') return toolCalls.onUpdate(update);
+    const event = updateEvent(update);
+    if (event) turn.emit(event);
+  }
+
+  async function converse(): Promise<string | null> {
+    await session.configure(await session.open(), cli, settings);
+    const prompt = await promptBlocks(plan);
+    if (turn.isOver) return STOPPED;
+    const { usage, stopReason } = await connection.call('session/prompt', { sessionId: session.id, prompt });
+    const { outputTokens, cachedReadTokens } = recordOf(usage);
+    if (typeof outputTokens === 'number')
+      turn.emit({ type: 'usage', inputTokens: null, outputTokens, cacheRead: tokenCount(cachedReadTokens), contextWindow: null });
+    return stopError(turn.name, textOf(stopReason) || 'end_turn');
+  }
+
+  function failureText(failure: unknown): string {
+    const message = sentenceOf(failure);
+    return ABOUT_SIGNING_IN.test(message) ? `${message} Sign in with \`${ACP_AGENTS[cli].login}\` in a terminal first.` : message;
+  }
+
+  function finish(error: string | null): void {
+    if (turn.isDone) return; // the process has closed first
+    plan.cards.closePrompts(turn);
+    turn.emit({ type: 'done', ok: error === null, error, ...(session.id && { sessionId: session.id }) });
+    turn.child.stdin.end();
+    setTimeout(killTree, ACP_EXIT_GRACE_MS, turn.child).unref();
+  }
+
+  turn.stopping.on(() => {
+    if (session.id && !turn.isDone) connection.notify('session/cancel', { sessionId: session.id });
+  });
+  void converse().catch(failureText).then(finish);
+}
+
+export function acpDriver(
+  cli: AcpCli,
+  plan: TurnPlan,
+  { settings, geminiPolicyFile }: { settings: Settings; geminiPolicyFile: () => string },
+): Driver {
+  const { args, env } = ACP_AGENTS[cli];
+  return {
+    args: args({ codeFolder: plan.codeFolder, geminiPolicyFile }),
+    env,
+    drive: turn => runAcpTurn(cli, turn, plan, settings),
+  };
+}

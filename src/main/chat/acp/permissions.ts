@@ -1,0 +1,72 @@
+// What an agent may do in a chat: use the bridge and read code, and nothing else.
+import { BRIDGE_TOOL_PREFIX, type ChatAccess } from '../../../contract/chat.js';
+import { listOf, recordOf, textOf } from '../../../contract/values.js';
+import type { EffectiveToolCall } from '../../bridge/bridge.js';
+import type { PermissionResult } from '../cards.js';
+import type { BridgeTools } from '../driver.js';
+import type { OutputRecord } from '../turn.js';
+
+export const BRIDGE_NAME = 'quorvel';
+const MAX_TOOL_NAME_CHARS = 80;
+const ASK_KINDS = ['read', 'search', 'fetch'];
+const ALLOW_KINDS = ['think'];
+/** Calls of these kinds are the agent's own, whatever they are named: the model writes the title of a command. */
+const LOCAL_KINDS = ['execute', 'edit', 'delete', 'move'];
+/** Qwen Code asks the user by a request of the kind "think", whose answer cannot carry the user's. */
+const QUESTION_TOOL = 'ask_user_question';
+/** "quorvel_get_task" or "get_task (quorvel MCP Server)", at the very start of a title. */
+const TOOL_REFERENCE = /^(?:(?:mcp_{1,2})?quorvel_{1,2}([a-z_]+)(?:$|[:( ])|([a-z_]+) \(quorvel(?: MCP Server)?\))/;
+
+/** Qwen Code has the tool's name only among the extra members. */
+const ownName = (call: OutputRecord) => textOf(call['name']) || textOf(recordOf(call['_meta'])['toolName']);
+
+function referredTo(label: string): string {
+  const [, afterServer, beforeServer] = TOOL_REFERENCE.exec(label) ?? [];
+  return afterServer ?? beforeServer ?? '';
+}
+
+/** The title counts only when the agent says in no other way which tool it calls. */
+function claimedName(call: OutputRecord): string {
+  const meta = recordOf(call['_meta']);
+  const { server_name: server, tool_name: tool } = recordOf(recordOf(meta['gemini-cli'])['mcp']);
+  if (server) return server === BRIDGE_NAME ? textOf(tool) : '';
+  if (meta['toolName']) return referredTo(textOf(meta['toolName']));
+  const name = textOf(call['name']);
+  if (name) return referredTo(name) || name;
+  // A call that has locations is about files, and its title may be the name of one.
+  return listOf(call['locations']).length > 0 ? '' : referredTo(textOf(call['title']));
+}
+
+/** Null when the call is none of the bridge's tools. */
+export function bridgeTool(call: OutputRecord, tools: BridgeTools): EffectiveToolCall | null {
+  if (LOCAL_KINDS.includes(textOf(call['kind']))) return null;
+  const effective = tools.unwrapToolCall(claimedName(call), call['rawInput']);
+  return effective.kind ? effective : null;
+}
+
+/** The name under which the chat shows and remembers a call. A bridge tool has the same one with every agent. */
+export function toolName(call: OutputRecord, tools: BridgeTools): string {
+  const bridged = bridgeTool(call, tools);
+  if (bridged) return BRIDGE_TOOL_PREFIX + bridged.name;
+  return (ownName(call) || textOf(call['title']) || textOf(call['kind']) || 'tool').slice(0, MAX_TOOL_NAME_CHARS);
+}
+
+/** In a read-only chat it is the bridge that refuses changes. */
+export function permissionPolicy(call: OutputRecord, access: ChatAccess, tools: BridgeTools): 'allow' | 'ask' | 'deny' {
+  const bridged = bridgeTool(call, tools);
+  if (bridged) return bridged.kind === 'read' || access !== 'ask' ? 'allow' : 'ask';
+  const kind = textOf(call['kind']);
+  if (ALLOW_KINDS.includes(kind)) return ownName(call) === QUESTION_TOOL ? 'deny' : 'allow';
+  return ASK_KINDS.includes(kind) ? 'ask' : 'deny';
+}
+
+/** Also an "always" is answered as "once": the agent's own would cover a whole server, or outlive the chat. */
+export function permissionOutcome(options: unknown, decision: PermissionResult['behavior'] | undefined): object {
+  const offered = (kind: string) =>
+    listOf(options)
+      .map(recordOf)
+      .find(option => option['kind'] === kind);
+  const verb = decision === 'allow' ? 'allow' : 'reject';
+  const chosen = decision && (offered(`${verb}_once`) ?? offered(`${verb}_always`));
+  return chosen ? { outcome: 'selected', optionId: String(chosen['optionId']) } : { outcome: 'cancelled' };
+}

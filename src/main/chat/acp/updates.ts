@@ -1,0 +1,52 @@
+// An agent's session updates as chat events, but for those about tool calls, which need a memory.
+import type { AgentCommand, TurnEvent } from '../../../contract/chat.js';
+import { listOf, recordOf, textOf } from '../../../contract/values.js';
+import { tokenCount } from '../readers.js';
+import type { OutputRecord } from '../turn.js';
+
+const MAX_PLAN_ENTRIES = 12;
+const PLAN_ENTRY_CHARS = 200;
+const MAX_AGENT_COMMANDS = 50;
+const AGENT_COMMAND_PATTERN = /^[A-Za-z0-9_:.-]{1,64}$/;
+const AGENT_COMMAND_DESCRIPTION_CHARS = 200;
+
+export function agentCommands(available: unknown): AgentCommand[] {
+  const cut = (text: unknown) => textOf(text).slice(0, AGENT_COMMAND_DESCRIPTION_CHARS);
+  return listOf(available)
+    .map(recordOf)
+    .filter(({ name }) => AGENT_COMMAND_PATTERN.test(textOf(name)))
+    .slice(0, MAX_AGENT_COMMANDS)
+    .map(({ name, description, input }) => {
+      const { hint } = recordOf(input);
+      return { name: textOf(name), description: cut(description), hint: typeof hint === 'string' ? cut(hint) : null };
+    });
+}
+
+function planText(entries: unknown[]): string {
+  const steps = entries
+    .slice(0, MAX_PLAN_ENTRIES)
+    .map(recordOf)
+    .map(
+      ({ content, status }, index) =>
+        `${index + 1}. ${textOf(content).slice(0, PLAN_ENTRY_CHARS)}${status === 'completed' ? ' (done)' : ''}`,
+    );
+  return `Plan:\n${steps.join('\n')}`;
+}
+
+export function updateEvent({ sessionUpdate, content, entries, used, size }: OutputRecord): TurnEvent | null {
+  switch (sessionUpdate) {
+    case 'agent_message_chunk': {
+      const { type, text } = recordOf(content);
+      return type === 'text' ? { type: 'text', delta: textOf(text) } : null;
+    }
+    case 'agent_thought_chunk':
+      return { type: 'thinking' };
+    case 'plan':
+      return Array.isArray(entries) ? { type: 'notice', text: planText(entries) } : null;
+    case 'usage_update':
+      if (typeof used !== 'number') return null;
+      return { type: 'usage', inputTokens: used, outputTokens: null, cacheRead: null, contextWindow: tokenCount(size) };
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,139 @@
+// The cards on which a chat's agent asks the user for an approval or an answer. Each is settled exactly once.
+import { MAX_ANSWER_CHARS, type PendingPrompt, type PromptOutcome } from '../../contract/chat.js';
+import type { NotificationInput } from '../../contract/notify.js';
+import { recordOf } from '../../contract/values.js';
+import { answersTo, MAX_DESCRIPTION_CHARS, MAX_LABEL_CHARS, type AskedQuestion } from './questions.js';
+import type { ChatTurn } from './turn.js';
+
+const PROMPT_ID_PATTERN = /^[A-Za-z0-9_-]{1,80}$/;
+const APPROVAL_TIMEOUT_MS = 10 * 60 * 1000;
+const MAX_DETAIL_CHARS = 1500;
+const MAX_REMEMBERED_CHATS = 100;
+const ATTENTION_TITLE = 'Chat needs your answer';
+
+// What the agent is told.
+const DENIED_MESSAGE = 'The user denied this. Do not retry it; continue without it or ask what to do instead.';
+export const DECLINED_MESSAGE = 'The user declined to answer.';
+const EXPIRED_MESSAGE = 'No answer from the user in time, so this was denied.';
+
+export type PermissionResult = { behavior: 'allow'; updatedInput: object } | { behavior: 'deny'; message: string };
+
+export interface CardRequest {
+  /** The agent's own id of the request, which is unique only within its turn. */
+  requestId: string;
+  /** The name under which an "always" is remembered. */
+  tool: string;
+  input: Record<string, unknown>;
+  /** They make it a question card. */
+  questions?: AskedQuestion[];
+  description?: string;
+  target?: string;
+  /** Answers the agent in its protocol. Null: the card has closed without a decision. */
+  reply(result: PermissionResult | null): void;
+}
+
+interface Card extends CardRequest {
+  turn: ChatTurn;
+  listed: PendingPrompt;
+  timer: NodeJS.Timeout;
+}
+
+function detailOf(input: object): string {
+  const detail = JSON.stringify(input, null, 2);
+  return detail.length > MAX_DETAIL_CHARS ? `${detail.slice(0, MAX_DETAIL_CHARS)}...` : detail;
+}
+
+export type Cards = ReturnType<typeof createCards>;
+
+export function createCards({ notify, now }: { notify: (notice: NotificationInput) => unknown; now: () => number }) {
+  /** By prompt id, in the order in which they opened. */
+  const pending = new Map<string, Card>();
+  /** The tools of each chat that need no card any more; the chat with the oldest such decision comes first. */
+  const alwaysAllowed = new Map<string, Set<string>>();
+  let generatedIds = 0;
+
+  const cardsOf = (turn: ChatTurn) => [...pending.values()].filter(card => card.turn === turn);
+  const findByRequest = (turn: ChatTurn, requestId: string) => cardsOf(turn).find(card => card.requestId === requestId);
+
+  function settle(card: Card, result: PermissionResult | null, outcome: PromptOutcome, answer = ''): void {
+    const { promptId } = card.listed;
+    clearTimeout(card.timer);
+    pending.delete(promptId);
+    card.reply(result);
+    card.turn.emit({ type: 'prompt-closed', promptId, outcome, ...(answer && { answer }) });
+  }
+
+  function openCard(turn: ChatTurn, request: CardRequest): void {
+    const { requestId, tool, input } = request;
+    const { chatId } = turn.request;
+    const promptId = PROMPT_ID_PATTERN.test(requestId) && !pending.has(requestId) ? requestId : `p${now()}-${++generatedIds}`;
+    const questions = request.questions?.map(({ shown }) => shown);
+    const description = questions?.[0]?.question ?? (request.description || tool).slice(0, MAX_DESCRIPTION_CHARS);
+    const target = request.target?.slice(0, MAX_LABEL_CHARS) || null;
+    const kind = questions ? 'question' : 'approval';
+    const card: Card = {
+      ...request,
+      turn,
+      listed: { chatId, promptId, kind, tool, description, target, at: new Date(now()).toISOString() },
+      timer: setTimeout(() => settle(card, { behavior: 'deny', message: EXPIRED_MESSAGE }, 'expired'), APPROVAL_TIMEOUT_MS),
+    };
+    pending.set(promptId, card);
+    if (questions) turn.emit({ type: 'prompt', promptId, kind: 'question', questions });
+    else turn.emit({ type: 'prompt', promptId, kind: 'approval', tool, description, target, detail: detailOf(input) });
+    notify({ title: ATTENTION_TITLE, body: [description, target].filter(Boolean).join(' - '), target: { view: 'home', chatId } });
+  }
+
+  function rememberAllowed(chatId: string, tool: string): void {
+    const tools = alwaysAllowed.get(chatId) ?? new Set();
+    alwaysAllowed.delete(chatId);
+    alwaysAllowed.set(chatId, tools.add(tool));
+    if (alwaysAllowed.size > MAX_REMEMBERED_CHATS) alwaysAllowed.delete(alwaysAllowed.keys().next().value!);
+  }
+
+  function answerQuestions(card: Card, questions: AskedQuestion[], { decision, answers }: Record<string, unknown>): void {
+    if (decision === 'deny') return settle(card, { behavior: 'deny', message: DECLINED_MESSAGE }, 'denied');
+    const pairs = answersTo(questions, answers);
+    const updatedInput = { ...card.input, answers: Object.fromEntries(pairs) };
+    const said = pairs.map(([, answer]) => answer).join('; ');
+    settle(card, { behavior: 'allow', updatedInput }, 'answered', said.slice(0, MAX_ANSWER_CHARS));
+  }
+
+  function decide(card: Card, decision: unknown): void {
+    if (decision === 'deny') return settle(card, { behavior: 'deny', message: DENIED_MESSAGE }, 'denied');
+    if (decision !== 'allow' && decision !== 'always') throw new Error('Choose allow, always or deny.');
+    if (decision === 'always') rememberAllowed(card.listed.chatId, card.tool);
+    settle(card, { behavior: 'allow', updatedInput: card.input }, decision === 'always' ? 'always' : 'allowed');
+  }
+
+  return {
+    /** Opens a card, unless the user has allowed the tool for the whole chat or the request has its card already. */
+    askPermission(turn: ChatTurn, request: CardRequest): void {
+      if (turn.isOver) return request.reply(null);
+      if (!request.questions && alwaysAllowed.get(turn.request.chatId)?.has(request.tool))
+        return request.reply({ behavior: 'allow', updatedInput: request.input });
+      if (!findByRequest(turn, request.requestId)) openCard(turn, request);
+    },
+
+    /** False when the chat has no such card open. An answer that does not fit fails, and the card stays. */
+    answerPrompt(chatId: string, promptId: string, answer: unknown): boolean {
+      const card = pending.get(promptId);
+      if (card?.listed.chatId !== chatId) return false;
+      if (card.questions) answerQuestions(card, card.questions, recordOf(answer));
+      else decide(card, recordOf(answer)['decision']);
+      return true;
+    },
+
+    /** The agent no longer waits for the answer to this request. */
+    withdraw(turn: ChatTurn, requestId: string): void {
+      const card = findByRequest(turn, requestId);
+      if (card) settle(card, null, 'expired');
+    },
+
+    closePrompts(turn: ChatTurn): void {
+      for (const card of cardsOf(turn)) settle(card, null, 'expired');
+    },
+
+    pendingPrompts: (): PendingPrompt[] => [...pending.values()].map(card => card.listed),
+    forgetChat: (chatId: string): void => void alwaysAllowed.delete(chatId),
+  };
+}

@@ -1,0 +1,175 @@
+// The Home chat's turns: each message starts an agent tool in an empty folder, with the bridge as its MCP server.
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { isAcpCli, type ChatEvent, type ChatModelLists, type TurnEvent } from '../../contract/chat.js';
+import type { NotificationInput } from '../../contract/notify.js';
+import { isFolder } from '../../system/is-folder.js';
+import { killTree, spawnTree } from '../../system/process-tree.js';
+import type { Agents } from '../agents/agents.js';
+import { toolEnv } from '../agents/child-env.js';
+import { installedPath } from '../agents/launch.js';
+import type { Bridge } from '../bridge/bridge.js';
+import type { BridgeInfo } from '../bridge/info.js';
+import type { Settings } from '../settings.js';
+import { acpDriver } from './acp/driver.js';
+import { createGeminiPolicy } from './acp/gemini-policy.js';
+import { createCards } from './cards.js';
+import { claudeDriver } from './claude.js';
+import { codexDriver } from './codex.js';
+import type { BridgeTools, Driver, TurnPlan } from './driver.js';
+import { removeImages, saveChatImages, type SavedImages } from './images.js';
+import { chatInstructions } from './instructions.js';
+import { acpModels, codexModels } from './models.js';
+import { createFileSearch } from './project-files.js';
+import { readRequest, type TurnRequest } from './request.js';
+import { ChatTurn, STOPPED } from './turn.js';
+
+export interface ChatOptions {
+  agents: Pick<Agents, 'detectTools' | 'accountEnv'>;
+  bridge: BridgeTools & Pick<Bridge, 'bridgeInfo'>;
+  settings: Settings;
+  /** The code folder that is linked to a project, when it exists. */
+  projectFolder: (projectKey: string) => string | null;
+  send: (event: ChatEvent) => void;
+  notify: (notice: NotificationInput) => unknown;
+  dataDir: string;
+  /** The app's own environment, and the user's home and temporary folders. */
+  env: NodeJS.ProcessEnv;
+  home: string;
+  tmpDir: string;
+  now?: () => number;
+}
+
+export type Chat = ReturnType<typeof createChat>;
+
+export function createChat(options: ChatOptions) {
+  const { agents, bridge, settings, projectFolder, send, notify, dataDir, env, home, tmpDir, now = Date.now } = options;
+  const cards = createCards({ notify, now });
+  const geminiPolicy = createGeminiPolicy({ tmpDir, now });
+  const searchProjectFiles = createFileSearch(now);
+  const workFolder = join(dataDir, 'chat');
+  const imagesFolder = join(workFolder, 'images');
+
+  /** The chats whose tool is still being looked for. A stop takes its chat out, and the start then gives up. */
+  const starting = new Map<string, TurnRequest>();
+  /** Each chat's latest turn, until its process closes. */
+  const runs = new Map<string, ChatTurn>();
+  /** Every turn whose process has not closed, also one that is done and has a successor in `runs`. */
+  const alive = new Set<ChatTurn>();
+  /** Counts the loads of the page: a turn speaks only to the page that has started it. */
+  let currentPage = 0;
+
+  function chatFolder(): string {
+    mkdirSync(workFolder, { recursive: true });
+    return workFolder;
+  }
+
+  /** From the settings and never from the request, so that a page cannot point an agent at a folder of its choosing. */
+  function projectFolderOf({ project }: TurnRequest): string | null {
+    const folder = project.uniqId && projectFolder(project.uniqId);
+    return folder && isFolder(folder) ? folder : null;
+  }
+
+  function driverOf(plan: TurnPlan): Driver {
+    const { cli } = plan.request;
+    if (isAcpCli(cli)) return acpDriver(cli, plan, { settings, geminiPolicyFile: geminiPolicy.geminiPolicyFile });
+    return cli === 'claude' ? claudeDriver(plan) : codexDriver(plan);
+  }
+
+  function track(turn: ChatTurn, images: SavedImages | null): void {
+    const { chatId } = turn.request;
+    runs.set(chatId, turn);
+    alive.add(turn);
+    turn.stopping.on(() => cards.closePrompts(turn));
+    turn.closing.on(() => {
+      if (runs.get(chatId) === turn) runs.delete(chatId);
+      alive.delete(turn);
+      cards.closePrompts(turn);
+      if (images) removeImages(images.folder);
+    });
+  }
+
+  async function startTurn(request: TurnRequest, info: BridgeInfo, images: SavedImages | null): Promise<void> {
+    const { chatId, cli } = request;
+    const agent = (await agents.detectTools()).agents.find(({ id }) => id === cli)!;
+    if (starting.get(chatId) !== request) throw new Error(STOPPED);
+    const path = installedPath(agent);
+    const account = isAcpCli(cli) ? {} : agents.accountEnv(cli, request.account);
+
+    const [cwd, codeFolder] = [chatFolder(), projectFolderOf(request)];
+    const instructions = chatInstructions(request, codeFolder, new Date(now()));
+    const driver = driverOf({ request, instructions, images, cwd, codeFolder, bridge: info, tools: bridge, cards });
+    const wiring = { QUORVEL_API_URL: info.apiUrl, QUORVEL_MCP_URL: info.mcpUrl, QUORVEL_API_TOKEN: info.token };
+    const child = spawnTree(path, driver.args, { cwd, env: toolEnv(path, { ...wiring, ...account, ...driver.env }, env) });
+
+    const page = currentPage;
+    const turn = new ChatTurn(request, agent.name, child, (event: TurnEvent) => {
+      if (page === currentPage) send({ chatId, ...event });
+    });
+    track(turn, images);
+    driver.drive(turn);
+  }
+
+  /** Returns at once; nothing counts as running afterwards. */
+  function stopAllChats(): void {
+    for (const turn of alive) killTree(turn.child);
+    for (const table of [starting, runs, alive]) table.clear();
+  }
+
+  return {
+    chatFolder,
+    stopAllChats,
+    answerPrompt: cards.answerPrompt,
+    pendingPrompts: cards.pendingPrompts,
+    forgetChat: cards.forgetChat,
+    runningChatCount: () => runs.size,
+    searchFiles: (projectKey: string, query: string) => searchProjectFiles(projectFolder(projectKey), query),
+    /** For the app's start: no turn outlives the app, so all that is there was left by a quit. */
+    sweepChatImages: () => removeImages(imagesFolder),
+    removePolicyFolder: geminiPolicy.removePolicyFolder,
+
+    /** Answers once the tool runs. A refusal sends no event and leaves nothing behind. */
+    async startChat(sent: unknown): Promise<{ ok: true }> {
+      const request = readRequest(sent);
+      const { chatId } = request;
+      // A turn that is done may take a while to close, and a queued follow-up does not wait for that.
+      if (starting.has(chatId) || runs.get(chatId)?.isDone === false)
+        throw new Error('This chat is still answering. Stop it or wait.');
+      const info = bridge.bridgeInfo();
+      if (!info) throw new Error('The Quorvel bridge is not running yet. Try again in a moment.');
+      const images = saveChatImages(request.images, imagesFolder, chatId);
+      starting.set(chatId, request);
+      try {
+        await startTurn(request, info, images);
+        return { ok: true };
+      } catch (error) {
+        if (images) removeImages(images.folder);
+        throw error;
+      } finally {
+        if (starting.get(chatId) === request) starting.delete(chatId);
+      }
+    },
+
+    stopChat(chatId: string): boolean {
+      const turn = runs.get(chatId);
+      turn?.stop();
+      return starting.delete(chatId) || turn !== undefined;
+    },
+
+    /** The page has reloaded or died. Its successor knows nothing of these turns, and could neither show nor stop them. */
+    abandonChats(): void {
+      currentPage++;
+      stopAllChats();
+    },
+
+    chatModels(codexAccount = ''): ChatModelLists {
+      const acp = acpModels(settings);
+      try {
+        const { CODEX_HOME } = { ...env, ...agents.accountEnv('codex', codexAccount) };
+        return { codex: codexModels(CODEX_HOME || join(home, '.codex')), acp };
+      } catch {
+        return { codex: [], acp };
+      }
+    },
+  };
+}

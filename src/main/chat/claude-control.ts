@@ -1,0 +1,52 @@
+// Claude Code asks before each use of a tool that its start arguments have not settled.
+import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
+import { recordOf, textOf } from '../../contract/values.js';
+import { summarize } from '../bridge-tools/summary.js';
+import { DECLINED_MESSAGE, type CardRequest, type Cards, type PermissionResult } from './cards.js';
+import { questionsOf } from './questions.js';
+import type { ChatTurn, OutputRecord } from './turn.js';
+
+const QUESTION_TOOL = 'AskUserQuestion';
+const APPROVABLE_TOOLS = ['Read', 'Glob', 'Grep', 'WebFetch', 'WebSearch'];
+const UNAVAILABLE_MESSAGE = 'This tool is not available in the Quorvel chat.';
+
+/** The members of a bridge tool's input that name the record which the call touches, the most telling first. */
+const TARGET_FIELDS = {
+  task_id: 'Task',
+  parent_task_id: 'Task',
+  page_id: 'Wiki page',
+  sprint_id: 'Sprint',
+  epic_id: 'Epic',
+  project_id: 'Project',
+  project: 'Project',
+};
+
+function bridgeTarget(input: Record<string, unknown>): string {
+  const [field, word] = Object.entries(TARGET_FIELDS).find(([name]) => (input[name] ?? '') !== '') ?? [];
+  return field ? `${word} ${String(input[field])}` : '';
+}
+
+export function handleControlRequest(turn: ChatTurn, message: OutputRecord, cards: Cards): void {
+  const requestId = String(message['request_id'] ?? '');
+  const request = recordOf(message['request']);
+  const respond = (subtype: string, outcome: object) =>
+    turn.writeRecord({ type: 'control_response', response: { subtype, request_id: requestId, ...outcome } });
+  if (request['subtype'] !== 'can_use_tool') return respond('error', { error: 'Unsupported request.' });
+
+  function reply(response: PermissionResult | null): void {
+    if (response) respond('success', { response });
+  }
+  const tool = textOf(request['tool_name']);
+  const input = recordOf(request['input']);
+  const ask = (shown: Partial<CardRequest>) => cards.askPermission(turn, { requestId, tool, input, reply, ...shown });
+
+  if (tool === QUESTION_TOOL) {
+    const questions = questionsOf(input);
+    return questions.length > 0 ? ask({ questions }) : reply({ behavior: 'deny', message: DECLINED_MESSAGE });
+  }
+  if (APPROVABLE_TOOLS.includes(tool))
+    return ask({ description: textOf(request['description']) || textOf(request['display_name']) });
+  if (tool.startsWith(BRIDGE_TOOL_PREFIX) && turn.request.access === 'ask')
+    return ask({ description: summarize(tool.slice(BRIDGE_TOOL_PREFIX.length), input, true), target: bridgeTarget(input) });
+  reply({ behavior: 'deny', message: UNAVAILABLE_MESSAGE });
+}

@@ -1,0 +1,114 @@
+// A turn of Claude Code, which reads and writes JSON records, one on each line.
+import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
+import { RESUME_ID_PATTERN } from '../../contract/tools.js';
+import { isRecord, listOf, recordOf, textOf } from '../../contract/values.js';
+import { handleControlRequest } from './claude-control.js';
+import type { Driver, TurnPlan } from './driver.js';
+import { errorText, resultText, tokenCount } from './readers.js';
+import { knownEffort } from './request.js';
+import type { Emit, OutputRecord } from './turn.js';
+
+const CLAUDE_BLOCKED_TOOLS = ['Bash', 'Edit', 'Write', 'NotebookEdit', 'MultiEdit'];
+const WINDOWS_DRIVE = /^([A-Za-z]):(?=\/)/;
+
+/** Lets it read everything in a folder. It writes an absolute path as a second slash before the POSIX form. */
+export function claudeReadRule(folder: string): string {
+  const path = folder.replaceAll('\\', '/').replace(WINDOWS_DRIVE, (_, drive: string) => `/${drive.toLowerCase()}`);
+  return `Read(/${path}/**)`;
+}
+
+function claudeArgs({ request, instructions, images, bridge, tools }: TurnPlan): string[] {
+  const { access, model, resume, fork } = request;
+  const effort = knownEffort(request);
+  const catalog = tools.toolCatalog();
+  const rule = ({ name }: { name: string }) => BRIDGE_TOOL_PREFIX + name;
+  const reads = catalog.filter(({ kind }) => kind === 'read').map(rule);
+  const changes = catalog.filter(({ kind }) => kind !== 'read').map(rule);
+  return [
+    ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'],
+    ['--permission-prompt-tool', 'stdio'],
+    ['--mcp-config', access === 'read' ? bridge.chatReadConfig : bridge.chatConfig, '--strict-mcp-config'],
+    ['--allowedTools', ...(access === 'ask' ? reads : ['mcp__quorvel']), ...(images ? [claudeReadRule(images.folder)] : [])],
+    ['--disallowedTools', ...CLAUDE_BLOCKED_TOOLS],
+    // An "ask" rule wins over whatever the user's own settings allow.
+    access === 'ask' ? ['--settings', JSON.stringify({ permissions: { ask: changes } })] : [],
+    ['--append-system-prompt', instructions],
+    model ? ['--model', model] : [],
+    effort ? ['--effort', effort] : [],
+    RESUME_ID_PATTERN.test(resume) ? ['--resume', resume, ...(fork ? ['--fork-session'] : [])] : [],
+  ].flat();
+}
+
+function streamEvent({ type, delta, content_block: block }: OutputRecord, emit: Emit): void {
+  if (type === 'content_block_delta' && recordOf(delta)['type'] === 'text_delta')
+    emit({ type: 'text', delta: textOf(recordOf(delta)['text']) });
+  if (type === 'content_block_start' && recordOf(block)['type'] === 'thinking') emit({ type: 'thinking' });
+}
+
+const blocksOf = (message: OutputRecord, type: string) =>
+  listOf(message['content'])
+    .map(recordOf)
+    .filter(block => block['type'] === type);
+
+/** Its text has come already, in pieces. */
+function assistantMessage(message: OutputRecord, emit: Emit): void {
+  for (const { id, name, input } of blocksOf(message, 'tool_use'))
+    emit({ type: 'tool', id: textOf(id), name: textOf(name), input, status: 'running' });
+  const { usage } = message;
+  if (!isRecord(usage)) return;
+  const count = (name: string) => tokenCount(usage[name]) ?? 0;
+  const cacheRead = count('cache_read_input_tokens');
+  const inputTokens = count('input_tokens') + cacheRead + count('cache_creation_input_tokens');
+  emit({ type: 'usage', inputTokens, outputTokens: count('output_tokens'), cacheRead, contextWindow: null });
+}
+
+function result(record: OutputRecord, emit: Emit): void {
+  const models = Object.values(recordOf(record['modelUsage']));
+  const contextWindow = Math.max(0, ...models.map(model => tokenCount(recordOf(model)['contextWindow']) ?? 0));
+  if (contextWindow > 0) emit({ type: 'usage', inputTokens: null, outputTokens: null, cacheRead: null, contextWindow });
+  const ok = record['is_error'] !== true;
+  const sessionId = textOf(record['session_id']);
+  const cost = record['total_cost_usd'];
+  const error = ok ? null : errorText(record['result'] || record['subtype']);
+  emit({ type: 'done', ok, error, ...(sessionId && { sessionId }), costUsd: typeof cost === 'number' ? cost : null });
+}
+
+export function claudeEvent(record: OutputRecord, emit: Emit): void {
+  switch (record['type']) {
+    case 'system': {
+      const [sessionId, model] = [textOf(record['session_id']), textOf(record['model'])];
+      if (record['subtype'] === 'init' && sessionId) emit({ type: 'session', sessionId, ...(model && { model }) });
+      return;
+    }
+    case 'stream_event':
+      return streamEvent(recordOf(record['event']), emit);
+    case 'assistant':
+      return assistantMessage(recordOf(record['message']), emit);
+    case 'user':
+      for (const { tool_use_id: id, is_error: failed, content } of blocksOf(recordOf(record['message']), 'tool_result'))
+        emit({ type: 'tool', id: textOf(id), status: failed === true ? 'error' : 'done', output: resultText(content) });
+      return;
+    case 'result':
+      return result(record, emit);
+  }
+}
+
+export function claudeDriver(plan: TurnPlan): Driver {
+  const { request, images, cards } = plan;
+  const files = images?.files.map(({ file }) => file).join('\n');
+  const content = files ? `${request.body}\n\nAttached images, open them with the Read tool:\n${files}` : request.body;
+  return {
+    args: claudeArgs(plan),
+    drive(turn) {
+      turn.readRecords(record => {
+        if (record['type'] === 'control_request') return handleControlRequest(turn, record, cards);
+        if (record['type'] === 'control_cancel_request') return cards.withdraw(turn, String(record['request_id'] ?? ''));
+        claudeEvent(record, turn.emit);
+        if (record['type'] !== 'result') return;
+        cards.closePrompts(turn);
+        turn.child.stdin.end(); // it waits for further messages until then
+      });
+      turn.writeRecord({ type: 'user', message: { role: 'user', content } });
+    },
+  };
+}

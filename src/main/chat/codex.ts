@@ -1,0 +1,91 @@
+// A turn of Codex, which reads its message as plain text and reports whole items as JSON lines. It cannot ask the user.
+import { RESUME_ID_PATTERN } from '../../contract/tools.js';
+import { isRecord, recordOf, textOf } from '../../contract/values.js';
+import type { BridgeTools, Driver, TurnPlan } from './driver.js';
+import { textWithInstructions } from './instructions.js';
+import { errorText, resultText, tokenCount } from './readers.js';
+import { knownEffort } from './request.js';
+import type { Emit, OutputRecord } from './turn.js';
+
+function codexArgs({ request, images, bridge }: TurnPlan): string[] {
+  const resume = RESUME_ID_PATTERN.test(request.resume) ? request.resume : '';
+  const effort = knownEffort(request);
+  const readOnly = request.access === 'read' ? `,"${bridge.accessHeader}"="${bridge.readAccess}"` : '';
+  const settings = [
+    `mcp_servers.quorvel.url="${bridge.leanMcpUrl}"`,
+    'mcp_servers.quorvel.bearer_token_env_var="QUORVEL_API_TOKEN"',
+    `mcp_servers.quorvel.http_headers={"${bridge.originHeader}"="${bridge.chatOrigin}"${readOnly}}`,
+    'mcp_servers.quorvel.default_tools_approval_mode="approve"',
+    'mcp_servers.quorvel.required=true', // else the turn may begin before the bridge's tools are known
+    'sandbox_mode="read-only"',
+    ...(effort ? [`model_reasoning_effort="${effort}"`] : []),
+  ];
+  return [
+    resume ? ['exec', 'resume'] : ['exec'],
+    images?.files.flatMap(({ file }) => ['-i', file]) ?? [],
+    settings.flatMap(setting => ['-c', setting]),
+    ['--json', '--skip-git-repo-check'],
+    request.model ? ['-m', request.model] : [],
+    resume ? [resume, '-'] : ['-'],
+  ].flat();
+}
+
+function mcpToolCall(item: OutputRecord, completed: boolean, tools: BridgeTools, emit: Emit): void {
+  const [server, tool] = [textOf(item['server']), textOf(item['tool'])];
+  const { name, input } =
+    server === 'quorvel' ? tools.unwrapToolCall(tool, item['arguments']) : { name: tool, input: item['arguments'] };
+  const call = { type: 'tool', id: textOf(item['id']), name: `mcp__${server}__${name}`, input } as const;
+  if (!completed) return emit({ ...call, status: 'running' });
+  const status = item['status'] === 'failed' || item['error'] ? 'error' : 'done';
+  emit({ ...call, status, output: resultText(recordOf(item['error'])['message'] || recordOf(item['result'])['content']) });
+}
+
+function itemEvent(item: OutputRecord, completed: boolean, tools: BridgeTools, emit: Emit): void {
+  switch (item['type']) {
+    case 'agent_message':
+      if (completed) emit({ type: 'text', delta: textOf(item['text']), whole: true });
+      return;
+    case 'reasoning':
+      return emit({ type: 'thinking' });
+    case 'mcp_tool_call':
+      return mcpToolCall(item, completed, tools, emit);
+    case 'command_execution': {
+      const status = completed ? 'done' : 'running';
+      return emit({ type: 'tool', id: textOf(item['id']), name: 'shell', input: { command: item['command'] }, status });
+    }
+    case 'error':
+      if (completed) emit({ type: 'notice', text: textOf(item['message']) });
+  }
+}
+
+export function codexEvent(record: OutputRecord, tools: BridgeTools, emit: Emit): void {
+  const { type, item, usage, error, message } = record;
+  switch (type) {
+    case 'thread.started':
+      return emit({ type: 'session', sessionId: textOf(record['thread_id']) });
+    case 'turn.completed':
+      if (isRecord(usage))
+        emit({
+          type: 'usage',
+          inputTokens: tokenCount(usage['input_tokens']),
+          outputTokens: tokenCount(usage['output_tokens']),
+          cacheRead: tokenCount(usage['cached_input_tokens']),
+          contextWindow: null,
+        });
+      return emit({ type: 'done', ok: true, error: null });
+    case 'turn.failed':
+      return emit({ type: 'done', ok: false, error: errorText(error ?? message) });
+    case 'error':
+      return emit({ type: 'notice', text: errorText(message ?? error) }); // it reports retries so, and goes on
+    default:
+      if (textOf(type).startsWith('item.')) itemEvent(recordOf(item), type === 'item.completed', tools, emit);
+  }
+}
+
+export const codexDriver = (plan: TurnPlan): Driver => ({
+  args: codexArgs(plan),
+  drive(turn) {
+    turn.readRecords(record => codexEvent(record, plan.tools, turn.emit));
+    turn.child.stdin.end(textWithInstructions(plan.request, plan.instructions));
+  },
+});

@@ -1,0 +1,65 @@
+// The pictures of a turn, as files that live as long as its process.
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { sentenceOf } from '../../contract/channel.js';
+import { CHAT_IMAGE_TYPES, MAX_CHAT_IMAGE_BYTES, MAX_CHAT_IMAGES, type ChatImageType } from '../../contract/chat.js';
+import { recordOf } from '../../contract/values.js';
+
+const MAX_CHAT_IMAGE_BASE64_CHARS = Math.ceil(MAX_CHAT_IMAGE_BYTES / 3) * 4;
+const WRONG_TYPE = 'Images must be PNG, JPEG, GIF or WebP.';
+const WRONG_SIZE = 'Each image must be at most 5 MB.';
+
+/** `signature` is what the data begins with, in hexadecimal. */
+const FORMATS: Record<ChatImageType, { extension: string; signature: string }> = {
+  'image/png': { extension: 'png', signature: '89504e47' },
+  'image/jpeg': { extension: 'jpg', signature: 'ffd8ff' },
+  'image/gif': { extension: 'gif', signature: '47494638' },
+  'image/webp': { extension: 'webp', signature: '52494646' },
+};
+
+export interface SavedImages {
+  folder: string;
+  files: { file: string; type: ChatImageType }[];
+}
+
+function decode(image: unknown): { type: ChatImageType; bytes: Buffer } {
+  const { type: named, data } = recordOf(image);
+  const type = CHAT_IMAGE_TYPES.find(known => known === named);
+  if (!type || typeof data !== 'string') throw new Error(WRONG_TYPE);
+  if (data.length > MAX_CHAT_IMAGE_BASE64_CHARS) throw new Error(WRONG_SIZE);
+  const bytes = Buffer.from(data, 'base64');
+  if (bytes.length === 0 || bytes.length > MAX_CHAT_IMAGE_BYTES) throw new Error(WRONG_SIZE);
+  if (!bytes.toString('hex', 0, 4).startsWith(FORMATS[type].signature)) throw new Error(WRONG_TYPE);
+  return { type, bytes };
+}
+
+/** Null when there are none. */
+export function saveChatImages(images: unknown, imagesFolder: string, chatId: string): SavedImages | null {
+  if (images === undefined || images === null) return null;
+  if (!Array.isArray(images) || images.length > MAX_CHAT_IMAGES) throw new Error(`Attach at most ${MAX_CHAT_IMAGES} images.`);
+  if (images.length === 0) return null;
+  const decoded = images.map(decode);
+  const folder = join(imagesFolder, `${chatId}-${randomUUID()}`);
+  try {
+    mkdirSync(folder, { recursive: true });
+    const files = decoded.map(({ type, bytes }, index) => {
+      const file = join(folder, `image-${index + 1}.${FORMATS[type].extension}`);
+      writeFileSync(file, bytes);
+      return { file, type };
+    });
+    return { folder, files };
+  } catch (error) {
+    removeImages(folder);
+    throw error;
+  }
+}
+
+/** Never fails: what stays is swept at the next start. */
+export function removeImages(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch (error) {
+    console.warn('[chat] could not clear old chat images', sentenceOf(error));
+  }
+}

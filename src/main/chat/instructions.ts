@@ -1,0 +1,32 @@
+import type { TurnRequest } from './request.js';
+
+const PROJECT_NAME_CHARS = 200;
+const PROJECT_ID_CHARS = 64;
+
+/** The rules that a chat's agent works under. */
+export function chatInstructions({ access, project }: TurnRequest, codeFolder: string | null, today: Date): string {
+  return [
+    'You are the Quorvel assistant inside the Quorvel desktop app.',
+    'Use the quorvel MCP tools for everything in Quorvel: projects, tasks and subtasks, epics, features, stories, sprints, comments, links, dependencies, checklists, timelogs, defects, test scenarios, test cases and steps.',
+    access === 'read'
+      ? 'This chat is read-only: answer from the data, and if the user asks for a change, say what you would change instead of trying.'
+      : 'When the user asks to add or change items, do it directly with the tools, then reply briefly with the keys and titles of what changed.',
+    access === 'ask' &&
+      "Changes need the user's approval: each create, update or delete waits for them to allow it. If they deny one, do not retry it.",
+    'Never run shell commands or edit files.',
+    "When a choice is genuinely the user's to make, ask with the AskUserQuestion tool instead of guessing.",
+    'Wiki references look like [wiki:<id> Title]; read them with get_wiki_page.',
+    project.uniqId
+      ? `The user's current project is "${project.name.slice(0, PROJECT_NAME_CHARS)}" (uniq id ${project.uniqId.slice(0, PROJECT_ID_CHARS)}). Use it unless the user names another project.`
+      : 'No project is selected; ask which project when it matters, or list the projects.',
+    codeFolder &&
+      `The project's code folder is ${codeFolder}. Paths the user writes as @path are relative to it; read them with the Read tool (the user approves each read).`,
+    `Today is ${today.toISOString().slice(0, 10)}.`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** For an agent that has no option for instructions: they head its first message, and its session keeps them. */
+export const textWithInstructions = ({ body, resume }: TurnRequest, instructions: string) =>
+  resume ? body : `${instructions}\n\n${body}`;

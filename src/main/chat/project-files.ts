@@ -1,0 +1,68 @@
+// The files of a project's code folder that the composer offers after "@". No file is read.
+import { readdir } from 'node:fs/promises';
+import { join, posix } from 'node:path';
+import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS, type ProjectFiles } from '../../contract/chat.js';
+import { run } from '../../system/run.js';
+
+const MAX_LISTED_FILES = 20_000;
+const MAX_WALK_DEPTH = 8;
+const GIT_TIMEOUT_MS = 5000;
+const GIT_MAX_BUFFER = 16 * 1024 * 1024;
+const LISTING_TTL_MS = 30_000;
+const MAX_CACHED_FOLDERS = 10;
+/** Beside these, the walk enters no hidden folder. */
+const SKIPPED_DIRS = ['node_modules', 'vendor', 'dist', 'build', 'out', 'tmp', 'coverage', '__pycache__'];
+
+/** Null outside a checkout. Without -z, git would quote names that have letters beyond ASCII. */
+async function gitFiles(folder: string): Promise<string[] | null> {
+  const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
+  const { ok, out } = await run('git', args, { cwd: folder, timeLimit: GIT_TIMEOUT_MS, outputLimit: GIT_MAX_BUFFER });
+  return ok ? [...new Set(out.split('\0'))].filter(Boolean) : null; // a file with a merge conflict is listed once for each side
+}
+
+/** Breadth first. Links are not followed. */
+async function walkFiles(folder: string): Promise<string[]> {
+  const files: string[] = [];
+  const queue = [{ path: '', depth: 0 }];
+  for (const { path, depth } of queue) {
+    if (files.length >= MAX_LISTED_FILES) break;
+    for (const entry of await readdir(join(folder, path), { withFileTypes: true }).catch(() => [])) {
+      const isEntered = depth < MAX_WALK_DEPTH && !entry.name.startsWith('.') && !SKIPPED_DIRS.includes(entry.name);
+      if (entry.isFile()) files.push(posix.join(path, entry.name));
+      else if (entry.isDirectory() && isEntered) queue.push({ path: posix.join(path, entry.name), depth: depth + 1 });
+    }
+  }
+  return files;
+}
+
+const listFiles = async (folder: string) => ((await gitFiles(folder)) ?? (await walkFiles(folder))).slice(0, MAX_LISTED_FILES);
+
+/** Files whose name begins with the needle come first, and among equals the shorter path. */
+function bestMatches(files: string[], needle: string): string[] {
+  const matches = needle ? files.filter(path => path.toLowerCase().includes(needle)) : files.slice(0, MAX_FILE_RESULTS);
+  return matches
+    .map(path => ({ path, rank: posix.basename(path).toLowerCase().startsWith(needle) ? 0 : 1 }))
+    .sort((a, b) => a.rank - b.rank || a.path.length - b.path.length)
+    .slice(0, MAX_FILE_RESULTS)
+    .map(({ path }) => path);
+}
+
+export function createFileSearch(now: () => number) {
+  /** By folder, the oldest listing first. */
+  const cache = new Map<string, { at: number; files: Promise<string[]> }>();
+
+  function listing(folder: string): Promise<string[]> {
+    const kept = cache.get(folder);
+    if (kept && now() - kept.at < LISTING_TTL_MS) return kept.files;
+    const files = listFiles(folder);
+    cache.delete(folder);
+    cache.set(folder, { at: now(), files });
+    if (cache.size > MAX_CACHED_FOLDERS) cache.delete(cache.keys().next().value!);
+    return files;
+  }
+
+  return async function searchProjectFiles(folder: string | null, query: string): Promise<ProjectFiles> {
+    if (!folder) return { folder: false, files: [] };
+    return { folder: true, files: bestMatches(await listing(folder), query.trim().slice(0, MAX_FILE_QUERY_CHARS).toLowerCase()) };
+  };
+}

@@ -1,0 +1,47 @@
+// An agent's questions to the user, cut to what a card can show, and the user's answers to them.
+import { MAX_ANSWER_CHARS, type PromptQuestion } from '../../contract/chat.js';
+import { listOf, recordOf, textOf } from '../../contract/values.js';
+
+const MAX_QUESTIONS = 4;
+const MAX_OPTIONS = 8;
+const MAX_QUESTION_CHARS = 500;
+export const MAX_LABEL_CHARS = 200;
+export const MAX_DESCRIPTION_CHARS = 300;
+
+export interface AskedQuestion {
+  /** Uncut: the agent looks for its answer under this text. */
+  asked: string;
+  shown: PromptQuestion;
+}
+
+const optionsOf = (options: unknown): PromptQuestion['options'] =>
+  listOf(options)
+    .slice(0, MAX_OPTIONS)
+    .map(recordOf)
+    .filter(({ label }) => typeof label === 'string')
+    .map(({ label, description }) => ({
+      label: textOf(label).slice(0, MAX_LABEL_CHARS),
+      description: textOf(description).slice(0, MAX_DESCRIPTION_CHARS),
+    }));
+
+export function questionsOf(input: Record<string, unknown>): AskedQuestion[] {
+  const questions: AskedQuestion[] = [];
+  for (const entry of listOf(input['questions']).slice(0, MAX_QUESTIONS).map(recordOf)) {
+    const asked = textOf(entry['question']);
+    const question = asked.slice(0, MAX_QUESTION_CHARS);
+    if (!asked.trim() || questions.some(({ shown }) => shown.question === question)) continue;
+    const header = textOf(entry['header']).slice(0, MAX_LABEL_CHARS);
+    const shown = { question, header, options: optionsOf(entry['options']), multiSelect: Boolean(entry['multiSelect']) };
+    questions.push({ asked, shown });
+  }
+  return questions;
+}
+
+/** Each question as the agent asked it, with its answer. Fails when one has none. */
+export function answersTo(questions: AskedQuestion[], given: unknown): [question: string, answer: string][] {
+  return questions.map(({ asked, shown }) => {
+    const answer = textOf(recordOf(given)[shown.question]).trim().slice(0, MAX_ANSWER_CHARS);
+    if (!answer) throw new Error('Answer every question.');
+    return [asked, answer];
+  });
+}

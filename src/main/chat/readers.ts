@@ -1,0 +1,24 @@
+// Small pieces of what the agent tools print.
+import { recordOf, textOf } from '../../contract/values.js';
+
+export const TOOL_OUTPUT_CHARS = 1500;
+
+/** A tool's result, which is a text or a list of parts. */
+export function resultText(content: unknown): string {
+  const text = Array.isArray(content) ? content.map(part => textOf(recordOf(part)['text'])).join('\n') : String(content ?? '');
+  return text.slice(0, TOOL_OUTPUT_CHARS);
+}
+
+/** Codex often hands on the provider's error body as JSON text. */
+export function errorText(error: unknown): string {
+  const text = textOf(error) || textOf(recordOf(error)['message']) || 'The agent stopped with an error.';
+  try {
+    const body = recordOf(JSON.parse(text));
+    return textOf(recordOf(body['error'])['message']) || textOf(body['message']) || text;
+  } catch {
+    return text;
+  }
+}
+
+/** Null when it was not reported, so that the page keeps its last reading and does not show 0. */
+export const tokenCount = (count: unknown): number | null => (typeof count === 'number' && Number.isFinite(count) ? count : null);

@@ -1,0 +1,63 @@
+// The page's request for a turn, read once: refused with a sentence, or brought into a shape whose types are true.
+import {
+  CHAT_EFFORTS,
+  CHAT_ID_PATTERN,
+  CODEX_ASK_MESSAGE,
+  isChatCli,
+  MAX_PROMPT_CHARS,
+  type ChatAccess,
+  type ChatCli,
+} from '../../contract/chat.js';
+import { MODEL_PATTERN } from '../../contract/tools.js';
+import { listOf, recordOf, textOf } from '../../contract/values.js';
+import { contextBlocks, historyBlock } from './blocks.js';
+
+const IMAGE_ONLY_PROMPT = 'Look at the attached image(s) and help with what they show.';
+
+export interface TurnRequest {
+  chatId: string;
+  cli: ChatCli;
+  /** The carried-over conversation, the context and the message, as one text. */
+  body: string;
+  access: ChatAccess;
+  // Each of these texts is empty when the request has none. Protocols differ in which session ids they take.
+  model: string;
+  effort: string;
+  resume: string;
+  account: string;
+  project: { uniqId: string; name: string };
+  fork: boolean;
+  /** Checked when they are saved. */
+  images: unknown;
+}
+
+/** The effort when it is one that Claude Code and Codex know. Other agents list their own. */
+export const knownEffort = ({ effort }: TurnRequest) => CHAT_EFFORTS.find(known => known === effort);
+
+export function readRequest(sent: unknown): TurnRequest {
+  const { chatId, cli, text, access, model, effort, resume, fork, history, project, images, context, account } = recordOf(sent);
+  if (!CHAT_ID_PATTERN.test(textOf(chatId))) throw new Error('Invalid chat id.');
+  if (!isChatCli(cli)) throw new Error('Chat supports Claude Code, Codex, OpenCode, Gemini CLI and Qwen Code.');
+  const attached = contextBlocks(context);
+  const carriedOver = historyBlock(history);
+  const message = textOf(text).trim() || (listOf(images).length > 0 ? IMAGE_ONLY_PROMPT : '');
+  if ((!message && !attached) || message.length > MAX_PROMPT_CHARS)
+    throw new Error(`Write a message of at most ${MAX_PROMPT_CHARS} characters.`);
+  if (fork === true && (cli !== 'claude' || !textOf(resume))) throw new Error('Only a Claude Code session can be forked.');
+  if (cli === 'codex' && access === 'ask') throw new Error(CODEX_ASK_MESSAGE);
+
+  const { uniqId, name } = recordOf(project);
+  return {
+    chatId: textOf(chatId),
+    cli,
+    body: [carriedOver, attached, message].filter(Boolean).join('\n\n'),
+    access: access === 'read' || access === 'ask' ? access : 'full',
+    model: MODEL_PATTERN.test(textOf(model)) ? textOf(model) : '',
+    effort: textOf(effort),
+    resume: textOf(resume),
+    account: textOf(account),
+    project: { uniqId: textOf(uniqId), name: textOf(name) },
+    fork: fork === true,
+    images,
+  };
+}

@@ -1,0 +1,115 @@
+// One run of an agent tool, from its start to the close of its process. Whatever happens, it sends exactly one `done`.
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import type { TurnEvent } from '../../contract/chat.js';
+import { isRecord } from '../../contract/values.js';
+import { readLines } from '../../system/lines.js';
+import { killTree } from '../../system/process-tree.js';
+import { Signal } from '../../system/signal.js';
+import type { TurnRequest } from './request.js';
+
+const STDERR_TAIL_CHARS = 2000;
+const MAX_LINE_CHARS = 4 * 1024 * 1024;
+export const STOPPED = 'Stopped.';
+
+export type Emit = (event: TurnEvent) => void;
+export type OutputRecord = Record<string, unknown>;
+
+/** Cards close as their turn ends. Anything else that came late would land in the chat's next reply. */
+const PASS_AFTER_DONE: TurnEvent['type'][] = ['prompt-closed', 'commands'];
+
+function recordIn(line: string): OutputRecord | null {
+  try {
+    const parsed: unknown = JSON.parse(line);
+    return isRecord(parsed) ? parsed : null;
+  } catch {
+    return null; // the tools print warnings there too
+  }
+}
+
+export class ChatTurn {
+  /** The user stops the turn; its process is still there. */
+  readonly stopping = new Signal();
+  /** The process has closed; `done` has yet to be sent, if it has not been. */
+  readonly closing = new Signal();
+  /** The process has closed and `done` has been sent. */
+  readonly closed = new Signal();
+
+  #isDone = false;
+  #isStopped = false;
+  #stderrTail = '';
+  /** Why the app itself has ended the process. */
+  #failure = '';
+
+  constructor(
+    readonly request: TurnRequest,
+    /** Of the agent, such as "Claude Code". */
+    readonly name: string,
+    readonly child: ChildProcessWithoutNullStreams,
+    private readonly send: Emit,
+  ) {
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      this.#stderrTail = (this.#stderrTail + text).slice(-STDERR_TAIL_CHARS);
+    });
+    child.on('error', ({ message }) => this.emit({ type: 'done', ok: false, error: message }));
+    // Not "exit": the last records may still be on their way then.
+    child.on('close', (code, signal) => this.#close(code, signal));
+  }
+
+  get isDone(): boolean {
+    return this.#isDone;
+  }
+
+  /** Nobody waits for an answer of the agent any more. */
+  get isOver(): boolean {
+    return this.#isDone || this.#isStopped;
+  }
+
+  emit: Emit = event => {
+    if (this.#isDone && !PASS_AFTER_DONE.includes(event.type)) return;
+    if (event.type !== 'done') return this.send(event);
+    this.#isDone = true;
+    // A tool that is being stopped may still report an end in its own words.
+    this.send(this.#isStopped ? { ...event, ok: false, error: STOPPED } : event);
+  };
+
+  /** Hands over each line of the output that is a JSON object. */
+  readRecords(onRecord: (record: OutputRecord) => void): void {
+    readLines(this.child.stdout, {
+      maxChars: MAX_LINE_CHARS,
+      onOverflow: () => {
+        this.#failure = `${this.name} sent a message larger than 4 MB, so the turn was stopped.`;
+        this.#stderrTail = '';
+        killTree(this.child);
+      },
+      onLine(line) {
+        const record = recordIn(line);
+        try {
+          if (record) onRecord(record);
+        } catch (error) {
+          console.warn('[chat] a record of the agent was skipped', error);
+        }
+      },
+    });
+  }
+
+  /** Dropped once the tool's input is closed. */
+  writeRecord(record: object): void {
+    if (this.child.stdin.writable) this.child.stdin.write(`${JSON.stringify(record)}\n`);
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    this.stopping.emit();
+    killTree(this.child);
+  }
+
+  #close(code: number | null, signal: string | null): void {
+    const ok = code === 0 && !this.#failure;
+    if (!ok) killTree(this.child); // a tool that crashed has not ended what it started
+    this.closing.emit();
+    const said = `${this.#failure}\n${this.#stderrTail}`.trim();
+    const ending = code === null ? `${this.name} was ended by ${signal}.` : `${this.name} exited with code ${code}.`;
+    this.emit({ type: 'done', ok, error: ok ? null : said || ending });
+    this.closed.emit();
+  }
+}
