@@ -1,13 +1,16 @@
 // How soon the app stands and what memory it takes, against the browser alone with the same page.
 import { spawn, type ChildProcess } from 'node:child_process';
-import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
+import { openSettings } from '../../src/main/settings.js';
 import { findBrowser } from '../../src/platform/chromium/find.js';
 import { serveUi, UI_HOST } from '../../src/platform/chromium/ui-server.js';
 import { gzipSync } from 'node:zlib';
+import { memoryOf, processorTimeOf } from './processes.js';
 import { quantile, type BenchRow } from './row.js';
 import { AppPages, OPEN_TO_PAGES, portFile } from '../pages.js';
 import { startStandIn } from '../server/stand-in.js';
@@ -16,24 +19,10 @@ import { hasDisplay, startApp } from '../start-app.js';
 
 const TIMES = 5;
 const MB = 1e6;
+/** The browser is busy with itself for a while after its start. */
+const SETTLE_MS = 30_000;
+const REST_MS = 30_000;
 const root = fileURLToPath(new URL('../../..', import.meta.url));
-
-/** All of a program and its children, each shared piece counted once; 0 where the system doesn't tell. */
-export async function memoryOf(root: number): Promise<number> {
-  const parents = new Map<number, number>();
-  for (const name of await readdir('/proc').catch(() => []))
-    if (/^\d+$/.test(name)) {
-      const stat = await readFile(`/proc/${name}/stat`, 'utf8').catch(() => '');
-      parents.set(Number(name), Number(/\) \S (\d+)/.exec(stat)?.[1]));
-    }
-  const below = (pid: number): boolean => pid === root || (parents.has(pid) && below(parents.get(pid)!));
-  let sum = 0;
-  for (const pid of [...parents.keys()].filter(below)) {
-    const rollup = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '');
-    sum += Number(/^Pss:\s+(\d+)/m.exec(rollup)?.[1] ?? 0) * 1024;
-  }
-  return sum;
-}
 
 interface Candidate {
   /** The folder in which the browser keeps its profile. */
@@ -56,7 +45,7 @@ async function measure({ dataDir, launch, address }: Candidate, usable?: (page: 
       return paint && performance.timeOrigin + paint.startTime;
     });
   const at = usable ? await usable(page) : ((await (await firstPaint()).jsonValue()) as number);
-  await new Promise(r => setTimeout(r, 2000)); // what it still loads counts too
+  await sleep(2000); // what it still loads counts too
   const memory = await memoryOf(child.pid!);
   const markup = await page.content();
   await pages.close();
@@ -78,6 +67,19 @@ async function compare(app: Candidate, bare: Candidate, usable?: (page: Page) =>
     bare: quantile(taken.bare.map(one => one[key])),
   });
   return { ms: median('ms'), memory: median('memory') };
+}
+
+/** The share of one core, in percent, that it takes while nobody touches it and nothing is attached to it. */
+async function atRest({ launch }: Candidate): Promise<number> {
+  const child = launch();
+  const ended = new Promise(resolve => child.once('exit', resolve));
+  await sleep(SETTLE_MS);
+  const before = await processorTimeOf(child.pid!);
+  await sleep(REST_MS);
+  const taken = (await processorTimeOf(child.pid!)) - before;
+  child.kill();
+  await ended;
+  return (100 * taken) / REST_MS;
 }
 
 /** The scripts that have to be there before anything is drawn, compressed. */
@@ -133,17 +135,25 @@ export async function benchStart(): Promise<BenchRow[]> {
     await writeFile(join(folder, 'ui/still.html'), markup.replace(/<script[^]*?<\/script>/g, ''));
     const whole = await compare(workbench, bare('/still.html'), usable);
 
+    const tracking = candidate('tracking', '/index.html');
+    await prepareSignedIn(tracking.dataDir, server.url);
+    openSettings(join(tracking.dataDir, 'settings.json')).set({ agentTracking: true });
+    await measure(tracking, usable);
+    const [rest, restTracking, restBare] = await Promise.all([atRest(workbench), atRest(tracking), atRest(bare('/still.html'))]);
+
     const inMB = ({ app, bare }: { app: number; bare: number }) => ({ app: app / MB, bare: bare / MB });
     return [
       { name: 'Start to the first paint', unit: 'ms', ...signIn.ms, limit: { more: 500 } },
       { name: 'Memory of the whole', unit: 'MB', ...inMB(signIn.memory), limit: { more: 150 } },
-      { name: 'Start to the usable workbench', unit: 'ms', ...whole.ms, limit: { more: 1000 } },
+      { name: 'Start to the usable workbench', unit: 'ms', ...whole.ms, limit: { more: 450 } },
       { name: 'Memory with the workbench', unit: 'MB', ...inMB(whole.memory), limit: { more: 150 } },
+      { name: 'Processor time at rest', unit: '% of core', app: rest, bare: restBare, limit: { more: 0.5 } },
+      { name: 'The same while agents are tracked', unit: '% of core', app: restTracking, bare: restBare, limit: { more: 1 } },
       {
         name: 'Script that the first paint needs, compressed',
         unit: 'KB',
         app: (await firstScripts()) / 1e3,
-        limit: { most: 350 },
+        limit: { most: 250 },
       },
     ];
   } finally {

@@ -111,17 +111,15 @@ function lastError(said: string): string {
   return (line ?? '').replace(/^\[.*?\] /, '').trim();
 }
 
-export async function startBrowser({
-  name,
-  dataDir,
-  uiPort,
-  headless,
-}: {
+interface BrowserOptions {
   name: string;
   dataDir: string;
   uiPort: number;
   headless: boolean;
-}): Promise<Browser> {
+  darkToolkit: boolean;
+}
+
+export async function startBrowser({ name, dataDir, uiPort, headless, darkToolkit }: BrowserOptions): Promise<Browser> {
   const extra = (process.env['QV_BROWSER_ARGS'] ?? '').split(' ').filter(Boolean);
   const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
   if (!display && !headless) throw new Error('Quorvel needs a desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
@@ -152,7 +150,7 @@ export async function startBrowser({
     ],
     {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: await privateEnvironment(dataDir),
+      env: { ...(darkToolkit && { GTK_THEME: 'Adwaita:dark' }), ...(await privateEnvironment(dataDir)) },
     },
   );
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);

@@ -10,6 +10,7 @@ import { Downloads } from './downloads.js';
 import { lockInstance } from './instance.js';
 import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
+import { needsDarkToolkit, readLastTheme } from './last-theme.js';
 import { removeRetired } from './retired.js';
 import { createSecrets } from './secrets.js';
 import type { ChromiumSessions } from './sessions.js';
@@ -93,7 +94,9 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       const cookieStores = import('./sessions.js'); // takes its time, and the browser its own
       const uiPort = await serveUi(ui, async () => windows?.ready);
       await Promise.all([removeSignedOutStores(), removeHalfWritten(dataDir)]);
-      browser = await startBrowser({ name, dataDir, uiPort, headless });
+      const themeFile = join(dataDir, 'theme.json');
+      const lastTheme = readLastTheme(themeFile);
+      browser = await startBrowser({ name, dataDir, uiPort, headless, darkToolkit: needsDarkToolkit(lastTheme) });
       const { pipe } = browser;
       browser.gpuGone.on(exitCode => void childGone.emit({ type: 'GPU', reason: 'crashed', exitCode }));
       browser.process.once('exit', (exitCode, signal) => {
@@ -115,11 +118,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
         } else if (channel === 'notice') system.noticeClicked(Number(args[0]));
         else return views.handle(from, channel, args);
       });
-      const system = new ChromiumSystem(
-        windows,
-        () => [...windows.all(), ...views.all()].map(w => w.page),
-        join(dataDir, 'theme'),
-      );
+      const pages = () => [...windows.all(), ...views.all()].map(shown => shown.page);
+      const system = new ChromiumSystem(windows, pages, themeFile, lastTheme);
       windows.opening.on(w => {
         void system.paint(w.page);
         answerRoutes(w.page, w.browser.origin, routes);

@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import type { System } from '../platform.js';
 import type { Notice } from './desktop.js';
+import { needsDarkToolkit, writeLastTheme, type LastTheme, type Theme } from './last-theme.js';
 import { desktop } from './this-desktop.js';
 import { Signal } from '../../system/signal.js';
 import type { Session } from './pipe.js';
@@ -9,18 +8,6 @@ import type { ChromiumWindow } from './window.js';
 import type { ChromiumWindows } from './windows.js';
 
 const DARK = '(prefers-color-scheme: dark)';
-
-type Theme = Parameters<System['setTheme']>[0];
-
-/** The theme of the last run: a window has to start in it, long before its page can say so. */
-export function rememberedTheme(file: string): Theme {
-  try {
-    const stored = readFileSync(file, 'utf8');
-    return stored === 'dark' || stored === 'light' ? stored : 'system';
-  } catch {
-    return 'system';
-  }
-}
 
 /** Runs in a page, and is sent as text. */
 async function copyScript(data: string): Promise<void> {
@@ -35,6 +22,8 @@ async function copyScript(data: string): Promise<void> {
 
 export class ChromiumSystem implements System {
   #theme: Theme;
+  #desktop: LastTheme['desktop'];
+  readonly #startedDark: boolean;
   /** As last told by a page; null until then. */
   #dark: boolean | null = null;
   #darkChanged = new Signal<[boolean]>();
@@ -49,8 +38,11 @@ export class ChromiumSystem implements System {
     private readonly windows: ChromiumWindows,
     private readonly pages: () => Session[],
     private readonly themeFile: string,
+    last: LastTheme,
   ) {
-    this.#theme = rememberedTheme(themeFile);
+    this.#theme = last.theme;
+    this.#desktop = last.desktop;
+    this.#startedDark = needsDarkToolkit(last);
   }
 
   /** Any window's page can speak for the app. */
@@ -73,13 +65,17 @@ export class ChromiumSystem implements System {
 
   /** Every page, also those opened later. */
   async setTheme(theme: Theme): Promise<void> {
-    if (theme !== this.#theme) await writeFile(this.themeFile, theme).catch(() => {}); // without it, the next start only flashes
+    const isNew = theme !== this.#theme;
+    const desktopIsDark = isNew && this.#theme === 'system' ? this.dark() : null; // asked before the pages are told otherwise
     this.#theme = theme;
     await Promise.all(this.pages().map(this.paint));
+    if (desktopIsDark) this.#desktop = (await desktopIsDark) ? 'dark' : 'light';
+    if (isNew) writeLastTheme(this.themeFile, { theme: this.#theme, desktop: this.#desktop });
   }
 
   paint = async (page: Session): Promise<void> => {
-    const features = this.#theme === 'system' ? [] : [{ name: 'prefers-color-scheme', value: this.#theme }];
+    const value = this.#theme === 'system' && this.#startedDark ? this.#desktop : this.#theme;
+    const features = value === 'system' ? [] : [{ name: 'prefers-color-scheme', value }];
     await page.send('Emulation.setEmulatedMedia', { features }).catch(() => {}); // it has gone
   };
 
