@@ -6,9 +6,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createApiBridge } from '../src/main/servers/api-bridge.js';
 import { createBridge, type BridgeOptions } from '../src/main/bridge/bridge.js';
+import { createPreview } from '../src/main/preview/preview.js';
 import { createDataSource } from '../src/main/servers/data-source.js';
 import { openSettings } from '../src/main/settings.js';
 import { openSessions, prepareSignedIn } from './sessions.js';
+
+/** Plain Node has no window, so no preview ever opens. */
+const NO_VIEWS = { get: () => undefined, onOpening: () => () => {} };
 
 export interface LocalBridge {
   bridge: ReturnType<typeof createBridge>;
@@ -30,6 +34,7 @@ export async function openBridge(server: string, live?: string, more?: Partial<B
   const bridge = createBridge({
     ...data,
     uploadTaskFile: () => Promise.reject(new Error('No files here.')),
+    browser: createPreview({ views: NO_VIEWS, settings, getWorkbench: () => null, push: async () => {} }).browser,
     settings,
     userData,
     version: '1.0.0',

@@ -235,7 +235,7 @@ test('a picture of what is seen, at the width that is wanted; none of a hidden p
   const id = await show(`${site}/`);
   const capture = () =>
     app.run(async (p, _, id) => {
-      const shot = await p.views.get(id)!.capture({ width: 400 });
+      const shot = await p.views.get(id)!.capture({ maxWidth: 400 });
       return shot && { width: shot.width, height: shot.height, png: Buffer.from(shot.png).toString('latin1', 1, 4) };
     }, id);
   const box = (await (await app.page('/index.html')).locator('qv-view').boundingBox())!;
@@ -353,35 +353,6 @@ test('an element that goes takes its page along; one that is refused loads nothi
   expect(requests.map(r => r.url).filter(url => url !== '/favicon.ico')).toEqual([]); // of the page before
 });
 
-test('a page shows a PDF in a frame, by a data address', async () => {
-  const pdf = [
-    '%PDF-1.4',
-    '1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj',
-    '2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj',
-    '3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Contents 4 0 R>> endobj',
-    '4 0 obj <</Length 25>> stream\n1 0 0 rg 0 0 300 300 re f\nendstream endobj',
-    'trailer <</Size 5/Root 1 0 R>>',
-    'startxref\n0\n%%EOF',
-  ].join('\n');
-  const page = await app.page('/index.html');
-  await page.evaluate(
-    src => {
-      const frame = Object.assign(document.createElement('iframe'), { src, width: 700, height: 500 });
-      document.querySelector('main')!.replaceChildren(frame);
-    },
-    `data:application/pdf;base64,${btoa(pdf)}`,
-  );
-  const isRed = (png: string) =>
-    page.evaluate(async png => {
-      const picture = await createImageBitmap(new Blob([Uint8Array.from(atob(png), c => c.charCodeAt(0))]));
-      const canvas = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!;
-      canvas.drawImage(picture, 0, 0);
-      const { data } = canvas.getImageData(0, 0, picture.width, picture.height);
-      return data.some((red, i) => i % 4 === 0 && red === 255 && data[i + 1] === 0 && data[i + 2] === 0);
-    }, png);
-  await until('its red page', async () => isRed((await page.screenshot()).toString('base64')));
-});
-
 test("the console, the browser's own words included, by four levels", async () => {
   const id = await show(`${site}/`);
   await app.run((p, log, id) => void p.views.get(id)!.onConsole(m => log.push(`${m.level} ${m.text}`)), id);
@@ -400,7 +371,7 @@ test("the console, the browser's own words included, by four levels", async () =
     return all.length >= 5 && all;
   });
   const all = await heard();
-  expect(all.slice(0, 4)).toEqual(['verbose a', 'info b Object', 'warning c', 'error d']);
+  expect(all.slice(0, 4)).toEqual(['verbose a', 'info b {}', 'warning c', 'error d']);
   expect(all.join('\n')).toContain('error Error: e');
 });
 

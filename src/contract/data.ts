@@ -33,6 +33,11 @@ export interface ApiResult {
   signedOut?: true;
 }
 
+const PREVIEW_MAX_MB = 20;
+/** The largest attachment or repository file that the app shows. */
+export const PREVIEW_MAX_BYTES = PREVIEW_MAX_MB * 1024 * 1024;
+export const TOO_LARGE_MESSAGE = `The file is larger than ${PREVIEW_MAX_MB} MB, so it cannot be previewed. Download it instead.`;
+
 /** Which files a server takes. */
 export interface AttachmentLimits {
   /** Lower-case, without the dot. */

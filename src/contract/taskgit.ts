@@ -272,11 +272,18 @@ export interface PullRequestChecksResult {
 
 type OfTask<Answer> = (projectKey: string, task: TaskIdentity) => Answer;
 
+/** A file of a task's branch. */
+export interface RepoFilePreview {
+  base64: string;
+  /** In bytes. */
+  size: number;
+}
+
 export const taskGit = {
   state: request('taskgit:state', text, task).as<OfTask<TaskGitAnswer>>(),
   diff: request('taskgit:diff', text, task, text).as<(projectKey: string, task: TaskIdentity, mode: string) => TaskDiffResult>(),
   file: request('taskgit:file', text, task, text, text).as<
-    (projectKey: string, task: TaskIdentity, filePath: string, mode: string) => unknown
+    (projectKey: string, task: TaskIdentity, filePath: string, mode: string) => RepoFilePreview
   >(),
   status: request('taskgit:status', text, task).as<OfTask<TaskStatusResult>>(),
   commit: request('taskgit:commit', text, task, commit).as<

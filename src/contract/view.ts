@@ -22,3 +22,9 @@ export interface ViewEvents {
   ready: null;
   failed: { name: string; aborted: boolean; url: string; mainFrame: boolean };
 }
+
+/**
+ * A frame at this origin shows the PDF whose bytes are posted to it after its first load. The browser shows none by an
+ * object URL of the UI's own origin, and by a data: address none above about 1.5 MB.
+ */
+export const PDF_FRAME_ORIGIN = 'https://pdf.localhost';

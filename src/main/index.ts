@@ -9,6 +9,7 @@ import { createPlatform } from '../platform/chromium/index.js';
 import { launch } from '../system/run.js';
 import { createAgents } from './agents/agents.js';
 import { agentToolHandlers } from './agents/handlers.js';
+import { createQaRunner, qaHandlers } from './automations/qa-runner.js';
 import { bridgeHandlers } from './bridge/handlers.js';
 import { answerRequests } from './channels/guard.js';
 import { settingsHandlers } from './channels/settings-handlers.js';
@@ -21,6 +22,8 @@ import { gitHandlers } from './git/handlers.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
 import { openMainLog } from './lifecycle/main-log.js';
 import { installQuitGuard } from './lifecycle/quit-guard.js';
+import { previewSession } from './preview/preview-session.js';
+import { createPreview } from './preview/preview.js';
 import { createProjectFolders, folderHandlers } from './project-folders.js';
 import { createApiBridge } from './servers/api-bridge.js';
 import { configureSession } from './servers/cookie-stores.js';
@@ -130,6 +133,7 @@ const workbench = createWorkbench({
   bridge: workbenchBridge,
   webGlobals,
   openExternalSafely,
+  previewSession: url => previewSession(url, openExternalSafely),
   mayClose: window => quitGuard.mayClose(window),
   stopWork: () => quitGuard.stopWork(),
 });
@@ -195,7 +199,8 @@ function setAgentTracking(enabled: boolean): void {
 }
 app.onWillQuit(() => collector.stop());
 
-// The bridge, through which agents reach the servers
+// The bridge, through which agents reach the servers and the preview
+const preview = createPreview({ views: platform.views, settings, getWorkbench, push });
 const { createBridge } = await loadingBridge;
 const bridge = createBridge({
   dataRequest: data.dataRequest,
@@ -205,6 +210,7 @@ const bridge = createBridge({
   version,
   serverOrigin,
   uploadTaskFile: taskFiles.uploadTaskFile,
+  browser: preview.browser,
   onSignedOut: session.handleSessionExpired,
 });
 
@@ -236,6 +242,16 @@ const terminals = createTerminals({
 });
 workbench.onPageEnded(() => void terminals.killAllTerminals());
 app.onWillQuit(terminals.killAllTerminals); // the app waits for those that ignore the hang-up
+
+// The QA runner
+const qaRunner = createQaRunner({
+  settings,
+  request: request => data.dataRequest(serverOrigin(), request, session.handleSessionExpired),
+  projectFolder: folders.projectFolder,
+  hasWindow: () => getWorkbench() !== null,
+  push,
+  now: Date.now,
+});
 
 // Notifications and updates
 const notifications = createNotifications({
@@ -291,6 +307,8 @@ registerIpc(channels, getWorkbench, {
   ...terminalHandlers(terminals),
   ...collectorHandlers(collector),
   ...bridgeHandlers(bridge, settings),
+  ...preview.handlers,
+  ...qaHandlers(qaRunner),
 });
 bridge.onActivity(entry => void push('bridge:activity-added', entry));
 data.onLiveSignedOut(() => void push('live:signed-out', undefined));
@@ -332,6 +350,7 @@ app.onSecondInstance(async args => {
   await (sent ? session.handleDeepLink(sent) : session.focusAny());
 });
 
+qaRunner.startQaRunner();
 notifications.start();
 app.onWillQuit(notifications.stop);
 updater.startAutoUpdates();

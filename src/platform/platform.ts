@@ -110,7 +110,7 @@ export interface MenuItem {
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
 export interface WindowOptions {
-  /** Path in the UI, such as "/index.html". The page can show a PDF in a frame by a data: address, but by no object URL. */
+  /** Path in the UI, such as "/index.html". The page shows a PDF through a frame at `PDF_FRAME_ORIGIN`. */
   page: string;
   bridge?: PageBridge;
   bounds?: Partial<Rect>;
@@ -212,6 +212,8 @@ export interface View extends MenuPage {
   readonly url: string;
   readonly title: string;
   readonly loading: boolean;
+  /** What could not be loaded and why, while the browser shows its error page in its place. */
+  readonly failure: Pick<LoadError, 'url' | 'name'> | null;
   /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
   load(url: string): Promise<void>;
   reload(): Promise<void>;
@@ -221,16 +223,27 @@ export interface View extends MenuPage {
   go(step: -1 | 1): Promise<void>;
   /** Runs one expression in the page's own script context and waits for a promise. May never answer. */
   run(expression: string, o?: { gesture?: boolean }): Promise<unknown>;
-  /** The visible part, scaled to a width when one is given; null when nothing is drawn. */
-  capture(o?: { width?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
+  /** The visible part, scaled down when it has more pixels across than `maxWidth`; null when nothing is drawn. */
+  capture(o?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
   onNavigated(f: (url: string, inPage: boolean) => void): Off;
   /** The document is ready; at every load. */
   onReady(f: () => void): Off;
   onStopped(f: () => void): Off;
   onFailed(f: (e: LoadError) => void): Off;
-  onConsole(f: (m: { level: string; text: string; source: string; line: number }) => void): Off;
+  onConsole(f: (entry: ConsoleEntry) => void): Off;
   onDestroyed(f: () => void): Off;
 }
+
+export interface ConsoleEntry {
+  /** "verbose", "info", "warning" or "error". */
+  level: string;
+  text: string;
+  /** The address of the script or file that it is about; empty when unknown. */
+  source: string;
+  /** From 1; 0 when unknown. */
+  line: number;
+}
+
 /** A page with a right-click menu: that of a window, or an embedded one. */
 export interface MenuPage {
   /** A right click that the page itself did not use. The browser shows no menu of its own. */

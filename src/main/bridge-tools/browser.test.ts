@@ -132,10 +132,9 @@ test('without a preview each tool says what to do', async () => {
   await bare.bridge.startBridge();
   const other = await connect(bare);
   const say = async (name: string, args: object) => (await call(name, args, other)).content[0]?.text;
-  expect(await say('browser_open', { url: URL })).toBe('The preview that agents drive comes in a later version of Quorvel.');
+  expect(await say('browser_open', { url: URL })).toBe('The Quorvel window is not open.');
   for (const [name, args] of [
     ['browser_snapshot', {}],
-    ['browser_eval', { expression: '1' }],
     ['browser_report_bug', { title: 'x', project_id: '11' }],
   ] as const)
     expect(await say(name, args)).toBe('No preview is open. Call browser_open with a localhost URL first.');

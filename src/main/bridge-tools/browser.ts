@@ -23,21 +23,6 @@ export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description'
   run(input: Record<string, unknown>, context: BrowserToolContext): Promise<BrowserToolResult>;
 }
 
-const refuse = (reason: string) => () => Promise.reject(new Error(reason));
-const noPreview = refuse('No preview is open. Call browser_open with a localhost URL first.');
-/** Until something drives the preview. */
-const NO_BROWSER: BrowserController = {
-  open: refuse('The preview that agents drive comes in a later version of Quorvel.'),
-  snapshot: noPreview,
-  screenshot: noPreview,
-  click: noPreview,
-  type: noPreview,
-  navigate: noPreview,
-  consoleMessages: noPreview,
-  evaluate: noPreview,
-  bugContext: noPreview,
-};
-
 /** Their names do not tell their kind, so each says it. */
 const browserTool = <S extends z.ZodRawShape>(t: {
   name: string;
@@ -55,7 +40,7 @@ const BUG_SUMMARY_CHARS = 120;
 const NAVIGATED = { back: 'went back', forward: 'went forward', reload: 'reloaded' };
 const ref = whole().max(L.maxRefs).describe('Element number from browser_snapshot');
 
-export const browserTools = (browser: BrowserController = NO_BROWSER): BrowserTool[] => [
+export const browserTools = (browser: BrowserController): BrowserTool[] => [
   browserTool({
     name: 'browser_open',
     kind: 'update',

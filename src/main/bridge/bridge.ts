@@ -34,7 +34,7 @@ export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'v4Conne
   /** The desktop server's session has ended. */
   onSignedOut: () => void;
   /** Drives the dev-server preview. */
-  browser?: BrowserController;
+  browser: BrowserController;
 }
 
 /** A tool call as it is meant: what run_tool runs, in place of run_tool. */

@@ -13,22 +13,6 @@ const UNBUILT_CHANNELS = [
   'voice:status',
   'voice:transcribe',
 
-  // Preview
-  'browser:register',
-  'browser:unregister',
-  'browser:set-stopped',
-  'browser:eval-enabled',
-  'browser:set-eval',
-
-  // QA runner
-  'qa:status',
-  'qa:set-auto',
-  'qa:check-now',
-  'qa:started',
-
-  // Task file preview
-  'taskgit:file',
-
   // Automations
   'automations:list',
   'automations:save',

@@ -9,6 +9,7 @@ import { pullRequestChecks } from './task/checks.js';
 import { taskCommit, taskStatus } from './task/commit.js';
 import { createBranch } from './task/create-branch.js';
 import { taskDiff } from './task/diff.js';
+import { taskFilePreview } from './task/file-preview.js';
 import { createPullRequest, mergePullRequest } from './task/pull-requests.js';
 import { taskGitState } from './task/state.js';
 import { NO_LINKED_FOLDER, createTaskWorktree } from './task/worktree.js';
@@ -21,8 +22,7 @@ interface LinkedFolders {
   chooseProjectFolder(projectKey: string): Promise<string | null>;
 }
 
-/** The file preview brings the handler of `taskgit:file`. */
-type GitHandlers = Omit<Handlers<'taskgit' | 'git' | 'checkpoints' | 'reposync'>, 'taskgit:file'>;
+type GitHandlers = Handlers<'taskgit' | 'git' | 'checkpoints' | 'reposync'>;
 
 export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHandlers {
   /** The page names a project, never a path: the operation gets the project's folder in place of its key. */
@@ -40,6 +40,7 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
       return { ...(await taskGitState(folder, task)), detectedFrom, candidates };
     },
     'taskgit:diff': inLinkedFolder(taskDiff),
+    'taskgit:file': inLinkedFolder(taskFilePreview),
     'taskgit:status': inLinkedFolder(taskStatus),
     'taskgit:commit': inLinkedFolder(taskCommit),
     'taskgit:pr-checks': inLinkedFolder(pullRequestChecks),

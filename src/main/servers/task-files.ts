@@ -1,5 +1,5 @@
 // Files on their way between the servers and the user. The page has no cookies of the servers, so all of them pass here.
-import {
+import { PREVIEW_MAX_BYTES, TOO_LARGE_MESSAGE,
   attachmentProblem,
   BYTES_PER_MB,
   SOURCE_DESKTOP,
@@ -18,8 +18,6 @@ import { hasLoginPath } from './urls.js';
 const TASK_FILE_DOWNLOAD_PATTERN = /^\/scrum\/api\/tasks\/\d+\/files\/\d+\/download$/;
 const WIKI_ATTACHMENT_PATTERN = /^\/wiki\/docs\/attachments\/file\/\d+$/;
 const MAX_REDIRECTS = 20;
-const TASK_FILE_PREVIEW_MAX_BYTES = 20 * BYTES_PER_MB;
-const TOO_LARGE_TO_PREVIEW = `The file is larger than ${TASK_FILE_PREVIEW_MAX_BYTES / BYTES_PER_MB} MB, so it cannot be previewed. Download it instead.`;
 
 const ATTACHMENT_LIMITS_PATH = '/scrum/api/tasks/attachment-limits';
 const ATTACHMENT_LIMITS_TTL_MS = 10 * 60_000;
@@ -81,13 +79,13 @@ async function preview(server: FileServer, path: string): Promise<FilePreview> {
   };
   if (!mayServe(address, server.origin))
     refuse('This file is served from an address that cannot be previewed. Download it instead.');
-  if (Number(response.headers.get('content-length')) > TASK_FILE_PREVIEW_MAX_BYTES) refuse(TOO_LARGE_TO_PREVIEW);
+  if (Number(response.headers.get('content-length')) > PREVIEW_MAX_BYTES) refuse(TOO_LARGE_MESSAGE);
 
   const parts: Uint8Array[] = [];
   let size = 0;
   for await (const part of body) {
     size += part.length;
-    if (size > TASK_FILE_PREVIEW_MAX_BYTES) throw new Error(TOO_LARGE_TO_PREVIEW); // which also ends the transfer
+    if (size > PREVIEW_MAX_BYTES) throw new Error(TOO_LARGE_MESSAGE); // which also ends the transfer
     parts.push(part);
   }
   const mime = (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase();

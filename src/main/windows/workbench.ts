@@ -1,7 +1,8 @@
 // The workbench window: the signed-in app.
+import { PREVIEW_PARTITION } from '../../contract/browser.js';
 import type { Push } from '../../contract/channels.js';
 import { THEME_SOURCES, type ThemeSource } from '../../contract/shell.js';
-import type { AppWindow, PageBridge, Platform } from '../../platform/platform.js';
+import type { AppWindow, PageBridge, Platform, ViewSetup } from '../../platform/platform.js';
 import { Signal } from '../../system/signal.js';
 import { SESSION_PARTITION } from '../servers/cookie-stores.js';
 import { guardNavigation } from './navigation-guard.js';
@@ -22,6 +23,8 @@ export function createWorkbench(o: {
   /** What pop-ups of the server's pages see of the app; web tabs see nothing. */
   webGlobals: Record<string, unknown>;
   openExternalSafely: (url: string) => void;
+  /** Sets up a dev-server preview that starts at this address, or refuses it. */
+  previewSession: (url: string) => ViewSetup | null;
   /** Asked when the user closes the window. */
   mayClose: (window: AppWindow) => Promise<boolean>;
   /** Ends the chats and terminals of somebody who signs out. */
@@ -48,6 +51,13 @@ export function createWorkbench(o: {
   }
 
   function openWorkbench(serverOrigin: string, onSessionExpired: () => void): Promise<AppWindow> {
+    /** Whatever partition a web tab asks for, it gets the signed-in one, and only on the server itself. */
+    function serverSession(url: string): ViewSetup | null {
+      if (!isServerUrl(url, serverOrigin)) return null;
+      const context = { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} };
+      return { partition: SESSION_PARTITION, popupGlobals: o.webGlobals, ...guardNavigation(context, openExternalSafely) };
+    }
+
     return workbench.open(async () => {
       const state = await restoredWindowState(settings, platform.windows);
       const w = await platform.windows.open({
@@ -55,18 +65,7 @@ export function createWorkbench(o: {
         ...state,
         page: '/index.html',
         bridge: o.bridge,
-        // Whatever partition a web tab asks for, it gets the signed-in one, and only on the server itself.
-        attach: ({ url }) =>
-          isServerUrl(url, serverOrigin)
-            ? {
-                partition: SESSION_PARTITION,
-                popupGlobals: o.webGlobals,
-                ...guardNavigation(
-                  { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} },
-                  openExternalSafely,
-                ),
-              }
-            : null,
+        attach: ({ partition, url }) => (partition === PREVIEW_PARTITION ? o.previewSession(url) : serverSession(url)),
       });
       trackWindowState(settings, w);
       w.onClosing(() => o.mayClose(w));

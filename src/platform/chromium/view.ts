@@ -1,14 +1,13 @@
 // One embedded page, driven through its debugging session.
 import type { Protocol } from 'devtools-protocol';
 import type { ViewEvents } from '../../contract/view.js';
-import type { EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
+import type { ConsoleEntry, EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
+import { watchConsole } from './console.js';
 import { HEAR_CLOSE, listenToPage } from './listen.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
 import { Signal, next, within } from '../../system/signal.js';
 import { edit, type ChromiumWindow } from './window.js';
-
-type Console = Parameters<Parameters<View['onConsole']>[0]>[0];
 
 const withoutHash = (url: string) => url.split('#', 1)[0]!;
 function originOf(url: string): string {
@@ -18,7 +17,6 @@ function originOf(url: string): string {
 const errorName = (text: string) => text.replace('net::', '');
 /** A reload that has not begun after this long never will. */
 const BEGIN_MS = 2000;
-const LEVELS: Record<string, string> = { debug: 'verbose', warning: 'warning', error: 'error', assert: 'error' };
 
 /** What pages may do without asking, once the browser has been told: by the names of the guard and of the browser. */
 const GRANTS = {
@@ -36,6 +34,7 @@ export class ChromiumView implements View {
   /** How many have begun. */
   #loads = 0;
   destroyed = false;
+  failure: View['failure'] = null;
   /** The address that the app itself is about to load. */
   #ownUrl: string | null = null;
   /** The navigation that the guard isn't asked about. */
@@ -43,8 +42,6 @@ export class ChromiumView implements View {
   /** The navigation under way in the top frame. */
   #loader = '';
   #can = { back: false, forward: false };
-  /** The address that could not be loaded, while the browser shows its error page. */
-  #broken: string | null = null;
   /** Of the page, on the screen. */
   readonly #corner = { x: 0, y: 0 };
   #judgedOrigins = new Set<string>();
@@ -53,7 +50,7 @@ export class ChromiumView implements View {
   #started = new Signal();
   #stopped = new Signal();
   #failed = new Signal<[LoadError]>();
-  #console = new Signal<[Console]>();
+  #console = new Signal<[ConsoleEntry]>();
   #menu = new Signal<[MenuContext]>();
   #destroyed = new Signal();
   readonly closeAsked = new Signal();
@@ -91,7 +88,7 @@ export class ChromiumView implements View {
       if (p.frameId === targetId) this.#moved(p.url, true);
     });
     page.on('Page.domContentEventFired', () => {
-      if (this.url === '') return; // our own start address
+      if (this.url === '' && !this.failure) return; // our own start address
       this.#ready.emit();
       this.#tell('ready', null);
     });
@@ -119,7 +116,7 @@ export class ChromiumView implements View {
       page.tell('Page.handleJavaScriptDialog', { accept });
     });
     this.#watchRequests();
-    this.#watchConsole();
+    watchConsole(page, entry => this.#console.emit(entry));
   }
 
   #watchRequests(): void {
@@ -138,37 +135,12 @@ export class ChromiumView implements View {
         mainFrame: p.requestId === this.#loader,
       };
       documents.delete(p.requestId);
-      if (e.mainFrame && !e.aborted) this.#broken = e.url;
+      if (e.mainFrame && !e.aborted) this.failure = e;
       this.#failed.emit(e);
       this.#tell('failed', e);
     });
     page.on('Network.responseReceivedExtraInfo', p => {
       if (Object.keys(p.headers).some(h => h.toLowerCase() === 'set-cookie')) void session.pull();
-    });
-  }
-
-  #watchConsole(): void {
-    const { page } = this;
-    page.on('Runtime.consoleAPICalled', p => {
-      const at = p.stackTrace?.callFrames[0];
-      this.#console.emit({
-        level: LEVELS[p.type] ?? 'info',
-        text: p.args.map(a => String(a.value ?? a.description ?? a.type)).join(' '),
-        source: at?.url ?? '',
-        line: (at?.lineNumber ?? -1) + 1,
-      });
-    });
-    page.on('Runtime.exceptionThrown', ({ exceptionDetails: x }) => {
-      this.#console.emit({
-        level: 'error',
-        text: x.exception?.description ?? x.text,
-        source: x.url ?? '',
-        line: x.lineNumber + 1,
-      });
-    });
-    // what the browser itself has to say, such as a file that was not found
-    page.on('Log.entryAdded', ({ entry: e }) => {
-      this.#console.emit({ level: e.level, text: e.text, source: e.url ?? '', line: (e.lineNumber ?? -1) + 1 });
     });
   }
 
@@ -236,7 +208,7 @@ export class ChromiumView implements View {
 
   /** Its process has ended; the next load starts another. */
   crashed(): void {
-    this.#broken = this.url;
+    this.failure = { url: this.url, name: 'the page crashed' };
     this.#stop();
   }
 
@@ -283,7 +255,7 @@ export class ChromiumView implements View {
   #moved(url: string, inPage: boolean): void {
     if (url.startsWith('about:blank#')) return; // our own start address
     if (url.startsWith('chrome-error:')) return void this.#refresh();
-    this.#broken = null;
+    this.failure = null;
     this.url = url;
     this.#navigated.emit(url, inPage);
     this.#tell('navigated', { url, inPage });
@@ -339,7 +311,7 @@ export class ChromiumView implements View {
 
   /** Page.reload would reload the window around the view. */
   async reload(): Promise<void> {
-    if (this.#broken) return this.load(this.#broken);
+    if (this.failure) return this.load(this.failure.url);
     const began = next(this.#started);
     await this.run('location.reload()');
     await within(BEGIN_MS, began, null); // the page may have cancelled it
@@ -369,11 +341,11 @@ export class ChromiumView implements View {
     return result.value;
   }
 
-  async capture(o: { width?: number } = {}): Promise<{ png: Uint8Array; width: number; height: number } | null> {
+  async capture({ maxWidth = Infinity } = {}): Promise<{ png: Uint8Array; width: number; height: number } | null> {
     const shoot = async () => {
-      const { cssVisualViewport: v } = await this.page.send('Page.getLayoutMetrics');
+      const { cssVisualViewport: v, visualViewport: inPixels } = await this.page.send('Page.getLayoutMetrics');
       if (!v.clientWidth || !v.clientHeight) return null;
-      const scale = o.width ? o.width / v.clientWidth : 1;
+      const scale = Math.min(1, maxWidth / inPixels.clientWidth); // a dense screen has several pixels for each of the page's
       const clip = { x: v.pageX, y: v.pageY, width: v.clientWidth, height: v.clientHeight, scale };
       const { data } = await this.page.send('Page.captureScreenshot', { clip });
       const png = Buffer.from(data, 'base64');

@@ -11,11 +11,20 @@ export interface TabStackProps {
   serverOrigin: string;
 }
 
-/** Agents look at pages that nobody has in sight, and a terminal follows the size of the window. */
+/** A terminal follows the size of the window, and embedded pages keep theirs. */
 const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
 
-/** `content-visibility` is the cheap way to hide a tab: `visibility` is inherited, and restyles every element in it. */
-const hidden = ({ kind }: Tab) => (GO_ON_UNSEEN.includes(kind) ? 'invisible' : '-z-1 [content-visibility:hidden]');
+const showsDevServer = (tab: Tab) => tab.kind === 'preview' && tab.params?.mode !== 'file' && tab.params?.mode !== 'wiki';
+
+function hidden(tab: Tab): { className: string; inert?: true } {
+  // Agents work in previews that nobody has in sight. An invisible page gets no animation frames and gives no screenshot.
+  if (showsDevServer(tab)) return { className: '-z-1 opacity-0', inert: true };
+  // `content-visibility` is the cheap way to hide a tab: `visibility` is inherited, and restyles every element in it.
+  return { className: GO_ON_UNSEEN.includes(tab.kind) ? 'invisible' : '-z-1 [content-visibility:hidden]' };
+}
+
+/** The layers keep their order when the user drags a tab: an embedded page that moves in the document loads anew. */
+const byId = (a: Tab, b: Tab) => (a.id < b.id ? -1 : 1);
 
 const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'PageDown', 'PageUp', 'Home', 'End'];
 
@@ -70,8 +79,8 @@ function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: 
  */
 export const TabStack = ({ tabs, shownId, serverOrigin }: TabStackProps) => (
   <div className="relative isolate h-full">
-    {tabs.map(tab => (
-      <Layer key={tab.id} aria-label={tab.title} shown={tab.id === shownId} className={cx(tab.id !== shownId && hidden(tab))}>
+    {tabs.toSorted(byId).map(tab => (
+      <Layer key={tab.id} aria-label={tab.title} shown={tab.id === shownId} {...(tab.id !== shownId && hidden(tab))}>
         <ViewErrorBoundary>
           <Suspense fallback={<ViewSkeleton />}>
             <TabView tab={tab} active={tab.id === shownId} serverOrigin={serverOrigin} />

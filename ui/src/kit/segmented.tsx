@@ -5,6 +5,8 @@ import { cx } from './cx.js';
 export interface Segment<Value extends string> {
   value: Value;
   label: string;
+  /** Shows the icon alone; the label becomes its tooltip. */
+  iconOnly?: boolean;
   icon?: ReactNode;
   count?: number;
   /** When the accessible name says more than the label. */
@@ -41,11 +43,11 @@ export function Segmented<Value extends string>({
           key={option.value}
           value={option.value}
           aria-label={option.name ?? (option.count === undefined ? option.label : `${option.label} ${option.count}`)}
-          title={option.name}
+          title={option.iconOnly ? option.label : option.name}
           className="relative flex items-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium whitespace-nowrap text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
         >
           {option.icon}
-          <span>{option.label}</span>
+          {!option.iconOnly && <span>{option.label}</span>}
           {option.count !== undefined && <span className="text-sm font-normal tabular-nums">{option.count}</span>}
         </ToggleGroup.Item>
       ))}

@@ -1,8 +1,74 @@
-import { FileX } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { FileQuestion } from 'lucide-react';
+import { PDF_FRAME_ORIGIN } from '#contract/view.js';
 import { useAnswer } from '../../api/answer.js';
+import { Callout } from '../../kit/callout.js';
 import { EmptyState } from '../../kit/empty-state.js';
-import { Skeleton } from '../../kit/skeleton.js';
-import { mimeTypeOf, previewKindOf } from '../../shared/tabs/preview-kinds.js';
+import { ViewState } from '../../kit/view-state.js';
+import { CodeLines, useHighlightedCode } from '../../shared/markup/highlighted-code.js';
+import { base64ToBytes, fileExtension, mimeTypeOf, previewKindOf } from '../../shared/tabs/preview-kinds.js';
+import { PreviewPlaceholder } from './PreviewPlaceholder.js';
+
+const TEXT_PREVIEW_MAX_CHARS = 500_000;
+
+interface FileProps {
+  name: string;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+function TextFilePreview({ name, bytes }: FileProps) {
+  const whole = useMemo(() => new TextDecoder().decode(bytes), [bytes]);
+  const text = whole.slice(0, TEXT_PREVIEW_MAX_CHARS);
+  const lines = useHighlightedCode(text, fileExtension(name));
+  return (
+    <>
+      {text.length < whole.length && (
+        <Callout strip>
+          Showing the first {TEXT_PREVIEW_MAX_CHARS.toLocaleString()} characters. Download the file to see all of it.
+        </Callout>
+      )}
+      <pre
+        role="document"
+        aria-label={name}
+        tabIndex={0}
+        className="focus-inset min-h-0 flex-1 overflow-auto p-4 font-mono text-sm leading-5 [tab-size:4]"
+      >
+        {lines ? <CodeLines lines={lines} tokenClass="file-preview-token" /> : text}
+      </pre>
+    </>
+  );
+}
+
+function useObjectUrl(bytes: FileProps['bytes'], type: string): string | undefined {
+  const [url, setUrl] = useState<string>();
+  useEffect(() => {
+    const made = URL.createObjectURL(new Blob([bytes], { type }));
+    // oxlint-disable-next-line react/set-state-in-effect -- the address has to be released, so a render cannot make it
+    setUrl(made);
+    return () => URL.revokeObjectURL(made);
+  }, [bytes, type]);
+  return url;
+}
+
+function ImageFilePreview({ name, bytes }: FileProps) {
+  const url = useObjectUrl(bytes, mimeTypeOf(name));
+  return (
+    <div className="flex min-h-0 flex-1 items-center justify-center bg-muted p-4">
+      {url && <img src={url} alt={name} className="max-h-full max-w-full object-contain" />}
+    </div>
+  );
+}
+
+function PdfFilePreview({ name, bytes }: FileProps) {
+  const sent = useRef(false);
+  function send(frame: HTMLIFrameElement) {
+    if (!sent.current) frame.contentWindow?.postMessage(bytes, PDF_FRAME_ORIGIN);
+    sent.current = true; // the next load is that of the document itself
+  }
+  return <iframe title={name} src={PDF_FRAME_ORIGIN} onLoad={event => send(event.currentTarget)} className="min-h-0 flex-1" />;
+}
+
+const BODIES = { text: TextFilePreview, image: ImageFilePreview, pdf: PdfFilePreview };
 
 export interface FilePreviewBodyProps {
   name: string;
@@ -11,25 +77,18 @@ export interface FilePreviewBodyProps {
   load: () => Promise<{ base64: string }>;
 }
 
-/** A file as it looks; for now that is pictures. Like them, a PDF needs a data: address: the browser shows none by object URL. */
+/** A file as it looks, in a flex column. Its name alone says what kind it is. */
 export function FilePreviewBody({ name, loadKey, load }: FilePreviewBodyProps) {
-  const { value, error } = useAnswer(load, [loadKey]);
-  if (value && previewKindOf(name) === 'image')
-    return (
-      <div className="flex min-h-0 flex-1 items-center justify-center rounded-md bg-muted p-2">
-        <img
-          src={`data:${mimeTypeOf(name)};base64,${value.base64}`}
-          alt={name}
-          className="max-h-full max-w-full object-contain"
-        />
-      </div>
-    );
-  if (value || error)
-    return <EmptyState icon={<FileX />} title={error ?? 'This kind of file cannot be previewed.'} className="flex-1" />;
+  const file = useAnswer(async () => ({ bytes: base64ToBytes((await load()).base64) }), [loadKey]);
+  const kind = previewKindOf(name);
+  const Body = kind && BODIES[kind];
   return (
-    <div aria-busy className="flex flex-1 flex-col gap-3">
-      <Skeleton className="h-5 w-1/3" />
-      <Skeleton className="min-h-0 flex-1" />
-    </div>
+    <ViewState
+      {...file}
+      placeholder={<PreviewPlaceholder />}
+      empty={!Body && <EmptyState icon={<FileQuestion />} title="This kind of file cannot be previewed." />}
+    >
+      {({ bytes }) => Body && <Body name={name} bytes={bytes} />}
+    </ViewState>
   );
 }

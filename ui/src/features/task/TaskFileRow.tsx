@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Download, ExternalLink, Eye, File } from 'lucide-react';
+import { PREVIEW_MAX_BYTES } from '#contract/data.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import type { TaskFile } from '../../api/task-record.js';
@@ -10,7 +11,7 @@ import { toast } from '../../kit/toaster.js';
 import { FilePreviewBody, type FilePreviewBodyProps } from '../preview/index.js';
 import { formatBytes } from '../../shared/format/format-number.js';
 import { openAttachmentPreview } from '../../shared/tabs/open-preview.js';
-import { PREVIEW_MAX_BYTES, previewKindOf } from '../../shared/tabs/preview-kinds.js';
+import { previewKindOf } from '../../shared/tabs/preview-kinds.js';
 
 const isExternal = (url: string) => /^https?:\/\//i.test(url);
 

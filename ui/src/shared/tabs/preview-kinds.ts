@@ -1,8 +1,5 @@
 // Which files can be looked at in the app, and as what.
 
-/** The main process has the same limit. */
-export const PREVIEW_MAX_BYTES = 20_971_520;
-
 const IMAGE_MIME_TYPES: ReadonlyMap<string, string> = new Map([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
@@ -39,4 +36,10 @@ export function mimeTypeOf(name: string): string {
   return extension === 'pdf' ? 'application/pdf' : (IMAGE_MIME_TYPES.get(extension) ?? 'text/plain');
 }
 
-export const base64ToBytes = (base64: string): Uint8Array<ArrayBuffer> => Uint8Array.from(atob(base64), c => c.charCodeAt(0));
+/** A plain loop: `Uint8Array.from` holds up the page for over a second on the largest files. */
+export function base64ToBytes(base64: string): Uint8Array<ArrayBuffer> {
+  const text = atob(base64);
+  const bytes = new Uint8Array(text.length);
+  for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
+  return bytes;
+}

@@ -1,0 +1,155 @@
+// Has the workbench start the QA agent on each pull request whose newest commit has not been tested on this machine.
+// A commit counts as tested only once the page has confirmed the start.
+import { sentenceOf } from '../../contract/channel.js';
+import type { Handlers, Push } from '../../contract/channels.js';
+import type { ApiRequest, ApiResult } from '../../contract/data.js';
+import type { QaLaunchReport, QaStartRequest, QaStatus } from '../../contract/qa.js';
+import type { TaskIdentity } from '../../contract/task.js';
+import type { PullRequestView } from '../../contract/taskgit.js';
+import { isRecord, listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
+import { fetchOrigin } from '../git/fetch.js';
+import { originRef } from '../git/refs.js';
+import { run } from '../git/run.js';
+import { taskGitState } from '../git/task/state.js';
+import type { Settings } from '../settings.js';
+
+const FIRST_TICK_MS = 30_000;
+const TICK_MS = 180_000;
+/** A start that failed or was never confirmed is sent again after this long. */
+const PENDING_MS = 900_000;
+const MAX_RUNS_REMEMBERED = 500;
+const QA_RUNS_STARTED_MAX = 20;
+const QA_KIND = 'qa_agent';
+
+interface AgentQueueEntry {
+  task: TaskIdentity & { taskId: number; taskKey: string };
+  projectKey: string;
+  profileId: number;
+}
+
+function readQueueEntry(entry: unknown): AgentQueueEntry {
+  const { task, profile } = recordOf(entry);
+  if (!isRecord(task)) throw new Error('The QA queue holds an entry without its task.');
+  const { id, uniq_id, key, title, project_uniq_id } = task;
+  return {
+    task: { taskId: numberOf(id) ?? 0, taskUniqId: textOf(uniq_id), taskKey: textOf(key), title: textOf(title) },
+    projectKey: textOf(project_uniq_id),
+    profileId: numberOf(recordOf(profile)['id']) ?? 0,
+  };
+}
+
+/**
+ * The task's open pull request, if its head is our own branch on origin. GitHub finds pull requests by the name of the
+ * head alone, so one from a fork would otherwise start an agent that approves everything on a stranger's commit.
+ */
+async function openPullRequest(folder: string, task: TaskIdentity): Promise<PullRequestView | null> {
+  const state = await taskGitState(folder, task).catch(() => null);
+  const pr = state?.repo ? state.pr : null;
+  if (pr?.state !== 'OPEN') return null;
+  const tip = await run('git', folder, ['rev-parse', '--verify', '--quiet', originRef(pr.head)]);
+  return tip.ok && tip.stdout === pr.headSha ? pr : null;
+}
+
+export interface QaRunnerOptions {
+  settings: Settings;
+  /** Asks the desktop server. */
+  request: (request: ApiRequest) => Promise<ApiResult>;
+  projectFolder: (projectKey: string) => string | null;
+  hasWindow: () => boolean;
+  push: Push;
+  now: () => number;
+}
+
+export type QaRunner = ReturnType<typeof createQaRunner>;
+
+export function createQaRunner({ settings, request, projectFolder, hasWindow, push, now }: QaRunnerOptions) {
+  const status: Omit<QaStatus, 'enabled'> = { lastCheck: null, queued: 0, started: [], error: null };
+  /** By task: the start that was sent last and has not been confirmed. */
+  const pending = new Map<number, QaStartRequest & { at: number }>();
+  let running = false;
+
+  const isEnabled = () => settings.get('qaAutoRun') === true;
+  const qaStatus = (): QaStatus => ({ enabled: isEnabled(), ...status });
+  /** From task id to the commit that was tested last. Read it at each use: a confirmation may come in the middle of a check. */
+  const qaRuns = () => recordOf(settings.get('qaRuns'));
+
+  function isDue(taskId: number, { headSha }: PullRequestView): boolean {
+    const sent = pending.get(taskId);
+    const awaited = sent?.pr.headSha === headSha && now() - sent.at < PENDING_MS;
+    return !awaited && qaRuns()[taskId] !== headSha;
+  }
+
+  async function check(): Promise<void> {
+    const answer = await request({ method: 'GET', path: '/agent-board/api/agent-queue', query: { kind: QA_KIND } });
+    const queue = answer.ok ? listOf(recordOf(answer.data)['data']) : [];
+    status.queued = queue.length;
+    status.error = answer.ok ? null : answer.error || 'Could not read the QA queue.';
+
+    const fetched = new Set<string>();
+    for (const entry of queue) {
+      const { task, projectKey, profileId } = readQueueEntry(entry);
+      const folder = projectFolder(projectKey);
+      if (!folder) continue;
+      if (!fetched.has(folder)) await fetchOrigin(folder);
+      fetched.add(folder);
+      const pr = await openPullRequest(folder, task);
+      if (!pr || !isDue(task.taskId, pr)) continue;
+      if (!hasWindow()) throw new Error('Open the Quorvel window so QA agents can start.');
+      const start = { taskId: task.taskId, taskKey: task.taskKey, profileId, pr };
+      pending.set(task.taskId, { ...start, at: now() });
+      void push('qa:start', start);
+    }
+  }
+
+  /** Never fails, and does not wait for a check that is under way. */
+  async function runQaCheckNow(): Promise<void> {
+    if (running || !isEnabled() || settings.get('signedIn') !== true) return;
+    running = true;
+    status.lastCheck = new Date(now()).toISOString();
+    try {
+      await check();
+    } catch (error) {
+      status.error = sentenceOf(error);
+    }
+    running = false;
+  }
+
+  return {
+    qaStatus,
+    runQaCheckNow,
+
+    /** Once. The timers run until the app quits. */
+    startQaRunner(): void {
+      setTimeout(() => void runQaCheckNow(), FIRST_TICK_MS).unref();
+      setInterval(() => void runQaCheckNow(), TICK_MS).unref();
+    },
+
+    setQaAutoRun(on: boolean): QaStatus {
+      settings.set({ qaAutoRun: on });
+      void runQaCheckNow();
+      return qaStatus();
+    },
+
+    qaLaunched({ taskId, sha, ok, error }: QaLaunchReport): QaStatus {
+      const sent = pending.get(taskId);
+      if (sent?.pr.headSha !== sha) return qaStatus(); // a late report, of a head that has been replaced
+      if (ok) {
+        pending.delete(taskId);
+        // Whole numbers as keys are listed in ascending order, so the lowest task ids go.
+        const runs = Object.entries({ ...qaRuns(), [taskId]: sha }).slice(-MAX_RUNS_REMEMBERED);
+        settings.set({ qaRuns: Object.fromEntries(runs) });
+        const started = { taskId, taskKey: sent.taskKey, pr: sent.pr, at: new Date(now()).toISOString() };
+        status.started = [started, ...status.started].slice(0, QA_RUNS_STARTED_MAX);
+      }
+      status.error = ok ? null : error || 'The QA agent could not start.';
+      return qaStatus();
+    },
+  };
+}
+
+export const qaHandlers = (runner: QaRunner): Handlers<'qa'> => ({
+  'qa:status': runner.qaStatus,
+  'qa:set-auto': runner.setQaAutoRun,
+  'qa:check-now': () => runner.runQaCheckNow().then(runner.qaStatus),
+  'qa:started': runner.qaLaunched,
+});

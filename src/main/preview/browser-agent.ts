@@ -1,0 +1,170 @@
+// Carries out the bridge's browser tools in the preview. Every failure is one sentence that tells the agent what to do next.
+// A page can make a script answer anything, so its answers are read like any other outside data.
+import { BROWSER_LIMITS, isLocalPreviewUrl } from '../../contract/browser.js';
+import { sentenceOf } from '../../contract/channel.js';
+import type { Push } from '../../contract/channels.js';
+import { isRecord, recordOf, textOf } from '../../contract/values.js';
+import type { View } from '../../platform/platform.js';
+import { sleep, within } from '../../system/signal.js';
+import type { BrowserController } from '../bridge-tools/browser-controller.js';
+import { validCount, validExpression, validNavigate, validRef, validText, validUrl } from '../bridge-tools/browser-inputs.js';
+import { LABEL_CHARS, clickScript, evaluateScript, snapshotScript, typeScript } from './page-scripts.js';
+import type { PreviewTabEntry, PreviewTabs } from './preview-tabs.js';
+
+const NAVIGATION_TIMEOUT_MS = 15_000;
+const SCRIPT_TIMEOUT_MS = 10_000;
+/** A script answers before the load that it sets off has begun. */
+const LOAD_BEGINS_MS = 50;
+const SUMMARY_CHARS = 160;
+const TITLE_CHARS = 200;
+const SCREENSHOT_SHRINK = 0.75;
+const TIMED_OUT = Symbol('timed out');
+
+const cut = (value: unknown, chars: number) => textOf(value).slice(0, chars);
+const pageInfo = ({ url, title }: View) => ({ url, title: cut(title, TITLE_CHARS) });
+const couldNotLoad = (url: string, reason: string) => new Error(`Could not load ${url}: ${reason}. Is the dev server running?`);
+
+async function runScript(view: View, script: string): Promise<unknown> {
+  const answer = await within(SCRIPT_TIMEOUT_MS, view.run(script), TIMED_OUT);
+  if (answer === TIMED_OUT) throw new Error('The page did not answer in time.');
+  return answer;
+}
+
+async function settled(view: View): Promise<void> {
+  await sleep(LOAD_BEGINS_MS);
+  if (!view.loading) return;
+  let off = () => {};
+  const stopped = new Promise<void>(resolve => {
+    off = view.onStopped(resolve);
+  });
+  await within(NAVIGATION_TIMEOUT_MS, stopped, null);
+  off();
+}
+
+async function loaded(url: string, loading: Promise<void>): Promise<void> {
+  const failure = await within(NAVIGATION_TIMEOUT_MS, loading.catch(sentenceOf), 'timed out');
+  if (failure) throw couldNotLoad(url, failure);
+}
+
+function elementResult(ref: number, answer: unknown) {
+  if (!isRecord(answer) || answer['missing'])
+    throw new Error(`Element [${ref}] is not on the page any more. Take a new browser_snapshot.`);
+  const tag = cut(answer['tag'], 40);
+  if (answer['disabled']) throw new Error(`Element [${ref}] is disabled.`);
+  if (answer['notTypable']) throw new Error(`Element [${ref}] (${tag}) cannot be typed into.`);
+  return { tag, label: cut(answer['label'], LABEL_CHARS), selector: cut(answer['selector'], 300) };
+}
+
+async function captureWithinLimits(view: View) {
+  const { screenshotWidth, screenshotMinWidth, screenshotBytes } = BROWSER_LIMITS;
+  let picture = await view.capture({ maxWidth: screenshotWidth });
+  while (picture && picture.png.length > screenshotBytes) {
+    if (picture.width <= screenshotMinWidth) throw new Error('The screenshot is too large even after scaling down.');
+    picture = await view.capture({ maxWidth: Math.max(screenshotMinWidth, Math.floor(picture.width * SCREENSHOT_SHRINK)) });
+  }
+  if (!picture) throw new Error('The preview has nothing to capture. Ask the user to show the preview tab.');
+  return picture;
+}
+
+export interface BrowserAgentOptions {
+  tabs: PreviewTabs;
+  push: Push;
+  evalEnabled: () => boolean;
+}
+
+export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOptions): BrowserController {
+  /** Takes the target, and tells its tab what the agent is about to do there. */
+  function begin(summary: string, options?: { anyAddress: boolean }): PreviewTabEntry {
+    const tab = tabs.target(options);
+    void push('browser:activity', { tabId: tab.tabId, summary: summary.slice(0, SUMMARY_CHARS), at: Date.now(), stopped: false });
+    return tab;
+  }
+
+  /** Where a load has led. The browser's own error page is no success. */
+  async function arrival(view: View) {
+    await settled(view);
+    const arrived = tabs.target({ anyAddress: true }).view;
+    if (arrived.failure) throw couldNotLoad(arrived.failure.url, arrived.failure.name);
+    return pageInfo(tabs.target().view);
+  }
+
+  return {
+    async open(given) {
+      const url = validUrl(given, isLocalPreviewUrl);
+      if (!tabs.hasTarget()) {
+        await tabs.requestPreviewTab(url);
+        return arrival(begin(`Opened ${url}`, { anyAddress: true }).view);
+      }
+      const { view } = begin(`Opening ${url}`, { anyAddress: true });
+      await loaded(url, view.load(url));
+      return arrival(view);
+    },
+
+    async navigate(given) {
+      const action = validNavigate(given);
+      const { view } = begin(action === 'reload' ? 'Reloading' : `Going ${action}`);
+      const step = action === 'back' ? -1 : 1;
+      if (action !== 'reload' && !view.canGo(step)) throw new Error(`There is no page to go ${action} to.`);
+      await loaded(view.url, action === 'reload' ? view.reload() : view.go(step));
+      return arrival(view);
+    },
+
+    async snapshot() {
+      const { view } = begin('Reading the page');
+      const { title, text, refs: count, truncated } = recordOf(await runScript(view, snapshotScript()));
+      const refs = Number.isInteger(count) ? Math.min(Number(count), BROWSER_LIMITS.maxRefs) : 0;
+      const lines = [`Page: ${cut(title, TITLE_CHARS)}`, `URL: ${view.url}`, `Elements: ${refs}`, ''];
+      lines.push(cut(text, BROWSER_LIMITS.snapshotChars) || '(no visible content)');
+      if (truncated) lines.push('[outline cut at the size limit]');
+      return { text: lines.join('\n'), refs };
+    },
+
+    async click(given) {
+      const ref = validRef(given);
+      const tab = begin(`Clicking [${ref}]`);
+      const answer = await runScript(tab.view, clickScript(ref));
+      const element = elementResult(ref, answer);
+      tab.lastSelector = element.selector;
+      tab.viewport = cut(recordOf(answer)['viewport'], 20) || tab.viewport;
+      await settled(tab.view);
+      return { ...element, url: tabs.target().view.url };
+    },
+
+    async type(givenRef, givenText, how) {
+      const [ref, text] = [validRef(givenRef), validText(givenText)];
+      const tab = begin(`Typing ${text.length} characters into [${ref}]`);
+      const element = elementResult(ref, await runScript(tab.view, typeScript(ref, text, how)));
+      tab.lastSelector = element.selector;
+      if (how.submit) {
+        await settled(tab.view);
+        tabs.target();
+      }
+      return element;
+    },
+
+    async consoleMessages(last) {
+      const count = validCount(last);
+      const entries = begin('Reading the console').consoleLog.slice(-count);
+      return entries.map(({ level, text, source, line }) => `[${level}] ${text}${source && ` (${source}:${line})`}`);
+    },
+
+    async screenshot() {
+      const { view } = begin('Taking a screenshot');
+      const { png, width, height } = await captureWithinLimits(view);
+      return { base64: Buffer.from(png).toString('base64'), width, height, url: view.url };
+    },
+
+    async evaluate(given) {
+      if (!evalEnabled())
+        throw new Error('browser_eval is off. The user can turn on "Let agents run scripts in the preview" in Settings > Agents.');
+      const script = evaluateScript(validExpression(given));
+      return cut(await runScript(begin('Running a script').view, script), BROWSER_LIMITS.evalResultChars);
+    },
+
+    async bugContext() {
+      const { view, consoleLog, lastSelector, viewport } = begin('Reporting a bug');
+      const errors = consoleLog.filter(entry => entry.level === 'error').slice(-BROWSER_LIMITS.bugConsoleErrors);
+      return { ...pageInfo(view), selector: lastSelector, viewport, errors: errors.map(entry => entry.text) };
+    },
+  };
+}

@@ -1,0 +1,125 @@
+// The preview tabs that are open, which of them agents act on, and which the user has taken away from them.
+import { randomUUID } from 'node:crypto';
+import { BROWSER_LIMITS, isLocalPreviewUrl, type AgentControl } from '../../contract/browser.js';
+import type { Push } from '../../contract/channels.js';
+import type { AppWindow, ConsoleEntry, Off, View, Views } from '../../platform/platform.js';
+import { within } from '../../system/signal.js';
+import { isPreviewContents } from './preview-session.js';
+
+const TAB_ID_PATTERN = /^[\w-]{1,80}$/;
+const MAX_STOPPED_TABS = 100;
+const OPEN_TIMEOUT_MS = 15_000;
+const SOURCE_CHARS = 200;
+
+export interface PreviewTabEntry {
+  readonly tabId: string;
+  readonly view: View;
+  /** Oldest first. */
+  readonly consoleLog: readonly ConsoleEntry[];
+  /** Of the element that was last clicked or typed into, for bug reports. */
+  lastSelector: string | null;
+  /** Such as "1280x720", at the last click. */
+  viewport: string | null;
+  detach: Off;
+}
+
+export interface PreviewTabsOptions {
+  views: Pick<Views, 'get' | 'onOpening'>;
+  getWorkbench: () => AppWindow | null;
+  push: Push;
+}
+
+export type PreviewTabs = ReturnType<typeof createPreviewTabs>;
+
+function assertTabId(tabId: string): void {
+  if (!TAB_ID_PATTERN.test(tabId)) throw new Error('Unknown preview tab.');
+}
+
+function followConsole(view: View): ConsoleEntry[] {
+  const log: ConsoleEntry[] = [];
+  view.onConsole(entry => {
+    log.push({ ...entry, text: entry.text.slice(0, BROWSER_LIMITS.consoleTextChars), source: entry.source.slice(0, SOURCE_CHARS) });
+    if (log.length > BROWSER_LIMITS.consoleMax) log.shift();
+  });
+  return log;
+}
+
+export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOptions) {
+  const previews = new Map<string, PreviewTabEntry>();
+  /** By tab, not by view: a stop has to outlive the move of its tab to the split view. */
+  const stoppedTabs = new Set<string>();
+  let latest: PreviewTabEntry | undefined;
+  let pendingOpen: { requestId: string; resolve: (opened: true) => void } | undefined;
+
+  // A tab registers when its document is ready. By then a page that fails as it starts has long said why.
+  const consoleLogs = new WeakMap<View, ConsoleEntry[]>();
+  views.onOpening(view => {
+    if (isPreviewContents(view)) consoleLogs.set(view, followConsole(view));
+  });
+
+  function unregister(tabId: string): void {
+    previews.get(tabId)?.detach();
+    previews.delete(tabId);
+    if (latest?.tabId === tabId) latest = [...previews.values()].at(-1);
+  }
+
+  function register(tabId: string, contentsId: number, requestId = ''): AgentControl {
+    assertTabId(tabId);
+    const view = views.get(contentsId);
+    const consoleLog = view && consoleLogs.get(view);
+    if (!consoleLog || view.window !== getWorkbench()) throw new Error('This is not a dev-server preview.');
+    if (previews.get(tabId)?.view !== view) {
+      unregister(tabId);
+      const detach = view.onDestroyed(() => unregister(tabId));
+      previews.set(tabId, { tabId, view, consoleLog, lastSelector: null, viewport: null, detach });
+    }
+    latest = previews.get(tabId);
+    if (pendingOpen?.requestId === requestId) pendingOpen.resolve(true);
+    return { stopped: stoppedTabs.has(tabId) };
+  }
+
+  function pruneStoppedTabs(): void {
+    for (const tabId of stoppedTabs) {
+      if (stoppedTabs.size <= MAX_STOPPED_TABS) return;
+      if (!previews.has(tabId)) stoppedTabs.delete(tabId);
+    }
+  }
+
+  function setStopped(tabId: string, stopped: boolean): AgentControl {
+    assertTabId(tabId);
+    if (stopped) stoppedTabs.add(tabId);
+    else stoppedTabs.delete(tabId);
+    pruneStoppedTabs();
+    return { stopped: stoppedTabs.has(tabId) };
+  }
+
+  /** The tab that agents act on. Ask again after every wait: it may have been closed or stopped meanwhile. */
+  function target({ anyAddress = false } = {}): PreviewTabEntry {
+    if (!latest) throw new Error('No preview is open. Call browser_open with a localhost URL first.');
+    if (stoppedTabs.has(latest.tabId))
+      throw new Error('The user stopped agent control of this preview. Ask them to allow it again from the preview banner.');
+    if (latest.view.destroyed) {
+      unregister(latest.tabId);
+      throw new Error('The preview tab was closed. Call browser_open again.');
+    }
+    if (!anyAddress && !isLocalPreviewUrl(latest.view.url))
+      throw new Error('The preview is not on a localhost page, so agents cannot use it. Call browser_open with a localhost URL.');
+    return latest;
+  }
+
+  /** Has the workbench open a tab, which is the target when this resolves. */
+  async function requestPreviewTab(url: string): Promise<void> {
+    if (!getWorkbench()) throw new Error('The Quorvel window is not open.');
+    if (pendingOpen) throw new Error('A preview tab is already opening. Try again in a moment.');
+    const requestId = randomUUID();
+    const registered = new Promise<true>(resolve => {
+      pendingOpen = { requestId, resolve };
+    });
+    void push('browser:open', { url, requestId });
+    const opened = await within(OPEN_TIMEOUT_MS, registered, false);
+    pendingOpen = undefined;
+    if (!opened) throw new Error('The preview tab did not open in time.');
+  }
+
+  return { register, unregister, setStopped, target, requestPreviewTab, hasTarget: () => latest !== undefined };
+}

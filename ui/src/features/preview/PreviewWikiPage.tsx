@@ -1,0 +1,60 @@
+import { BookOpen, ExternalLink, RotateCw } from 'lucide-react';
+import { useAnswer } from '../../api/answer.js';
+import { ApiError } from '../../api/request.js';
+import type { Source } from '../../api/source.js';
+import { wikiDoc } from '../../api/wiki.js';
+import { Button } from '../../kit/button.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { ViewState } from '../../kit/view-state.js';
+import { PaneHeader, View, ViewBody } from '../../kit/view.js';
+import { openWikiInWeb, openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
+import { WikiContent } from '../wiki/index.js';
+import { PreviewPlaceholder } from './PreviewPlaceholder.js';
+
+async function loadPage(docId: number, source: Source) {
+  try {
+    return (await wikiDoc(docId, source)).doc;
+  } catch (error) {
+    throw error instanceof ApiError && error.status === 404 ? new Error('The page was not found.') : error;
+  }
+}
+
+export function PreviewWikiPage({ docId, name, source }: { docId: number; name: string; source: Source }) {
+  const answer = useAnswer(() => loadPage(docId, source), [docId, source]);
+  const title = answer.value?.title || name;
+  const openPage = () => void openWikiPageTab({ id: docId, title }, source);
+  const openInWeb = () => void openWikiInWeb({ id: docId, title }, source);
+  return (
+    <View>
+      <PaneHeader
+        icon={<BookOpen />}
+        title={title}
+        actions={
+          <>
+            <IconButton label="Reload page" icon={<RotateCw />} busy={answer.loading} onClick={answer.reload} />
+            <Button kind="quiet" onClick={openPage}>
+              Open page
+            </Button>
+            <Button kind="quiet" icon={<ExternalLink />} onClick={openInWeb}>
+              Open in web
+            </Button>
+          </>
+        }
+      />
+      <ViewState {...answer} placeholder={<PreviewPlaceholder />}>
+        {({ content, frontmatter }) => (
+          <ViewBody width="text">
+            <h1 dir="auto" className="pt-2 text-xl font-semibold select-text">
+              {title}
+            </h1>
+            {content ? (
+              <WikiContent html={content} properties={frontmatter} source={source} onOpenWeb={openInWeb} onOpenPanel={openPage} />
+            ) : (
+              <p className="text-muted-foreground">This page is empty.</p>
+            )}
+          </ViewBody>
+        )}
+      </ViewState>
+    </View>
+  );
+}

@@ -1,0 +1,74 @@
+// Agents drive the preview, and the user sees it and can stop them. The main process keeps the stop.
+import { useEffect, useState } from 'react';
+import { Bot, BotOff } from 'lucide-react';
+import { BROWSER_LIMITS } from '#contract/browser.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { Button } from '../../kit/button.js';
+import { Callout } from '../../kit/callout.js';
+import { toast } from '../../kit/toaster.js';
+
+const ACTIVITY_BANNER_MS = 8000;
+const WHAT_AGENTS_CAN_DO = `Agents can open localhost pages here, read them, click, and type up to ${BROWSER_LIMITS.typeChars} characters per call.`;
+
+export function useAgentControl(tabId: string, agentRequestId: string | undefined) {
+  const [stopped, setStopped] = useState(false);
+  const [summary, setSummary] = useState<string | null>(null);
+
+  useEffect(() => {
+    const { onActivity, unregister } = window.qv.browserAgent;
+    const off = onActivity(activity => {
+      if (activity.tabId !== tabId) return;
+      setStopped(activity.stopped);
+      setSummary(activity.stopped ? null : activity.summary);
+    });
+    return () => {
+      off();
+      unregister(tabId).catch(() => {});
+    };
+  }, [tabId]);
+
+  useEffect(() => {
+    if (!summary) return;
+    const timer = setTimeout(setSummary, ACTIVITY_BANNER_MS, null);
+    return () => clearTimeout(timer);
+  }, [summary]);
+
+  /** Makes this the preview that agents act on. If that fails, it is a preview for the user alone. */
+  function register(viewId: number): void {
+    window.qv.browserAgent.register(tabId, viewId, agentRequestId).then(
+      control => setStopped(control.stopped),
+      () => {},
+    );
+  }
+
+  async function stop(on: boolean): Promise<void> {
+    try {
+      setStopped((await window.qv.browserAgent.setStopped(tabId, on)).stopped);
+      setSummary(null);
+    } catch (error) {
+      toast.error(sentenceOf(error));
+    }
+  }
+
+  return { stopped, summary, register, stop };
+}
+
+export function AgentBanner({ stopped, summary, stop }: ReturnType<typeof useAgentControl>) {
+  const action = (
+    <Button size="sm" onClick={() => void stop(!stopped)}>
+      {stopped ? 'Allow agent' : 'Stop'}
+    </Button>
+  );
+  if (stopped)
+    return (
+      <Callout strip icon={<BotOff />} action={action}>
+        Agent control is stopped for this preview.
+      </Callout>
+    );
+  if (!summary) return null;
+  return (
+    <Callout strip tone="info" icon={<Bot />} action={action} title={WHAT_AGENTS_CAN_DO}>
+      <p className="truncate">Agent is using the preview: {summary}</p>
+    </Callout>
+  );
+}

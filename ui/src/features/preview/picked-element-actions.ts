@@ -1,0 +1,71 @@
+// Where a picked element can go: to the chat, to the preview's task, or into a task of its own.
+import type { ViewElement } from '#contract/view.js';
+import { screenshotFileName, uploadTaskAttachment } from '../../api/attachments.js';
+import { fetchBacklog } from '../../api/backlog.js';
+import { resolveProject } from '../../api/projects.js';
+import { requestApi } from '../../api/request.js';
+import { sentenceOf } from '../../api/sentence.js';
+import type { Source } from '../../api/source.js';
+import { addTaskComment, notifyTaskUpdated, type TaskDetail } from '../../api/tasks.js';
+import { toast } from '../../kit/toaster.js';
+import type { PreviewTask } from '../../shared/tabs/open-preview.js';
+import { addContextChip } from '../../stores/chat/context-chips.js';
+import { HOME_TAB } from '../../stores/tabs.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { describePickedElement, describePickedElementHtml, type PickedElement } from './picked-element.js';
+
+const ISSUE_TITLE_MAX = 255;
+const BUG_TYPE_PATTERN = /bug|defect/i;
+
+export function sendToChat(element: PickedElement): void {
+  const label = `<${element.tag}> from ${URL.parse(element.url)?.host ?? element.url}`;
+  addContextChip({ source: 'preview', label, text: describePickedElement(element) });
+  useWorkbench.getState().openTab(HOME_TAB);
+}
+
+/** Never fails: the comment or the task is there already. */
+async function attachPreviewScreenshot(view: ViewElement | null, taskId: number, source: Source): Promise<void> {
+  try {
+    const picture = await view?.capture();
+    if (!picture?.size) throw new Error('the preview had nothing to capture');
+    await uploadTaskAttachment({ taskId, source }, picture, screenshotFileName('preview'));
+  } catch (error) {
+    toast.warning(`The screenshot was not attached: ${sentenceOf(error)}`);
+  }
+  notifyTaskUpdated(taskId, source);
+}
+
+export async function commentOnTask(element: PickedElement, view: ViewElement | null, task: PreviewTask): Promise<void> {
+  await addTaskComment(task.taskId, describePickedElementHtml(element), task.taskSource);
+  await attachPreviewScreenshot(view, task.taskId, task.taskSource);
+  toast.success(`Added to ${task.taskKey} as a comment`);
+}
+
+/** A project by its number or, without one, by its key. */
+export interface IssueProject {
+  projectId: number | undefined;
+  projectKey: string | undefined;
+  source: Source;
+}
+
+async function createUiIssueTask(element: PickedElement, { projectId, projectKey, source }: IssueProject) {
+  const project_id = projectId || (projectKey && (await resolveProject(projectKey)).id);
+  if (!project_id) throw new Error('Pick a project first.');
+  const backlog = await fetchBacklog({ project_id, group_by: 'none', page_size: 1 }, source).catch(() => null);
+  const type = backlog?.types.find(({ short_name, name }) => BUG_TYPE_PATTERN.test(`${short_name} ${name}`));
+  const body = {
+    project_id,
+    title: `UI issue: <${element.tag}> on ${URL.parse(element.url)?.pathname ?? element.url}`.slice(0, ISSUE_TITLE_MAX),
+    description: describePickedElementHtml(element),
+    ...(type && { type_id: type.id }),
+  };
+  return requestApi<Pick<TaskDetail, 'id' | 'case_no' | 'title'>>({ method: 'POST', path: '/scrum/api/tasks', body, source });
+}
+
+export async function reportAsTask(element: PickedElement, view: ViewElement | null, project: IssueProject): Promise<void> {
+  const { source } = project;
+  const { id, case_no, title } = await createUiIssueTask(element, project);
+  await attachPreviewScreenshot(view, id, source);
+  const onClick = () => useWorkbench.getState().openTab({ kind: 'task', title: `#${case_no}`, params: { taskId: id, source } });
+  toast.success(`Created #${case_no} ${title}`, { action: { label: 'Open', onClick } });
+}

@@ -1,0 +1,113 @@
+// What the tabs that show a web page have in common: the <qv-view> element, its events and the buttons for its history.
+import { useEffect, useEffectEvent, useRef, useState, type ComponentProps, type RefObject } from 'react';
+import { ArrowLeft, ArrowRight, ExternalLink, RotateCw, Unplug } from 'lucide-react';
+import type { ViewElement, ViewEvents } from '#contract/view.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { Button } from '../../kit/button.js';
+import { cx } from '../../kit/cx.js';
+import { EmptyState } from '../../kit/empty-state.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { toast } from '../../kit/toaster.js';
+
+declare module 'react' {
+  namespace JSX {
+    interface IntrinsicElements {
+      'qv-view': { ref: RefObject<ViewElement | null>; src: string; partition: string; className: string; inert: boolean };
+    }
+  }
+}
+
+type LoadFailure = ViewEvents['failed'];
+
+export interface EmbeddedPageOptions {
+  /** The notice for a command that comes before the view is attached. */
+  notReady: string;
+  /** Also for a move within the page. */
+  onNavigated: (url: string) => void;
+  /** At every load. */
+  onReady?: (view: ViewElement) => void;
+  /** Only of the top frame, and not for a load that was given up for another. */
+  onFailed: (failure: LoadFailure) => void;
+}
+
+export type EmbeddedPage = ReturnType<typeof useEmbeddedPage>;
+
+export function useEmbeddedPage(options: EmbeddedPageOptions) {
+  const view = useRef<ViewElement>(null);
+  const attached = useRef(false);
+  const [ready, setReady] = useState(false);
+  const [failure, setFailure] = useState<LoadFailure | null>(null);
+
+  const navigated = useEffectEvent(({ url }: ViewEvents['navigated']) => {
+    setFailure(null);
+    options.onNavigated(url);
+  });
+  const becameReady = useEffectEvent(() => {
+    setReady(true);
+    options.onReady?.(view.current!);
+  });
+  const failed = useEffectEvent((error: LoadFailure) => {
+    if (!error.mainFrame || error.aborted) return;
+    setFailure(error);
+    options.onFailed(error);
+  });
+  useEffect(() => {
+    const listening = new AbortController();
+    const on = <Name extends keyof ViewEvents>(name: Name, take: (detail: ViewEvents[Name]) => void) =>
+      view.current!.addEventListener(name, event => take((event as CustomEvent<ViewEvents[Name]>).detail), {
+        signal: listening.signal,
+      });
+    on('attached', () => (attached.current = true));
+    on('navigated', detail => navigated(detail));
+    on('ready', () => becameReady());
+    on('failed', detail => failed(detail));
+    return () => listening.abort();
+  }, []);
+
+  /** A load that fails is told through `onFailed`. */
+  function act(command: (view: ViewElement) => Promise<void>): void {
+    if (attached.current) command(view.current!).catch(() => {});
+    else toast.error(options.notReady);
+  }
+
+  return { view, ready, failure, act };
+}
+
+export const HistoryButtons = ({ page: { ready, act } }: { page: EmbeddedPage }) => (
+  <div className="flex flex-none items-center gap-0.5">
+    <IconButton label="Back" icon={<ArrowLeft />} disabled={!ready} onClick={() => act(view => view.go(-1))} />
+    <IconButton label="Forward" icon={<ArrowRight />} disabled={!ready} onClick={() => act(view => view.go(1))} />
+    <IconButton label="Reload" icon={<RotateCw />} disabled={!ready} onClick={() => act(view => view.reload())} />
+  </div>
+);
+
+export const OpenInBrowserButton = ({ url }: { url: string }) => (
+  <IconButton
+    label="Open in browser"
+    icon={<ExternalLink />}
+    onClick={() => void window.qv.openExternal(url).catch((error: unknown) => toast.error(sentenceOf(error)))}
+  />
+);
+
+export interface EmbeddedPageViewProps extends ComponentProps<'div'> {
+  page: EmbeddedPage;
+  /** A new one is loaded. */
+  src: string;
+  partition: string;
+}
+
+/** Pages count on a white ground. One that failed to load is covered, for the browser's error page says nothing. */
+export const EmbeddedPageView = ({ page: { view, failure, act }, src, partition, className, ...props }: EmbeddedPageViewProps) => (
+  <div className={cx('relative', className)} {...props}>
+    <qv-view ref={view} src={src} partition={partition} inert={failure !== null} className="absolute inset-0 bg-white" />
+    {failure && (
+      <EmptyState
+        className="absolute inset-0 bg-background"
+        icon={<Unplug />}
+        title="This page could not be loaded"
+        hint={<span className="line-clamp-3 font-mono text-sm break-all">{failure.url}</span>}
+        action={<Button onClick={() => act(element => element.reload())}>Try again</Button>}
+      />
+    )}
+  </div>
+);
