@@ -156,7 +156,9 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
 
     async evaluate(given) {
       if (!evalEnabled())
-        throw new Error('browser_eval is off. The user can turn on "Let agents run scripts in the preview" in Settings > Agents.');
+        throw new Error(
+          'browser_eval is off. The user can turn on "Let agents run scripts in the preview" in Settings > Agents.',
+        );
       const script = evaluateScript(validExpression(given));
       return cut(await runScript(begin('Running a script').view, script), BROWSER_LIMITS.evalResultChars);
     },

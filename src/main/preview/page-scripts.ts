@@ -110,7 +110,14 @@ function clickElement(element: HTMLElement) {
   if (element.matches(':disabled')) return { disabled: true };
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
   const { x, y, width, height } = element.getBoundingClientRect();
-  const mouse = { bubbles: true, cancelable: true, composed: true, view: window, clientX: x + width / 2, clientY: y + height / 2 };
+  const mouse = {
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+    view: window,
+    clientX: x + width / 2,
+    clientY: y + height / 2,
+  };
   const pointer = { ...mouse, pointerType: 'mouse', isPrimary: true };
   element.dispatchEvent(new PointerEvent('pointerdown', pointer));
   element.dispatchEvent(new MouseEvent('mousedown', mouse));

@@ -38,7 +38,11 @@ function assertTabId(tabId: string): void {
 function followConsole(view: View): ConsoleEntry[] {
   const log: ConsoleEntry[] = [];
   view.onConsole(entry => {
-    log.push({ ...entry, text: entry.text.slice(0, BROWSER_LIMITS.consoleTextChars), source: entry.source.slice(0, SOURCE_CHARS) });
+    log.push({
+      ...entry,
+      text: entry.text.slice(0, BROWSER_LIMITS.consoleTextChars),
+      source: entry.source.slice(0, SOURCE_CHARS),
+    });
     if (log.length > BROWSER_LIMITS.consoleMax) log.shift();
   });
   return log;

@@ -1,5 +1,7 @@
 // Files on their way between the servers and the user. The page has no cookies of the servers, so all of them pass here.
-import { PREVIEW_MAX_BYTES, TOO_LARGE_MESSAGE,
+import {
+  PREVIEW_MAX_BYTES,
+  TOO_LARGE_MESSAGE,
   attachmentProblem,
   BYTES_PER_MB,
   SOURCE_DESKTOP,

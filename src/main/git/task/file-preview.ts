@@ -46,7 +46,12 @@ async function readRefFile(root: string, ref: string, path: string): Promise<Buf
 }
 
 /** The mode "branch" reads what was committed; any other reads the checkout, with its uncommitted edits. */
-export async function taskFilePreview(folder: string, task: TaskIdentity, filePath: string, mode: string): Promise<RepoFilePreview> {
+export async function taskFilePreview(
+  folder: string,
+  task: TaskIdentity,
+  filePath: string,
+  mode: string,
+): Promise<RepoFilePreview> {
   const path = safeRelativePath(filePath);
   const { repo, branch, checkout } = await taskCheckout(folder, task);
   if (!branch) throw new Error(NO_TASK_BRANCH);

@@ -86,7 +86,13 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
             className="w-0! flex-1"
           />
         </form>
-        <Segmented aria-label="Preview width" options={WIDTH_OPTIONS} value={widthMode} onChange={setWidthMode} className="ml-auto" />
+        <Segmented
+          aria-label="Preview width"
+          options={WIDTH_OPTIONS}
+          value={widthMode}
+          onChange={setWidthMode}
+          className="ml-auto"
+        />
         <div className="flex flex-none items-center gap-0.5">
           <IconButton
             label="Pick element"

@@ -12,7 +12,13 @@ import { PreviewWikiPage } from './PreviewWikiPage.js';
 type PreviewTabParams = TabParams<'preview'>;
 type FileLoader = Omit<FilePreviewBodyProps, 'name'>;
 
-function previewTaskOf({ taskId, taskKey, projectId = 0, projectKey = '', taskSource }: PreviewTabParams): PreviewTask | undefined {
+function previewTaskOf({
+  taskId,
+  taskKey,
+  projectId = 0,
+  projectKey = '',
+  taskSource,
+}: PreviewTabParams): PreviewTask | undefined {
   if (!taskId) return undefined;
   return { taskId, taskKey: taskKey || `#${taskId}`, projectId, projectKey, taskSource: sourceOf({ source: taskSource }) };
 }

@@ -1,5 +1,5 @@
 // What the tabs that show a web page have in common: the <qv-view> element, its events and the buttons for its history.
-import { useEffect, useEffectEvent, useRef, useState, type ComponentProps, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type ComponentProps } from 'react';
 import { ArrowLeft, ArrowRight, ExternalLink, RotateCw, Unplug } from 'lucide-react';
 import type { ViewElement, ViewEvents } from '#contract/view.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -97,7 +97,13 @@ export interface EmbeddedPageViewProps extends ComponentProps<'div'> {
 }
 
 /** Pages count on a white ground. One that failed to load is covered, for the browser's error page says nothing. */
-export const EmbeddedPageView = ({ page: { view, failure, act }, src, partition, className, ...props }: EmbeddedPageViewProps) => (
+export const EmbeddedPageView = ({
+  page: { view, failure, act },
+  src,
+  partition,
+  className,
+  ...props
+}: EmbeddedPageViewProps) => (
   <div className={cx('relative', className)} {...props}>
     <qv-view ref={view} src={src} partition={partition} inert={failure !== null} className="absolute inset-0 bg-white" />
     {failure && (
