@@ -54,7 +54,10 @@ test('a picture and a PDF of the largest size are drawn, and other kinds are not
   await page.getByText('This kind of file cannot be previewed.').waitFor();
   expect(await showsRed()).toBe(false);
 
-  await openAttachment('logo.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"><circle r="40" fill="red"/></svg>');
+  await openAttachment(
+    'logo.svg',
+    '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"><circle r="40" fill="red"/></svg>',
+  );
   await until('the picture', showsRed);
 
   await openAttachment('manual.pdf', pdfOfSize(PREVIEW_MAX_BYTES));

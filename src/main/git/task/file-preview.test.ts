@@ -11,7 +11,8 @@ function onTaskBranch(files: Record<string, string | Uint8Array>) {
   const repo = localRepository({ 'README.md': 'Shop' });
   repo.git('switch', '--quiet', '-c', 'WEB-7-login');
   repo.commit('Work', files);
-  const read = async (path: string, mode = '') => Buffer.from((await taskFilePreview(repo.folder, task, path, mode)).base64, 'base64');
+  const read = async (path: string, mode = '') =>
+    Buffer.from((await taskFilePreview(repo.folder, task, path, mode)).base64, 'base64');
   return { repo, read };
 }
 
