@@ -65,6 +65,7 @@ function PdfFilePreview({ name, bytes }: FileProps) {
     if (!sent.current) frame.contentWindow?.postMessage(bytes, PDF_FRAME_ORIGIN);
     sent.current = true; // the next load is that of the document itself
   }
+  // oxlint-disable-next-line react/iframe-missing-sandbox -- the browser shows no PDF in a sandboxed frame
   return <iframe title={name} src={PDF_FRAME_ORIGIN} onLoad={event => send(event.currentTarget)} className="min-h-0 flex-1" />;
 }
 
