@@ -6,6 +6,13 @@ import type { GitSummary, TaskWorktree } from './taskgit.js';
 export const MODEL_PATTERN = /^(?!-)[A-Za-z0-9._:/@-]{1,100}$/;
 export const RESUME_ID_PATTERN = /^(?!-)[A-Za-z0-9-]{8,64}$/;
 
+export const CLAUDE_MODELS = [
+  { value: 'claude-opus-5-5', label: 'Opus 5.5' },
+  { value: 'claude-sonnet-5-5', label: 'Sonnet 5.5' },
+  { value: 'claude-haiku-4-5-20251001', label: 'Haiku 4.5' },
+  { value: 'claude-fable-5-1', label: 'Fable 5.1' },
+] as const;
+
 export interface Tool {
   id: string;
   name: string;

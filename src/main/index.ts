@@ -10,6 +10,8 @@ import { launch } from '../system/run.js';
 import { createAgents } from './agents/agents.js';
 import { agentToolHandlers } from './agents/handlers.js';
 import { createQaRunner, qaHandlers } from './automations/qa-runner.js';
+import { automationHandlers } from './automations/automation-handlers.js';
+import { createScheduler } from './automations/scheduler.js';
 import { bridgeHandlers } from './bridge/handlers.js';
 import { answerRequests } from './channels/guard.js';
 import { settingsHandlers } from './channels/settings-handlers.js';
@@ -19,6 +21,7 @@ import { chatHandlers, endChatsOnExit } from './chat/handlers.js';
 import { createCollector } from './collector/collector.js';
 import { collectorHandlers } from './collector/handlers.js';
 import { gitHandlers } from './git/handlers.js';
+import { createStartLinks, isLaunchLink } from './launcher/start-link.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
 import { openMainLog } from './lifecycle/main-log.js';
 import { installQuitGuard } from './lifecycle/quit-guard.js';
@@ -253,6 +256,24 @@ const qaRunner = createQaRunner({
   now: Date.now,
 });
 
+// Agents that a schedule or a link starts
+const scheduler = createScheduler({
+  settings,
+  push,
+  now: Date.now,
+  projectFolders: folders.projectFolders,
+  hasWindow: () => getWorkbench() !== null,
+  env: process.env,
+  home: homedir(),
+});
+workbench.onPageEnded(scheduler.pageEnded);
+const startLinks = createStartLinks({ collector, settings, dialogs: platform.dialogs, getWindow: getWorkbench, env: process.env });
+async function handleDeepLink(link: string): Promise<void> {
+  if (!isLaunchLink(link)) return session.handleDeepLink(link);
+  await session.focusAny();
+  void startLinks.handleLaunchLink(link);
+}
+
 // Notifications and updates
 const notifications = createNotifications({
   settings,
@@ -306,6 +327,7 @@ registerIpc(channels, getWorkbench, {
   ...chatHandlers(chat),
   ...terminalHandlers(terminals),
   ...collectorHandlers(collector),
+  ...automationHandlers(scheduler),
   ...bridgeHandlers(bridge, settings),
   ...preview.handlers,
   ...qaHandlers(qaRunner),
@@ -339,15 +361,18 @@ app.onWindowsClosed(() => {
   if (process.platform !== 'darwin') void app.quit();
 });
 
+scheduler.startAutomations();
+app.onWillQuit(scheduler.stopAutomations);
+
 const openFirstWindow = () => (settings.get('signedIn') === true ? session.showMain() : session.showSignIn());
 await openFirstWindow();
 isUp = true;
 const link = findDeepLink(argv);
-if (link) await session.handleDeepLink(link);
+if (link) await handleDeepLink(link);
 app.onSecondInstance(async args => {
   if (platform.windows.all().length === 0) await openFirstWindow(); // on macOS the app outlives its windows
   const sent = findDeepLink(args);
-  await (sent ? session.handleDeepLink(sent) : session.focusAny());
+  await (sent ? handleDeepLink(sent) : session.focusAny());
 });
 
 qaRunner.startQaRunner();

@@ -12,14 +12,6 @@ const UNBUILT_CHANNELS = [
   // Dictation
   'voice:status',
   'voice:transcribe',
-
-  // Automations
-  'automations:list',
-  'automations:save',
-  'automations:delete',
-  'automations:set-enabled',
-  'automations:run-now',
-  'automations:report',
 ] as const;
 type Unbuilt = (typeof UNBUILT_CHANNELS)[number];
 

@@ -1,7 +1,7 @@
 // Agent session tracking as the rest of the app sees it. It runs while the user is signed in and has it turned on.
-import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LocalSessionList } from '../../contract/agents.js';
+import { realPath } from '../../system/real-path.js';
 import { CLI_CLAUDE, CLI_CODEX, TOKEN_FILE } from './constants.js';
 import { clearToken } from './device-token.js';
 import { allSources } from './sources/all-sources.js';
@@ -19,15 +19,6 @@ export interface CollectorOptions extends Omit<RunOptions, 'serverOrigin' | 'sou
   machine: Machine;
   /** Where the Home chat's agents run. Their sessions are never tracked. */
   chatFolder: () => string;
-}
-
-/** Tools report their folder with its links resolved. */
-function realFolder(folder: string): string {
-  try {
-    return realpathSync(folder);
-  } catch {
-    return folder;
-  }
 }
 
 export type Collector = ReturnType<typeof createCollector>;
@@ -49,7 +40,8 @@ export function createCollector({ machine, chatFolder, ...runOptions }: Collecto
       stop();
       lastOrigin = serverOrigin;
       const chat = chatFolder();
-      run = startTrackingRun({ ...runOptions, serverOrigin, sources, ignoreDirs: [chat, realFolder(chat)] });
+      // Tools report their folder with its links resolved.
+      run = startTrackingRun({ ...runOptions, serverOrigin, sources, ignoreDirs: [chat, realPath(chat)] });
     },
     /** With `forget`, the stored device token goes too. */
     stop,
@@ -62,7 +54,7 @@ export function createCollector({ machine, chatFolder, ...runOptions }: Collecto
     /** The app has started an agent for a task, so the session that begins in this folder belongs to that task. */
     hintLaunch(toolId: string, cwd: string, taskRef: string, spinoffRef?: string | null): void {
       const cli = TOOL_CLIS.get(toolId);
-      if (cli && cwd && taskRef) run?.engine.hint({ cli, cwd: realFolder(cwd), taskRef, spinoffRef });
+      if (cli && cwd && taskRef) run?.engine.hint({ cli, cwd: realPath(cwd), taskRef, spinoffRef });
     },
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),

@@ -1,3 +1,4 @@
+import { useAutomationRunner } from '../features/automations/automation-runner.js';
 import { useThemeMode } from '../stores/theme-mode.js';
 import { useAgentPreviewOpen } from './use-agent-preview-open.js';
 import { useGoToShortcuts } from './use-go-to-shortcuts.js';
@@ -7,4 +8,5 @@ export function useBackgroundWork(): void {
   useThemeMode();
   useGoToShortcuts();
   useAgentPreviewOpen();
+  useAutomationRunner();
 }

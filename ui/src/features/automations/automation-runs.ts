@@ -1,32 +1,18 @@
-// Automations as the page sees them: limits, labels, and the agent's session that belongs to a run.
+// Automations as the page sees them: labels, and the agent's session that belongs to a run.
 import type { SessionStatus, SessionSummary } from '#contract/agents.js';
-import type { AutomationLimits, AutomationRun, AutomationSchedule, RunStatus } from '#contract/automations.js';
+import type { AutomationRun, AutomationSchedule, RunReport, RunStatus } from '#contract/automations.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { runResumeTarget, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
 
-/** Until the main process has sent its own. */
-export const DEFAULT_AUTOMATION_LIMITS: AutomationLimits = {
-  maxAutomations: 20,
-  nameMaxChars: 80,
-  promptMaxChars: 8000,
-  intervalMinHours: 1,
-  intervalMaxHours: 24,
-  maxRuns: 20,
-  tools: ['claude', 'codex', 'cursor', 'opencode'],
-  models: {},
-};
-export const AUTOMATION_TIME_PATTERN = /^([01]\d|2[0-3]):[0-5]\d$/;
-export const AUTOMATION_PROJECT_KEY_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
-
 export const AUTOMATION_RECONCILE_MS = 15_000;
 /** A session may begin a little before its run is noted, or some minutes after. */
-export const RUN_SESSION_EARLY_MS = 10_000;
-export const RUN_SESSION_LATE_MS = 600_000;
+const RUN_SESSION_EARLY_MS = 10_000;
+const RUN_SESSION_LATE_MS = 600_000;
 /** Ended runs stay in the inbox for a day. */
 export const RECENT_RUN_MS = 86_400_000;
 
-export const ACTIVE_RUN_STATUSES: readonly RunStatus[] = ['starting', 'running', 'attention'];
+/** Those that the inbox tells of; a skipped run is not among them. */
 export const ENDED_RUN_STATUSES: readonly RunStatus[] = ['finished', 'failed', 'interrupted', 'closed'];
 export const ATTENTION_RUN_STATUSES: readonly RunStatus[] = ['failed', 'interrupted'];
 export const RUN_STATUS_LABELS: Record<RunStatus, string> = {
@@ -39,7 +25,7 @@ export const RUN_STATUS_LABELS: Record<RunStatus, string> = {
   skipped: 'Skipped',
   interrupted: 'Interrupted',
 };
-export const RUN_STATUS_OF_SESSION: Record<SessionStatus, RunStatus> = {
+export const RUN_STATUS_OF_SESSION: Record<SessionStatus, NonNullable<RunReport['status']>> = {
   working: 'running',
   needs_attention: 'attention',
   idle: 'finished',
@@ -52,6 +38,10 @@ export function scheduleLabel(schedule: AutomationSchedule): string {
   return `${schedule.kind === 'weekdays' ? 'Weekdays' : 'Every day'} at ${schedule.time}`;
 }
 
+/** Such as "Mon, Jan 5, 09:00 AM", in the machine's locale. */
+export const formatRunTime = (time: number): string =>
+  new Date(time).toLocaleString(undefined, { weekday: 'short', day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' });
+
 type RunFacts = Pick<AutomationRun, 'sessionUuid' | 'toolId' | 'cwd' | 'startedAt'>;
 
 /** The session that a run is known by, else the likeliest of its tool and folder. */
@@ -62,20 +52,23 @@ export function matchRunSession<Session extends SessionSummary>(
   if (run.sessionUuid) return sessions.find(({ uuid }) => uuid === run.sessionUuid);
   const delay = ({ startedAt }: Session) => (startedAt === null ? NaN : startedAt - run.startedAt);
   return sessions
-    .filter(session => toolIdForCli(session.cli) === run.toolId && sameFolder(session.cwd, run.cwd))
+    .filter(session => !session.parentUuid && toolIdForCli(session.cli) === run.toolId && sameFolder(session.cwd, run.cwd))
     .filter(session => delay(session) >= -RUN_SESSION_EARLY_MS && delay(session) <= RUN_SESSION_LATE_MS)
     .sort((a, b) => Number(delay(a) < 0) - Number(delay(b) < 0) || delay(a) - delay(b))[0];
 }
+
+/** None when they cannot be listed: whoever asks has nothing to do then, and asks again later. */
+export const localSessions = (): Promise<SessionSummary[]> =>
+  window.qv.agentSessions().then(
+    answer => answer.sessions,
+    () => [],
+  );
 
 /** Shows the Agent Board, and the run's session beside it. */
 export async function openRunSession(run: RunFacts): Promise<void> {
   const { openTab, setResumeTarget } = useWorkbench.getState();
   openTab({ kind: 'agents', title: 'Agent Board' });
-  const sessions = await window.qv.agentSessions().then(
-    answer => answer.sessions,
-    () => [],
-  );
-  const session = matchRunSession(run, sessions);
+  const session = matchRunSession(run, await localSessions());
   const target = session && runResumeTarget(session);
   if (target) setResumeTarget(target);
   else toast('The agent session for this run is not on the Agent Board yet.');

@@ -1,11 +1,6 @@
 // How a model is shown to people, wherever an agent's session or a choice of model appears.
+import { CLAUDE_MODELS } from '#contract/tools.js';
 
-export const CLAUDE_MODELS = [
-  { value: 'claude-opus-5-5', label: 'Opus 5.5' },
-  { value: 'claude-sonnet-5-5', label: 'Sonnet 5.5' },
-  { value: 'claude-haiku-4-5-20251001', label: 'Haiku 4.5' },
-  { value: 'claude-fable-5-1', label: 'Fable 5.1' },
-] as const;
 export const CLAUDE_MODEL_ALIASES: ReadonlyMap<string, string> = new Map([
   ['opus', CLAUDE_MODELS[0].value],
   ['sonnet', CLAUDE_MODELS[1].value],

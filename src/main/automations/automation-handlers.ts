@@ -1,0 +1,11 @@
+import type { Handlers } from '../../contract/channels.js';
+import type { Scheduler } from './scheduler.js';
+
+export const automationHandlers = (scheduler: Scheduler): Handlers<'automations'> => ({
+  'automations:list': scheduler.automationState,
+  'automations:save': scheduler.saveAutomation,
+  'automations:delete': scheduler.deleteAutomation,
+  'automations:set-enabled': scheduler.setAutomationEnabled,
+  'automations:run-now': scheduler.runAutomationNow,
+  'automations:report': scheduler.reportRun,
+});

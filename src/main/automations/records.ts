@@ -1,0 +1,105 @@
+// Automations and their runs as they come from the page and from the settings file, which people may edit.
+import { fieldProblems, scheduleProblem } from '../../contract/automation-problems.js';
+import { DEFAULT_AUTOMATION_LIMITS as LIMITS, ID_PATTERN } from '../../contract/automations.js';
+import type { Automation, AutomationFields, AutomationLimits, AutomationRun, AutomationSchedule } from '../../contract/automations.js';
+import type { ChatModel, ChatModelLists } from '../../contract/chat.js';
+import { CLAUDE_MODELS, MODEL_PATTERN } from '../../contract/tools.js';
+import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
+
+export const PROJECT_NAME_MAX_CHARS = 200;
+const MODEL_LABEL_MAX_CHARS = 120;
+const SOURCES = ['v4', 'qd'];
+
+/** By automation, newest first. */
+export type RunHistory = Record<string, AutomationRun[]>;
+
+/** Fails with a sentence for the user. */
+function validSchedule(schedule: unknown): AutomationSchedule {
+  const problem = scheduleProblem(schedule, LIMITS);
+  if (problem) throw new Error(problem);
+  const { kind, time, hours } = recordOf(schedule);
+  return kind === 'daily' || kind === 'weekdays' ? { kind, time: textOf(time) } : { kind: 'interval', hours: Number(hours) };
+}
+
+function fieldsOf(input: Record<string, unknown>): Omit<AutomationFields, 'schedule'> {
+  const projectKey = textOf(input['projectKey']);
+  const template = textOf(input['template']);
+  return {
+    name: textOf(input['name']).trim(),
+    prompt: textOf(input['prompt']).trim(),
+    toolId: textOf(input['toolId']),
+    projectKey,
+    projectName: (textOf(input['projectName']).trim() || projectKey).slice(0, PROJECT_NAME_MAX_CHARS),
+    projectSource: SOURCES.find(source => source === input['projectSource']) ?? null,
+    template: ID_PATTERN.test(template) ? template : null,
+    model: textOf(input['model']).trim() || null,
+    runWithoutAsking: input['runWithoutAsking'] === true,
+  };
+}
+
+/** Fails with a sentence for the user. */
+export function validAutomation(draft: unknown, limits: AutomationLimits, folders: Record<string, string>): AutomationFields {
+  const fields = fieldsOf(recordOf(draft));
+  const { name, prompt, tool, project, model } = fieldProblems(fields, limits, folders);
+  const problem = name ?? prompt ?? tool ?? project ?? model;
+  if (problem) throw new Error(problem);
+  return { ...fields, schedule: validSchedule(recordOf(draft)['schedule']) };
+}
+
+const storedAutomationOk = ({ id, projectKey, name, prompt, toolId, model, schedule }: Record<string, unknown>): boolean =>
+  ID_PATTERN.test(textOf(id)) &&
+  ID_PATTERN.test(textOf(projectKey)) &&
+  typeof name === 'string' &&
+  typeof prompt === 'string' &&
+  LIMITS.tools.includes(textOf(toolId)) &&
+  (model === undefined || model === null || MODEL_PATTERN.test(textOf(model))) &&
+  scheduleProblem(schedule, LIMITS) === null;
+
+/** Entries that cannot be scheduled are left out. One that was never armed counts from `now`. */
+export const readAutomations = (stored: unknown, now: number): Automation[] =>
+  listOf(stored)
+    .map(recordOf)
+    .filter(storedAutomationOk)
+    .map(entry => ({
+      id: textOf(entry['id']),
+      ...fieldsOf(entry),
+      schedule: validSchedule(entry['schedule']),
+      enabled: entry['enabled'] === true,
+      createdAt: numberOf(entry['createdAt']) ?? now,
+      updatedAt: numberOf(entry['updatedAt']) ?? now,
+      armedAt: numberOf(entry['armedAt']) ?? now,
+      lastSlotAt: numberOf(entry['lastSlotAt']),
+    }));
+
+function isRun(value: unknown): value is AutomationRun {
+  const { id, status } = recordOf(value);
+  return typeof id === 'string' && typeof status === 'string';
+}
+
+export const readRuns = (stored: unknown): RunHistory =>
+  Object.fromEntries(
+    Object.entries(recordOf(stored))
+      .filter(([, runs]) => Array.isArray(runs))
+      .map(([id, runs]) => [id, listOf(runs).filter(isRun)]),
+  );
+
+export const withRun = (history: RunHistory, run: AutomationRun): RunHistory => ({
+  ...history,
+  [run.automationId]: [run, ...(history[run.automationId] ?? [])].slice(0, LIMITS.maxRuns),
+});
+
+const usableModels = (models: ChatModel[] = []): ChatModel[] =>
+  models
+    .filter(({ value }) => MODEL_PATTERN.test(value))
+    .map(({ value, label }) => ({ value, label: (label || value).slice(0, MODEL_LABEL_MAX_CHARS) }));
+
+/** The models that an automation can be pinned to, by tool. Cursor Agent always runs on its own default. */
+export function knownModels(listModels?: () => ChatModelLists): AutomationLimits['models'] {
+  const builtIn = { claude: [...CLAUDE_MODELS], codex: [], opencode: [], cursor: [] };
+  try {
+    const listed = listModels?.();
+    return { ...builtIn, codex: usableModels(listed?.codex), opencode: usableModels(listed?.acp.opencode) };
+  } catch {
+    return builtIn;
+  }
+}

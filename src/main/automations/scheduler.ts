@@ -1,0 +1,128 @@
+// Starts the automations that are due. It starts no process itself: the page opens a terminal for each run and reports back.
+import { randomUUID } from 'node:crypto';
+import { isLiveRun } from '../../contract/automations.js';
+import type { Automation, AutomationRun, RunNowResult, RunReport } from '../../contract/automations.js';
+import { isFolder } from '../../system/is-folder.js';
+import { realPath } from '../../system/real-path.js';
+import { armed, createAutomationStore, type StoreOptions } from './automation-store.js';
+import { trustAutomationFolder } from './folder-trust.js';
+import { ended, failedWhenOverdue, interrupted, reported } from './run-changes.js';
+import { runPrompt } from './run-prompt.js';
+import { causeOf, dueSlots, isAheadOfClock, type RunCause } from './slots.js';
+
+const TICK_MS = 30_000;
+const FIRST_TICK_MS = 15_000;
+const WINDOW_CLOSED = 'The app window was closed.';
+
+export interface SchedulerOptions extends StoreOptions {
+  hasWindow: () => boolean;
+  env: NodeJS.ProcessEnv;
+  home: string;
+}
+
+export type Scheduler = ReturnType<typeof createScheduler>;
+
+export function createScheduler(options: SchedulerOptions) {
+  const { push, now, projectFolders, hasWindow, env, home } = options;
+  const store = createAutomationStore(options);
+  let timers: NodeJS.Timeout[] = [];
+
+  const linkedFolder = ({ projectKey }: Automation) => new Map(Object.entries(projectFolders())).get(projectKey);
+
+  function changeRun(id: string, next: (run: AutomationRun) => AutomationRun): AutomationRun | null {
+    return store.changeRuns(run => (run.id === id ? next(run) : run))[0] ?? null;
+  }
+
+  async function trustThenOpen(automation: Automation, run: AutomationRun, cwd: string): Promise<void> {
+    const { id, name, toolId, projectKey, projectName, model, runWithoutAsking } = automation;
+    await trustAutomationFolder({ toolId, folder: cwd, linkedFolder: linkedFolder(automation), env, home });
+    if (!hasWindow()) {
+      changeRun(run.id, stored => (stored.status === 'starting' ? ended(stored, 'failed', WINDOW_CLOSED, now()) : stored));
+      return;
+    }
+    const facts = { id, name, toolId, projectKey, projectName, model, runWithoutAsking };
+    await push('automations:fire', { run, automation: facts, cwd, prompt: runPrompt(automation, run) });
+  }
+
+  /** A run that cannot start is recorded too, with the reason as its note. */
+  function fire(automation: Automation, cause: RunCause): AutomationRun {
+    const folder = linkedFolder(automation);
+    const run: AutomationRun = {
+      id: randomUUID(),
+      automationId: automation.id,
+      ...cause,
+      startedAt: now(),
+      endedAt: null,
+      toolId: automation.toolId,
+      runWithoutAsking: automation.runWithoutAsking,
+      tabId: null,
+      cwd: folder ? realPath(folder) : null, // as the agent's session will name it
+      sessionUuid: null,
+      status: 'starting',
+    };
+    function refuse(status: 'skipped' | 'failed', reason: string): AutomationRun {
+      const refused = ended(run, status, reason, run.startedAt);
+      store.addRun(refused);
+      return refused;
+    }
+    if (store.runs()[automation.id]?.some(isLiveRun)) return refuse('skipped', 'Skipped: the previous run is still going.');
+    if (!folder || !isFolder(folder)) return refuse('failed', `Link a code folder to ${automation.projectName} first.`);
+    if (!hasWindow()) return refuse('failed', WINDOW_CLOSED);
+    store.addRun(run);
+    void trustThenOpen(automation, run, folder);
+    return run;
+  }
+
+  function tickOne(automation: Automation): void {
+    const time = now();
+    if (isAheadOfClock(automation, time)) store.change(automation.id, armed(time));
+    const due = dueSlots(automation, time);
+    if (!due) return;
+    // The slot is marked first, so that it is handled once even when the start fails.
+    store.change(automation.id, { lastSlotAt: due.latest });
+    fire(automation, causeOf(due, time));
+  }
+
+  /** Slots that fall due without a window are caught up when there is one again. */
+  function tick(): void {
+    if (!hasWindow()) return;
+    store.changeRuns(run => failedWhenOverdue(run, now()));
+    for (const automation of store.automations().filter(({ enabled }) => enabled)) {
+      try {
+        tickOne(automation);
+      } catch (e) {
+        console.error(`Automation ${automation.id} could not be scheduled:`, e);
+      }
+    }
+  }
+
+  return {
+    automationState: store.automationState,
+    saveAutomation: store.saveAutomation,
+    setAutomationEnabled: store.setAutomationEnabled,
+    deleteAutomation: store.deleteAutomation,
+
+    runAutomationNow(id: string): RunNowResult {
+      const run = fire(store.existing(id), { trigger: 'manual', slotAt: null, note: null });
+      const ok = run.status === 'starting';
+      return { ok, note: ok ? null : run.note, state: store.automationState() };
+    },
+
+    /** Null when the report changes nothing. */
+    reportRun: (id: string, report: RunReport) => changeRun(id, run => reported(run, report, now())),
+
+    /** Terminals end with their page, so the runs in them are over. */
+    pageEnded: () => void store.changeRuns(run => (run.tabId ? interrupted(run, now()) : run)),
+
+    startAutomations(): void {
+      if (timers.length > 0) return;
+      store.changeRuns(run => interrupted(run, now()));
+      timers = [setTimeout(tick, FIRST_TICK_MS), setInterval(tick, TICK_MS)];
+    },
+
+    stopAutomations(): void {
+      for (const timer of timers) clearTimeout(timer);
+      timers = [];
+    },
+  };
+}

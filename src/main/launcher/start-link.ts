@@ -1,0 +1,156 @@
+// quorvel://agent/start?task=ABC-12&cli=codex starts an agent on a task in the user's own terminal. Any web page can open such a
+// link, so the user is always asked first, and nothing of the link itself reaches a path or a command line.
+import { recordOf, textOf } from '../../contract/values.js';
+import type { AppWindow, Dialogs } from '../../platform/platform.js';
+import type { Collector } from '../collector/collector.js';
+import { deviceRequest } from '../collector/device-token.js';
+import { writeMarker } from '../git/marker.js';
+import { reasonOf } from '../servers/api-bridge.js';
+import { tryParse } from '../servers/urls.js';
+import type { Settings } from '../settings.js';
+import { branchName, ensureWorktree, repoRoot } from './link-worktree.js';
+import { onPath, openTerminal } from './user-terminal.js';
+
+const TASK_REF_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
+/** The server's key goes into a folder's name, a branch and a command line. */
+const SAFE_KEY_PATTERN = /^([A-Za-z][A-Za-z0-9]{1,15}-\d+|#\d+)$/;
+/** From project uniq id to the repository that the user has chosen for it. */
+const REPOS_KEY = 'agentRepos';
+
+const DEFAULT_CLI = { key: 'claude_code', label: 'Claude Code', program: 'claude', hooks: true, prompt: true };
+const CLIS = [
+  DEFAULT_CLI,
+  { key: 'codex', label: 'Codex', program: 'codex', hooks: false, prompt: true },
+  { key: 'opencode', label: 'OpenCode', program: 'opencode', hooks: false, prompt: false },
+];
+
+const START_BUTTON = 0;
+const CANCEL_BUTTON = 2;
+
+/** Ends the start with a box that shows its message. */
+class Refusal extends Error {}
+
+const refuseWith = (lead: string) => (error: unknown) => Promise.reject(new Refusal(`${lead}: ${reasonOf(error)}`));
+
+const startPrompt = (key: string) =>
+  `Work on Quorvel task ${key}. If the Quorvel MCP server is connected, call get_task_context for ${key} first, ` +
+  'publish your plan with publish_artifact, and keep report_agent_status up to date.';
+
+export function isLaunchLink(link: string): boolean {
+  const url = tryParse(link);
+  return url?.host === 'agent' && url.pathname.replace(/\/+$/, '') === '/start';
+}
+
+type LinkedTask = Awaited<ReturnType<typeof lookUpTask>>;
+
+/** The server answers only with tasks that the user may see. */
+async function lookUpTask(server: string, token: string, ref: string) {
+  const { ok, status, json } = await deviceRequest(server, token, `/tasks/lookup?ref=${encodeURIComponent(ref)}`);
+  if (status === 404) throw new Refusal(`Task ${ref} was not found, or you do not have access to it.`);
+  const data = recordOf(json?.['data']);
+  const task = recordOf(data['task']);
+  const project = recordOf(data['project']);
+  const key = textOf(task['key']);
+  if (!ok || json?.['success'] !== true || !SAFE_KEY_PATTERN.test(key)) throw new Refusal('Could not load the task from Quorvel.');
+  return {
+    key,
+    title: textOf(task['title']),
+    uniqId: textOf(task['uniq_id']),
+    projectUniqId: textOf(project['uniq_id']),
+    projectName: textOf(project['name']),
+  };
+}
+
+/** Its marker links every session in it to the task. */
+async function prepareWorktree(root: string, { key, title, uniqId, projectUniqId }: LinkedTask, server: string): Promise<string> {
+  const { path } = await ensureWorktree(root, key, title);
+  const ref = key.startsWith('#') ? uniqId : key; // a bare number names no task outside its project
+  await writeMarker(path, { task_ref: ref, task_uniq_id: uniqId, project_uniq_id: projectUniqId, server });
+  return path;
+}
+
+export interface StartLinkOptions {
+  collector: Pick<Collector, 'status' | 'deviceToken'>;
+  settings: Settings;
+  dialogs: Pick<Dialogs, 'message' | 'openFolder'>;
+  getWindow: () => AppWindow | null;
+  env: NodeJS.ProcessEnv;
+}
+
+export function createStartLinks({ collector, settings, dialogs, getWindow, env }: StartLinkOptions) {
+  function overWindow() {
+    const parent = getWindow();
+    return parent ? { parent } : {};
+  }
+  const rememberedRepos = () => recordOf(settings.get(REPOS_KEY));
+
+  /** Null when the user cancels. */
+  async function chooseRepo({ projectUniqId, projectName }: LinkedTask): Promise<string | null> {
+    for (;;) {
+      const folder = await dialogs.openFolder({ title: `Choose the git repository for ${projectName}`, ...overWindow() });
+      if (!folder) return null;
+      const root = await repoRoot(folder);
+      if (root) {
+        settings.set({ [REPOS_KEY]: { ...rememberedRepos(), [projectUniqId]: root } });
+        return root;
+      }
+      const message = 'That folder is not inside a git repository.';
+      await dialogs.message({ kind: 'warning', message, buttons: ['OK'], ...overWindow() });
+    }
+  }
+
+  /** The repository in which the user agrees to start; null when they cancel. */
+  async function confirmedRepo(task: LinkedTask, label: string): Promise<string | null> {
+    const remembered = textOf(rememberedRepos()[task.projectUniqId]);
+    let root = (remembered && (await repoRoot(remembered))) || (await chooseRepo(task));
+    while (root) {
+      const pressed = await dialogs.message({
+        kind: 'info',
+        message: `Start ${label} on ${task.key}?`,
+        detail: `${task.title}\n\nRepository: ${root}\nBranch: ${branchName(task.key, task.title)}`,
+        buttons: ['Start', 'Change repository...', 'Cancel'],
+        defaultId: START_BUTTON,
+        cancelId: CANCEL_BUTTON,
+        ...overWindow(),
+      });
+      if (pressed === START_BUTTON) return root;
+      root = pressed === CANCEL_BUTTON ? null : await chooseRepo(task);
+    }
+    return null;
+  }
+
+  async function start(query: URLSearchParams): Promise<void> {
+    const ref = query.get('task') ?? '';
+    const cli = CLIS.find(({ key }) => key === query.get('cli')) ?? DEFAULT_CLI;
+    if (!TASK_REF_PATTERN.test(ref)) throw new Refusal('This link does not name a valid task.');
+    const { running, serverOrigin } = collector.status();
+    if (!running || !serverOrigin)
+      throw new Refusal('Sign in to Quorvel and turn on File > Track AI Agent Sessions, then try again.');
+    const token = await collector.deviceToken();
+    if (!token) throw new Refusal('Quorvel Desktop could not authorize this device. Sign in again and retry.');
+    const task = await lookUpTask(serverOrigin, token, ref);
+    if (!(await onPath(cli.program, env)))
+      throw new Refusal(`${cli.label} is not installed or not on PATH (looked for "${cli.program}").`);
+
+    const root = await confirmedRepo(task, cli.label);
+    if (!root) return;
+    const worktree = await prepareWorktree(root, task, serverOrigin).catch(refuseWith('Could not prepare the worktree'));
+    const { claudeSettings } = collector.status();
+    const hooks = cli.hooks && claudeSettings ? ['--settings', claudeSettings] : [];
+    const prompt = cli.prompt ? [startPrompt(task.key)] : [];
+    await openTerminal(worktree, [cli.program, ...hooks, ...prompt], env).catch(refuseWith('Could not open a terminal'));
+  }
+
+  return {
+    /** Ends when the terminal is open, the user has cancelled, or a failure was shown or logged. */
+    async handleLaunchLink(link: string): Promise<void> {
+      try {
+        await start(new URL(link).searchParams);
+      } catch (e) {
+        if (!(e instanceof Refusal)) return console.warn('[agent-launcher] launch failed', reasonOf(e));
+        const box = { message: 'Could not start the agent', detail: e.message, buttons: ['OK'] };
+        await dialogs.message({ kind: 'error', ...box, ...overWindow() });
+      }
+    },
+  };
+}

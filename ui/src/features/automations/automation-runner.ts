@@ -1,0 +1,129 @@
+// The page's half of automations: it opens a terminal for each run that the scheduler fires, and reports what becomes of it.
+import { useEffect } from 'react';
+import type { SessionSummary } from '#contract/agents.js';
+import { isLiveRun } from '#contract/automations.js';
+import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
+import { startPoll } from '../../api/poll.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { runResumeTarget, sessionTokenTotal } from '../../shared/agents/agent-sessions.js';
+import { useAutomationsState } from '../../stores/automations.js';
+import { useInbox } from '../../stores/inbox.js';
+import { terminalExitStatus } from '../../stores/terminal-sessions.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import {
+  ATTENTION_RUN_STATUSES,
+  AUTOMATION_RECONCILE_MS,
+  ENDED_RUN_STATUSES,
+  RECENT_RUN_MS,
+  RUN_STATUS_LABELS,
+  RUN_STATUS_OF_SESSION,
+  localSessions,
+  matchRunSession,
+} from './automation-runs.js';
+
+/** A session is idle from its start until its first prompt, too. It is given this long to begin. */
+const FIRST_PROMPT_MS = 60_000;
+
+/** A report that fails is made again by the next watch. */
+const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.report(run.id, patch).catch(() => null);
+
+async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFire): Promise<void> {
+  const { name, toolId, projectKey, model, runWithoutAsking } = automation;
+  try {
+    const tabId = useWorkbench.getState().openTab({
+      kind: 'terminal',
+      title: name,
+      params: {
+        toolId,
+        cwd,
+        prompt,
+        projectKey,
+        ...(model && { model }),
+        ...(run.trigger !== 'manual' && { startHidden: 1 }),
+        ...(runWithoutAsking && { autoApprove: 1 }),
+      },
+    });
+    await window.qv.automations.report(run.id, { status: 'running', tabId });
+  } catch (e) {
+    await report(run, { status: 'failed', note: sentenceOf(e) || 'Could not open the agent terminal.' });
+  }
+}
+
+/** Null while the run's terminal is there and its agent has not exited. */
+function terminalReport(tabId: string): RunReport | null {
+  if (!useWorkbench.getState().tabs.some(({ id }) => id === tabId)) return { status: 'closed' };
+  const code = terminalExitStatus(tabId);
+  if (typeof code !== 'number') return null;
+  if (code === 0) return { status: 'finished' };
+  return { status: 'failed', note: code === -1 ? 'The agent could not start.' : `The agent exited with code ${code}.` };
+}
+
+function sessionReport(run: AutomationRun, session: SessionSummary): RunReport {
+  const isNew = sessionTokenTotal(session) === 0 && Date.now() - (session.lastEventAt ?? run.startedAt) <= FIRST_PROMPT_MS;
+  const status = RUN_STATUS_OF_SESSION[session.status];
+  const hasChanged = status !== run.status && !(session.status === 'idle' && isNew);
+  return { ...(!run.sessionUuid && { sessionUuid: session.uuid }), ...(hasChanged && { status }) };
+}
+
+async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
+  const runs = Object.values(state.runs).flat();
+  const watched = runs.filter(run => run.tabId && isLiveRun(run)).sort((a, b) => a.startedAt - b.startedAt);
+  if (watched.length === 0) return;
+  const sessions = await localSessions();
+  // Runs that fire together in one folder must not all take the first session there.
+  const taken = new Set(runs.map(run => run.sessionUuid));
+  for (const run of watched) {
+    const free = sessions.filter(({ uuid }) => uuid === run.sessionUuid || !taken.has(uuid));
+    const session = matchRunSession(run, free);
+    if (session) taken.add(session.uuid);
+    const patch = terminalReport(run.tabId!) ?? (session ? sessionReport(run, session) : {});
+    if (Object.keys(patch).length > 0) await report(run, patch);
+  }
+}
+
+async function automationInboxRows({ automations, runs }: AutomationState): Promise<void> {
+  const isRecent = ({ status, endedAt }: AutomationRun) =>
+    ENDED_RUN_STATUSES.includes(status) && Date.now() - (endedAt ?? 0) < RECENT_RUN_MS;
+  const recent = automations.flatMap(automation => (runs[automation.id] ?? []).filter(isRecent).map(run => ({ automation, run })));
+  const sessions = recent.some(({ run }) => run.sessionUuid) ? await localSessions() : [];
+  for (const { automation, run } of recent) {
+    const session = sessions.find(({ uuid }) => uuid === run.sessionUuid);
+    const resume = session && runResumeTarget(session);
+    useInbox.getState().upsert({
+      id: `automation-${run.id}`,
+      source: 'automation',
+      title: `${RUN_STATUS_LABELS[run.status]}: ${automation.name}`,
+      body: [automation.projectName, run.note].filter(Boolean).join(' - ') || undefined,
+      at: run.endedAt ?? run.startedAt,
+      attention: ATTENTION_RUN_STATUSES.includes(run.status),
+      ...(resume && { resume }),
+    });
+  }
+}
+
+function applyState(state: AutomationState): void {
+  useAutomationsState.getState().setState(state);
+  void automationInboxRows(state);
+}
+
+/** Fills the store, or notes there why it could not. */
+export const loadAutomations = (): Promise<void> =>
+  window.qv.automations.list().then(applyState, (e: unknown) => useAutomationsState.getState().setError(sentenceOf(e)));
+
+async function watchRuns(): Promise<void> {
+  const { state } = useAutomationsState.getState();
+  if (state) await reconcileAutomationRuns(state);
+}
+
+/** Mounted once, for the life of the workbench. */
+export function useAutomationRunner(): void {
+  useEffect(() => {
+    void loadAutomations();
+    const stops = [
+      window.qv.automations.onChanged(applyState),
+      window.qv.automations.onFire(fire => void openAutomationRun(fire)),
+      startPoll(watchRuns, { every: AUTOMATION_RECONCILE_MS }),
+    ];
+    return () => stops.forEach(stop => stop());
+  }, []);
+}
