@@ -251,6 +251,7 @@ const qaRunner = createQaRunner({
   settings,
   request: request => data.dataRequest(serverOrigin(), request, session.handleSessionExpired),
   projectFolder: folders.projectFolder,
+  listModels: () => chat.chatModels(),
   hasWindow: () => getWorkbench() !== null,
   push,
   now: Date.now,
@@ -262,12 +263,19 @@ const scheduler = createScheduler({
   push,
   now: Date.now,
   projectFolders: folders.projectFolders,
+  listModels: () => chat.chatModels(),
   hasWindow: () => getWorkbench() !== null,
   env: process.env,
   home: homedir(),
 });
 workbench.onPageEnded(scheduler.pageEnded);
-const startLinks = createStartLinks({ collector, settings, dialogs: platform.dialogs, getWindow: getWorkbench, env: process.env });
+const startLinks = createStartLinks({
+  collector,
+  settings,
+  dialogs: platform.dialogs,
+  getWindow: getWorkbench,
+  env: process.env,
+});
 async function handleDeepLink(link: string): Promise<void> {
   if (!isLaunchLink(link)) return session.handleDeepLink(link);
   await session.focusAny();

@@ -96,12 +96,18 @@ function trustCursorFolder(file: string, folder: string, home: string): Outcome 
 }
 
 /** Null for a tool that asks no such question. */
-function entryFor({ toolId, folder, env, home }: TrustRequest, real: string): { file: string; write(file: string): Outcome } | null {
+function entryFor(
+  { toolId, folder, env, home }: TrustRequest,
+  real: string,
+): { file: string; write(file: string): Outcome } | null {
   switch (toolId) {
     case 'claude':
       return { file: claudeConfigFile(env, home), write: file => trustClaudeFolder(file, [real, resolve(folder)]) };
     case 'codex':
-      return { file: join(env['CODEX_HOME'] || join(home, '.codex'), 'config.toml'), write: file => trustCodexFolder(file, real) };
+      return {
+        file: join(env['CODEX_HOME'] || join(home, '.codex'), 'config.toml'),
+        write: file => trustCodexFolder(file, real),
+      };
     case 'cursor':
       return {
         file: join(home, '.cursor/projects', cursorSlug(real), CURSOR_TRUST_FILE),

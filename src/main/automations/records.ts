@@ -1,7 +1,13 @@
 // Automations and their runs as they come from the page and from the settings file, which people may edit.
 import { fieldProblems, scheduleProblem } from '../../contract/automation-problems.js';
 import { DEFAULT_AUTOMATION_LIMITS as LIMITS, ID_PATTERN } from '../../contract/automations.js';
-import type { Automation, AutomationFields, AutomationLimits, AutomationRun, AutomationSchedule } from '../../contract/automations.js';
+import type {
+  Automation,
+  AutomationFields,
+  AutomationLimits,
+  AutomationRun,
+  AutomationSchedule,
+} from '../../contract/automations.js';
 import type { ChatModel, ChatModelLists } from '../../contract/chat.js';
 import { CLAUDE_MODELS, MODEL_PATTERN } from '../../contract/tools.js';
 import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';

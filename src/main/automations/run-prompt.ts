@@ -2,7 +2,13 @@ import { DEFAULT_AUTOMATION_LIMITS, type Automation, type AutomationRun } from '
 import { PROJECT_NAME_MAX_CHARS } from './records.js';
 
 /** A name as one quoted line, so that it cannot pass for an instruction. */
-const promptData = (name: string, max: number): string => JSON.stringify(name.replace(/[\p{Cc}\s]+/gu, ' ').trim().slice(0, max));
+const promptData = (name: string, max: number): string =>
+  JSON.stringify(
+    name
+      .replace(/[\p{Cc}\s]+/gu, ' ')
+      .trim()
+      .slice(0, max),
+  );
 
 /** What the agent of a run is told. */
 export function runPrompt({ prompt, name, projectName, projectKey, projectSource }: Automation, run: AutomationRun): string {

@@ -51,7 +51,8 @@ async function lookUpTask(server: string, token: string, ref: string) {
   const task = recordOf(data['task']);
   const project = recordOf(data['project']);
   const key = textOf(task['key']);
-  if (!ok || json?.['success'] !== true || !SAFE_KEY_PATTERN.test(key)) throw new Refusal('Could not load the task from Quorvel.');
+  if (!ok || json?.['success'] !== true || !SAFE_KEY_PATTERN.test(key))
+    throw new Refusal('Could not load the task from Quorvel.');
   return {
     key,
     title: textOf(task['title']),

@@ -89,7 +89,8 @@ function AgentFields({ draft, limits, change }: FieldsProps) {
   const agents = tools?.agents.filter(({ id, installed }) => installed && limits.tools.includes(id)) ?? [];
   const models = limits.models[draft.toolId] ?? [];
   // A model that its agent no longer lists stays in sight, or the user could not take it back.
-  const unlisted = draft.model && !models.some(({ value }) => value === draft.model) ? [{ value: draft.model, label: draft.model }] : [];
+  const unlisted =
+    draft.model && !models.some(({ value }) => value === draft.model) ? [{ value: draft.model, label: draft.model }] : [];
   const choices = [...models, ...unlisted];
   return (
     <>

@@ -5,7 +5,11 @@ import type { Tone } from '../../kit/tone.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { ATTENTION_RUN_STATUSES, RUN_STATUS_LABELS, formatRunTime, openRunSession } from './automation-runs.js';
 
-const TRIGGER_LABELS: Record<AutomationRun['trigger'], string> = { schedule: 'Scheduled', catchup: 'Catch-up', manual: 'By hand' };
+const TRIGGER_LABELS: Record<AutomationRun['trigger'], string> = {
+  schedule: 'Scheduled',
+  catchup: 'Catch-up',
+  manual: 'By hand',
+};
 
 function toneOf(run: AutomationRun): Tone {
   if (run.status === 'attention') return 'warning';
@@ -24,7 +28,10 @@ export function AutomationRunRow({ run }: { run: AutomationRun }) {
       {run.runWithoutAsking && <Badge>Without asking</Badge>}
       <Badge tone={toneOf(run)}>{RUN_STATUS_LABELS[run.status]}</Badge>
       {run.note && (
-        <span title={run.note} className="min-w-0 flex-1 truncate text-muted-foreground @max-[640px]:order-last @max-[640px]:basis-full">
+        <span
+          title={run.note}
+          className="min-w-0 flex-1 truncate text-muted-foreground @max-[640px]:order-last @max-[640px]:basis-full"
+        >
           {run.note}
         </span>
       )}

@@ -20,7 +20,13 @@ import { AutomationCard } from './AutomationCard.js';
 import { AutomationEditor } from './AutomationEditor.js';
 import { AUTOMATION_TEMPLATES, type AutomationTemplate } from './templates.js';
 
-function NewAutomationMenu({ disabled, onChoose }: { disabled: boolean; onChoose: (template: AutomationTemplate | null) => void }) {
+function NewAutomationMenu({
+  disabled,
+  onChoose,
+}: {
+  disabled: boolean;
+  onChoose: (template: AutomationTemplate | null) => void;
+}) {
   return (
     <Menu.Root>
       <Menu.Trigger asChild>
@@ -56,7 +62,15 @@ function DeleteDialog({ automation, onClose }: { automation: Automation; onClose
     onClose();
   }
   return (
-    <AlertDialog open danger title={`Delete ${automation.name}?`} action="Delete" busy={busy} onAction={() => void remove()} onOpenChange={onClose}>
+    <AlertDialog
+      open
+      danger
+      title={`Delete ${automation.name}?`}
+      action="Delete"
+      busy={busy}
+      onAction={() => void remove()}
+      onOpenChange={onClose}
+    >
       It stops running and its run history is removed. Terminals it already opened stay open.
     </AlertDialog>
   );
@@ -125,7 +139,9 @@ export function AutomationsView() {
           </ViewBody>
         )}
       </ViewState>
-      {draft && <AutomationEditor initial={draft} limits={limits} count={count} folders={folders} onClose={() => setDraft(null)} />}
+      {draft && (
+        <AutomationEditor initial={draft} limits={limits} count={count} folders={folders} onClose={() => setDraft(null)} />
+      )}
       {deleting && <DeleteDialog automation={deleting} onClose={() => setDeleting(null)} />}
     </View>
   );

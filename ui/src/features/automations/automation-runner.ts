@@ -84,7 +84,9 @@ async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
 async function automationInboxRows({ automations, runs }: AutomationState): Promise<void> {
   const isRecent = ({ status, endedAt }: AutomationRun) =>
     ENDED_RUN_STATUSES.includes(status) && Date.now() - (endedAt ?? 0) < RECENT_RUN_MS;
-  const recent = automations.flatMap(automation => (runs[automation.id] ?? []).filter(isRecent).map(run => ({ automation, run })));
+  const recent = automations.flatMap(automation =>
+    (runs[automation.id] ?? []).filter(isRecent).map(run => ({ automation, run })),
+  );
   const sessions = recent.some(({ run }) => run.sessionUuid) ? await localSessions() : [];
   for (const { automation, run } of recent) {
     const session = sessions.find(({ uuid }) => uuid === run.sessionUuid);

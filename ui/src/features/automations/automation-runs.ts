@@ -40,7 +40,13 @@ export function scheduleLabel(schedule: AutomationSchedule): string {
 
 /** Such as "Mon, Jan 5, 09:00 AM", in the machine's locale. */
 export const formatRunTime = (time: number): string =>
-  new Date(time).toLocaleString(undefined, { weekday: 'short', day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' });
+  new Date(time).toLocaleString(undefined, {
+    weekday: 'short',
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
 
 type RunFacts = Pick<AutomationRun, 'sessionUuid' | 'toolId' | 'cwd' | 'startedAt'>;
 
