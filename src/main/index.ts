@@ -251,7 +251,6 @@ const qaRunner = createQaRunner({
   settings,
   request: request => data.dataRequest(serverOrigin(), request, session.handleSessionExpired),
   projectFolder: folders.projectFolder,
-  listModels: () => chat.chatModels(),
   hasWindow: () => getWorkbench() !== null,
   push,
   now: Date.now,
