@@ -17,8 +17,9 @@ const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
 const showsDevServer = (tab: Tab) => tab.kind === 'preview' && tab.params?.mode !== 'file' && tab.params?.mode !== 'wiki';
 
 function hidden(tab: Tab): { className: string; inert?: true } {
-  // Agents work in previews that nobody has in sight. An invisible page gets no animation frames and gives no screenshot.
-  if (showsDevServer(tab)) return { className: '-z-1 opacity-0', inert: true };
+  // Agents work in previews that nobody has in sight. An invisible page gets no animation frames and gives no screenshot,
+  // and under `opacity: 0` every second screenshot never comes. Behind a filter the browser goes on drawing it.
+  if (showsDevServer(tab)) return { className: '-z-1 [filter:opacity(0)]', inert: true };
   // `content-visibility` is the cheap way to hide a tab: `visibility` is inherited, and restyles every element in it.
   return { className: GO_ON_UNSEEN.includes(tab.kind) ? 'invisible' : '-z-1 [content-visibility:hidden]' };
 }
