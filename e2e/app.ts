@@ -46,21 +46,21 @@ export class TestApp {
   protected constructor(
     /** Goes when the test ends; the app's data lies in "data". */
     readonly folder: string,
-    private readonly o: TestOptions,
+    private readonly options: TestOptions,
     private readonly display: Awaited<ReturnType<typeof startDisplay>>,
   ) {}
 
-  static async start(o: TestOptions = {}): Promise<TestApp> {
-    const app = await this.prepare(o);
+  static async start(options: TestOptions = {}): Promise<TestApp> {
+    const app = await this.prepare(options);
     await app.restart();
     return app;
   }
 
   /** For tests that do something before the first start. */
-  static async prepare(o: TestOptions = {}): Promise<TestApp> {
+  static async prepare(options: TestOptions = {}): Promise<TestApp> {
     const folder = await mkdtemp(join(tmpdir(), 'quorvel-test-'));
     await mkdir(join(folder, 'bin'));
-    for (const program of o.fakes ?? ['zenity', 'xdg-open', 'xdg-mime']) {
+    for (const program of options.fakes ?? ['zenity', 'xdg-open', 'xdg-mime']) {
       const path = join(folder, 'bin', program);
       await writeFile(
         path,
@@ -70,10 +70,10 @@ export class TestApp {
     }
     await symlink(process.execPath, join(folder, 'bin/node')); // its own folder may hold the user's agent tools
     await writeFile(join(folder, 'xdg-open.answer'), ''); // the others fail until they have an answer
-    const app = new this(folder, o, await startDisplay());
-    if (o.settings) {
+    const app = new this(folder, options, await startDisplay());
+    if (options.settings) {
       await mkdir(app.dataDir);
-      await writeFile(join(app.dataDir, 'settings.json'), JSON.stringify(o.settings));
+      await writeFile(join(app.dataDir, 'settings.json'), JSON.stringify(options.settings));
     }
     return app;
   }
@@ -94,14 +94,19 @@ export class TestApp {
       PATH: [join(this.folder, 'bin'), '/usr/bin', '/bin'].join(delimiter),
       DISPLAY: this.display?.name,
       QV_BROWSER_ARGS: OPEN_TO_PAGES,
-      ...this.o.env,
+      ...this.options.env,
     };
   }
 
   /** Most tests want `restart` or `launchAgain`. */
   launch(...args: string[]): ChildProcess {
-    const program = this.o.program ?? 'build/src/main/index.js';
-    const all = [`--user-data-dir=${this.dataDir}`, ...(this.display ? [] : ['--headless']), ...(this.o.args ?? []), ...args];
+    const program = this.options.program ?? 'build/src/main/index.js';
+    const all = [
+      `--user-data-dir=${this.dataDir}`,
+      ...(this.display ? [] : ['--headless']),
+      ...(this.options.args ?? []),
+      ...args,
+    ];
     const [command, before] = program.endsWith('.js') ? [process.execPath, [program]] : [program, []];
     const child = spawn(command, [...before, ...all], { env: this.env, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
     for (const stream of [child.stdout!, child.stderr!])

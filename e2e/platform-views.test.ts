@@ -315,7 +315,7 @@ test('partitions share nothing; permissions are those of the guard', async () =>
 
   id = await show(`${site}/next`, 'qv-preview');
   expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
-  expect(await app.run((p, _, id) => p.views.get(id)!.session === p.sessions.get('qv-preview'), id)).toBe(true);
+  expect(await app.run((p, _, id) => p.views.get(id)!.cookieStore === p.sessions.get('qv-preview'), id)).toBe(true);
 
   // cleared: the next page starts with nothing
   id = await show(`${site}/cookie`);
@@ -397,7 +397,13 @@ test('a right click tells what can be done there', async () => {
     return all.length > 0 && all;
   })) as unknown[];
   expect(menu).toEqual({
-    ...{ x: 110, y: 60, link: '', image: '', selection: 'some text', editable: true, word: '' },
+    x: 110,
+    y: 60,
+    link: '',
+    image: '',
+    selection: 'some text',
+    editable: true,
+    word: '',
     can: { undo: false, redo: false, cut: true, copy: true, paste: true },
   });
 });

@@ -22,7 +22,9 @@ beforeEach(async () => {
     const pids = [...terminals, ...chats].map(child => child.pid!);
     const window = await platform.windows.open({ page: '/index.html' });
     const guard = installQuitGuard({
-      ...{ app: platform.app, dialogs: platform.dialogs, getWindow: () => window },
+      app: platform.app,
+      dialogs: platform.dialogs,
+      getWindow: () => window,
       runningChatCount: () => chats.length,
       busyTerminals: () => Promise.resolve(terminals.map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
       stopAllChats: () => void chats.splice(0).forEach(child => child.kill()),

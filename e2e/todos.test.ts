@@ -12,8 +12,12 @@ const rows = (section: string) =>
 beforeEach(async () => {
   for (const [at, label] of ['Ask', 'Buy', 'Call'].entries())
     desktop.world.todos.add({
-      ...{ user_id: 7, label, position: at + 1, created: '2026-05-10T12:00:00Z' },
-      ...{ is_completed: label === 'Call', completed_at: label === 'Call' ? '2026-05-11T12:00:00Z' : null },
+      user_id: 7,
+      label,
+      position: at + 1,
+      created: '2026-05-10T12:00:00Z',
+      is_completed: label === 'Call',
+      completed_at: label === 'Call' ? '2026-05-11T12:00:00Z' : null,
     });
   await startAnew();
   await button('To-dos').click();

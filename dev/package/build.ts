@@ -46,8 +46,13 @@ function productionPackages(root: string): string[] {
 }
 
 /** Answers the path of the file, which says in its second line which build it is. */
-export async function buildPackage(o: { root: string; folder: string; version: string; updates: FeedConfig }): Promise<string> {
-  const { root, folder, version } = o;
+export async function buildPackage(options: {
+  root: string;
+  folder: string;
+  version: string;
+  updates: FeedConfig;
+}): Promise<string> {
+  const { root, folder, version } = options;
   if (process.platform !== 'linux') throw new Error('Only Linux has packages of this kind.');
   if ((process.config.variables as { node_shared?: boolean }).node_shared)
     throw new Error('This Node.js keeps its code in a library of the system. Package with one from nodejs.org.');
@@ -56,7 +61,7 @@ export async function buildPackage(o: { root: string; folder: string; version: s
     copyFileSync(process.execPath, join(own, 'node'));
     const { name, productName, type } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, string>;
     await writeFile(join(own, 'package.json'), JSON.stringify({ name, productName, version, type }));
-    await writeFile(join(own, FEED_CONFIG_FILE), feedConfigText(o.updates));
+    await writeFile(join(own, FEED_CONFIG_FILE), feedConfigText(options.updates));
 
     const archive = join(own, 'archive');
     const what = [

@@ -103,8 +103,12 @@ describe('an uploaded session', () => {
     );
     const [shown] = (await boardOf(ann)).unlinked;
     expect(shown).toMatchObject({
-      ...{ status: 'needs_attention', status_reason: null, model: 'opus' },
-      ...{ tokens_input: 50, tokens_output: 9, cost_usd: 0.1 },
+      status: 'needs_attention',
+      status_reason: null,
+      model: 'opus',
+      tokens_input: 50,
+      tokens_output: 9,
+      cost_usd: 0.1,
     });
   });
 
@@ -287,7 +291,12 @@ test('a report adds up what was uploaded, in its window and by the calendar', as
   const report = async (query: string) => (await ann.get<AgentReport>(`${API}/reports?${query}`)).data;
   const all = await report('scope=all&days=7');
   expect(all.totals).toMatchObject({
-    ...{ sessions: 3, subagent_sessions: 1, users: 2, active_seconds: 180, avg_active_seconds: 60, cost_usd: 0.3 },
+    sessions: 3,
+    subagent_sessions: 1,
+    users: 2,
+    active_seconds: 180,
+    avg_active_seconds: 60,
+    cost_usd: 0.3,
     ...{
       tokens: { total: 40, input: 4, output: 8, cache_read: 12, cache_write: 16 },
       tasks: 1,

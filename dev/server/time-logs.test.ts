@@ -28,7 +28,9 @@ test('time is logged with or without a start and an end, each item for itself', 
   expect(logs[0]?.LogTime).toMatchObject({ start_time: '00:00:00', end_time: '23:59:00', total_hours: 5400 });
   expect(logs[1]).toMatchObject({
     LogTime: { log_id: 1, user_id: 7, start_time: '09:00:00', end_time: '10:30:00' },
-    ...{ user_name: 'Ann Lee', project_name: 'Alpha', task_name: 'Fix login||qd-task-4||4' },
+    user_name: 'Ann Lee',
+    project_name: 'Alpha',
+    task_name: 'Fix login||qd-task-4||4',
   });
 });
 

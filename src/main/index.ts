@@ -80,7 +80,7 @@ const launcher = {
         fileURLToPath(import.meta.url),
         ...(userDataDir ? [`--user-data-dir=${resolve(userDataDir)}`] : []), // or a link would reach an instance with another profile
       ],
-  icon: appImage ? 'quorvel' : icon, // the file itself goes with the process
+  icon: appImage ? 'quorvel' : icon, // a packaged build's own icon file may be gone once the process has ended
 };
 /** The demo, and whoever else only tries the app, leaves the desktop's entries and links as they are. */
 const joinsDesktop = !argv.includes('--no-desktop-entry');
@@ -99,7 +99,7 @@ const started = app.start();
 const network = import('../system/network.js')
   .then(({ followSystemNetwork }) => followSystemNetwork(process.env))
   .catch((e: Error) => console.warn('[main] the proxy settings cannot be used', e.message));
-const loadingBridge = import('./bridge/bridge.js'); // takes its time, so it loads while the browser starts
+const loadingBridge = import('./bridge/bridge.js'); // the bridge is slow to load, so it loads while the browser starts
 try {
   if (!(await started)) process.exit(0); // the running instance has taken our arguments
 } catch (e) {

@@ -22,13 +22,13 @@ export interface FolderResolution {
 
 export type ProjectFolders = ReturnType<typeof createProjectFolders>;
 
-export function createProjectFolders(o: {
+export function createProjectFolders(options: {
   settings: Settings;
   dialogs: Pick<Dialogs, 'openFolder'>;
   getWindow: () => AppWindow | null;
   dataDir: string;
 }) {
-  const { settings } = o;
+  const { settings } = options;
 
   function projectFolders(): Record<string, string> {
     const stored = Object.entries(Object(settings.get(SETTING)) as Record<string, unknown>);
@@ -62,8 +62,8 @@ export function createProjectFolders(o: {
     },
 
     async chooseProjectFolder(projectKey: string): Promise<string | null> {
-      const parent = o.getWindow();
-      const folder = await o.dialogs.openFolder({
+      const parent = options.getWindow();
+      const folder = await options.dialogs.openFolder({
         title: projectKey ? 'Choose the code folder for this project' : 'Choose a working folder',
         start: projectFolder(projectKey) ?? homedir(),
         ...(parent && { parent }),
@@ -81,7 +81,7 @@ export function createProjectFolders(o: {
     /** Where agents work on a task whose project has no folder, so that they stay out of the home folder. */
     taskFolder(taskKey: string): string {
       const name = taskKey.replace(/[^A-Za-z0-9_-]/g, '-').replace(/^-+|-+$/g, '');
-      const folder = join(o.dataDir, TASK_FOLDERS_DIR, name.slice(0, TASK_FOLDER_MAX) || 'task');
+      const folder = join(options.dataDir, TASK_FOLDERS_DIR, name.slice(0, TASK_FOLDER_MAX) || 'task');
       mkdirSync(folder, { recursive: true });
       return folder;
     },

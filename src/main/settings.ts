@@ -19,7 +19,7 @@ function read(file: string): Record<string, unknown> {
     if ((e as NodeJS.ErrnoException).code === 'ENOENT') return {};
     reason = e;
   }
-  // Cut in half, or edited badly: kept beside, for the user may want it back.
+  // The file is cut off or badly edited. It is kept under another name, since the user may want it back.
   const aside = `${file}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`;
   console.warn(`[settings] the settings cannot be read, so the app starts anew. The old file is ${aside}`, reason);
   try {

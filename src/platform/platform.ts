@@ -43,7 +43,7 @@ export interface App {
   onUnresponsive(f: (url: string) => void): Off;
   /** Runs after the quit is decided; the app waits for it. */
   onWillQuit(f: () => void | Promise<void>): Off;
-  quit(o?: { force?: boolean }): Promise<void>;
+  quit(options?: { force?: boolean }): Promise<void>;
   /**
    * Answers a path of the UI's origin, such as "/photo", for the pages' images and requests. Nobody else
    * on this machine can ask for it, unlike the UI's files. Set it before windows open.
@@ -62,7 +62,7 @@ export type BridgeMembers = { readonly [member: string]: BridgeMember | BridgeMe
 export interface BridgeMember {
   readonly kind: 'invoke' | 'send' | 'subscribe';
   readonly channel: string;
-  /** Of an "invoke": one conversion for each argument. */
+  /** For an "invoke", one conversion for each argument. */
   readonly args?: readonly PageConversion[];
 }
 export interface PageBridge {
@@ -86,8 +86,8 @@ export interface Windows {
    */
   menu: (of: AppWindow) => MenuLine[];
   onOpening(f: (w: AppWindow) => void): Off;
-  /** Answers once pushes reach the page. What the page says before comes after. */
-  open(o: WindowOptions): Promise<AppWindow>;
+  /** Resolves once pushes reach the page. Messages that the page sends earlier are delivered after that. */
+  open(options: WindowOptions): Promise<AppWindow>;
   all(): AppWindow[];
   workAreas(): Promise<Rect[]>;
 }
@@ -102,7 +102,7 @@ export interface MenuItem {
   disabled?: boolean;
   /** Runs once the menu has gone and the focus is back where it was. */
   click?: () => unknown;
-  /** In place of `click`. */
+  /** A submenu, in place of `click`. */
   menu?: MenuLine[];
 }
 
@@ -137,8 +137,8 @@ export interface AppWindow extends MenuPage {
   minimize(): Promise<void>;
   maximize(): Promise<void>;
   restore(): Promise<void>;
-  /** Fresh: nothing comes from the browser's cache. */
-  reload(o?: { fresh?: boolean }): Promise<void>;
+  /** With `fresh`, nothing comes from the browser's cache. */
+  reload(options?: { fresh?: boolean }): Promise<void>;
   toggleFullScreen(): Promise<void>;
   toggleDevTools(): Promise<void>;
   /** A fraction from 0 to 1 on the taskbar, or in the window's title where the desktop has no such thing; null takes it away. */
@@ -203,11 +203,11 @@ export interface ViewGuard {
 }
 
 export interface View extends MenuPage {
-  /** Never used twice in a run. */
+  /** No id is used twice in a run. */
   readonly id: number;
   /** The window whose page holds the element. */
   readonly window: AppWindow;
-  readonly session: Session;
+  readonly cookieStore: Session;
   readonly destroyed: boolean;
   readonly url: string;
   readonly title: string;
@@ -217,16 +217,16 @@ export interface View extends MenuPage {
   /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
   load(url: string): Promise<void>;
   reload(): Promise<void>;
-  /** By the last state that the browser told of. */
+  /** Whether the history has an entry in that direction, as the browser last told. */
   canGo(step: -1 | 1): boolean;
   /** Resolves as `load` does; does nothing at the end of the history. */
   go(step: -1 | 1): Promise<void>;
   /** Runs one expression in the page's own script context and waits for a promise. May never answer. */
-  run(expression: string, o?: { gesture?: boolean }): Promise<unknown>;
+  run(expression: string, options?: { gesture?: boolean }): Promise<unknown>;
   /** The visible part, scaled down when it has more pixels across than `maxWidth`; null when nothing is drawn. */
-  capture(o?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
+  capture(options?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
   onNavigated(f: (url: string, inPage: boolean) => void): Off;
-  /** The document is ready; at every load. */
+  /** Called at every load, when the document is ready. */
   onReady(f: () => void): Off;
   onStopped(f: () => void): Off;
   onFailed(f: (e: LoadError) => void): Off;
@@ -248,9 +248,9 @@ export interface ConsoleEntry {
 export interface MenuPage {
   /** A right click that the page itself did not use. The browser shows no menu of its own. */
   onContextMenu(f: (m: MenuContext) => void): Off;
-  /** At a point of the page that was clicked last. */
+  /** Shows a menu at a point of the page that was clicked last. */
   showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void>;
-  /** For the items of menus: a window passes it on to the page that had the focus before. */
+  /** Runs a menu's edit command. A window passes it on to the page that had the focus before the menu. */
   edit(command: EditCommand): Promise<void>;
   /** Puts another word in the place of `MenuContext.word`. */
   replaceWord(word: string): Promise<void>;
@@ -258,7 +258,7 @@ export interface MenuPage {
   image?(url: string): Promise<Blob | null>;
 }
 
-/** The point lies within the page. */
+/** What a right click was on. The point is relative to the page. */
 export interface MenuContext {
   x: number;
   y: number;
@@ -266,7 +266,7 @@ export interface MenuContext {
   image: string;
   selection: string;
   editable: boolean;
-  /** Under the pointer, in a text whose spelling is to be checked. */
+  /** The word under the pointer, in a text whose spelling is to be checked. */
   word: string;
   can: { undo: boolean; redo: boolean; cut: boolean; copy: boolean; paste: boolean };
 }
@@ -328,23 +328,23 @@ export interface Download {
 
 export interface Dialogs {
   /** The position of the pressed button; cancelId when the box is dismissed. */
-  message(o: {
-    /** Of the box; the app's name without it. */
+  message(options: {
+    /** The title of the box; the default is the app's name. */
     title?: string;
     kind: 'info' | 'warning' | 'error';
     message: string;
     detail?: string;
     buttons: string[];
-    /** The button that Enter presses; the first without it. */
+    /** The button that Enter presses; the default is the first. */
     defaultId?: number;
-    /** The last button without it. */
+    /** The button that counts when the box is dismissed; the default is the last. */
     cancelId?: number;
     parent?: AppWindow;
   }): Promise<number>;
   /** `showHidden` is a wish: the desktop's own chooser may leave that to the user. */
-  openFolder(o?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
-  openFiles(o?: { title?: string; start?: string; parent?: AppWindow }): Promise<string[]>;
-  saveFile(o: { name: string; parent?: AppWindow }): Promise<string | null>;
+  openFolder(options?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
+  openFiles(options?: { title?: string; start?: string; parent?: AppWindow }): Promise<string[]>;
+  saveFile(options: { name: string; parent?: AppWindow }): Promise<string | null>;
 }
 
 /** Encryption of small texts, with a key that the desktop's keyring holds. */
@@ -358,13 +358,13 @@ export interface Secrets {
 export interface System {
   /** The caller decides which addresses are safe. False when the desktop has no program that opens them. */
   openExternal(url: string): Promise<boolean>;
-  notify(o: { title: string; body: string; onClick?: () => void }): void;
+  notify(options: { title: string; body: string; onClick?: () => void }): void;
   setTheme(theme: 'system' | 'light' | 'dark'): Promise<void>;
   /** Whether dark colours are in effect now, by the choice above or by the desktop's. */
   dark(): Promise<boolean>;
   onDarkChanged(f: (dark: boolean) => void): Off;
   copyText(text: string): Promise<void>;
-  /** Of any type that the browser can show. */
+  /** Takes an image of any type that the browser can show. */
   copyImage(image: Blob): Promise<void>;
   /** The program gets the link as its last argument. The icon, a PNG file, also stands for the app's windows. */
   registerScheme(scheme: string, command: string[], icon: string): Promise<void>;

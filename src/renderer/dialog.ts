@@ -26,7 +26,7 @@ function showMessage(q: DialogQuestion & { what: 'message' }): void {
   box.hidden = false;
   box.querySelector('h1')!.textContent = q.message;
   box.querySelector('p')!.textContent = q.detail;
-  // The first, which does what was asked about, at the right end.
+  // The first button, which does what was asked about, stands at the right end.
   for (const [i, text] of [...q.buttons.entries()].toReversed()) {
     const button = addButton(text, () => answer(i), i === q.defaultId);
     if (i === q.defaultId) button.focus();

@@ -23,7 +23,7 @@ if (start) {
   const retry = () => {
     if (offline.hidden || again.disabled) return;
     again.disabled = true;
-    void view.load(target).catch(() => {}); // told by the next "failed"
+    void view.load(target).catch(() => {}); // the next "failed" event reports it
   };
   again.addEventListener('click', retry);
   addEventListener('online', retry);

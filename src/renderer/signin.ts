@@ -13,7 +13,7 @@ const signInButton = element<HTMLButtonElement>('sign-in');
 const serverField = element<HTMLInputElement>('server');
 const serverForm = element('server-form');
 const message = element('message');
-/** As people type it: without a scheme it means https. */
+/** An origin as people type it: without a scheme it means https. */
 const typed = (origin: string | undefined) => (origin ?? '').replace(/^https:\/\//, '');
 
 let state: SignInViewState | undefined;

@@ -4,7 +4,7 @@ import { commandOf } from './command.js';
 import { sendSignal } from './process-groups.js';
 import { run } from './run.js';
 
-/** Between SIGTERM and SIGKILL. */
+/** The time between SIGTERM and SIGKILL. */
 const KILL_GRACE_MS = 3000;
 
 /** The process groups that got SIGTERM and wait for SIGKILL. */
@@ -28,7 +28,7 @@ function forceKill(leader: number): void {
   if (pendingKills.delete(leader)) sendSignal(-leader, 'SIGKILL');
 }
 
-/** For the app's exit, after which no timer fires. */
+/** Sends the pending SIGKILLs now: no timer fires after the app's exit. */
 export function forcePendingKills(): void {
   for (const leader of pendingKills) forceKill(leader);
 }

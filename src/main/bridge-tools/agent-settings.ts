@@ -24,7 +24,7 @@ export interface ToolsetRequest {
   autoApprove?: unknown;
 }
 
-/** An agent on work that the user picked always gets what it needs; any other starts as it comes, unless asked for more. */
+/** An agent that works on a task always gets the tools that it needs; any other gets only the toolset that was asked for. */
 export function toolsetFor(request: ToolsetRequest, stored: unknown): AgentToolset {
   const { taskId, taskUniqId, spinoff, autoApprove } = request;
   return taskId || taskUniqId || spinoff || autoApprove ? 'full' : effectiveAgentToolset(stored);

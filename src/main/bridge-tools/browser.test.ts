@@ -111,8 +111,13 @@ test.each<[name: string, args: object, reached: unknown[], content: string | obj
   expect(await call(name, args)).toEqual({ content: expected });
   expect(driven).toEqual([reached]);
   expect(lastEntry()).toEqual({
-    ...{ at: expect.any(String) as string, via: 'mcp', tool: name, kind: expect.any(String) as string },
-    ...{ origin: 'agent', ok: true, summary },
+    at: expect.any(String) as string,
+    via: 'mcp',
+    tool: name,
+    kind: expect.any(String) as string,
+    origin: 'agent',
+    ok: true,
+    summary,
   });
 });
 

@@ -12,7 +12,7 @@ export type Content = { type: 'text'; text: string } | { type: 'image'; data: st
 
 interface BrowserToolResult {
   content: Content[];
-  /** For the activity log; never what was typed or run. */
+  /** The line for the activity log. It never holds what was typed or run. */
   summary: string;
   /** The call has already been logged as what it made. */
   recorded?: boolean;
@@ -23,7 +23,7 @@ export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description'
   run(input: Record<string, unknown>, context: BrowserToolContext): Promise<BrowserToolResult>;
 }
 
-/** Their names do not tell their kind, so each says it. */
+/** The name of a browser tool does not tell its kind, so each tool states it. */
 const browserTool = <S extends z.ZodRawShape>(t: {
   name: string;
   kind: ToolKind;

@@ -38,7 +38,7 @@ interface TemplateRow {
 
 const readFramework = (client: ToolClient) => client.api<Framework>({ path: FRAMEWORK });
 
-/** The catalogue's groups as they are then. */
+/** Makes one change and answers the catalogue's groups as they are afterwards. */
 async function changeGroups(client: ToolClient, action: 'save-group' | 'delete-group', body: object): Promise<Group[]> {
   return (await client.api<{ groups?: Group[] | null }>({ method: 'POST', path: `${FRAMEWORK}/${action}`, body })).groups ?? [];
 }
@@ -61,7 +61,7 @@ async function itemsOf(client: ToolClient, id: number): Promise<unknown[]> {
   return items ?? [];
 }
 
-/** One whose items cannot be read shows none. */
+/** A template whose items cannot be read is shown without items. */
 const templateView = async (client: ToolClient, row: TemplateRow) => ({
   id: row.id,
   name: row.name,

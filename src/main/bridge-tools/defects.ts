@@ -72,7 +72,7 @@ interface DefectFields {
   [field: string]: unknown;
 }
 
-/** With `id` an edit, which leaves what is not given as it was. */
+/** Creates a defect or, with `id`, edits one; fields that are not given stay as they were. */
 async function saveDefect(client: ToolClient, { title, severity, priority, ...fields }: DefectFields) {
   const { defect } = await client.lab<{ defect: DefectRow }>({
     method: 'POST',

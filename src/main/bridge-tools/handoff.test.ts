@@ -11,7 +11,11 @@ const PAGES = `GET ${API}/wiki-for-target?target_type=task&target_id=4`;
 const members = (search: string) => `GET /users/api/members?search=${search}`;
 const give = { task_id: '4', state: 'ready_for_qa', to_user: 'bo ray', summary: 'Did **it**.', next_step: 'Test: the `*` key' };
 const item = (label: string, is_done = false) => ({
-  ...{ document_id: 1, text: `Handoff [${label}] ALP-4 from Bo Ray @ Dev: Go on: now`, assignee_id: 7, due_date: null, is_done },
+  document_id: 1,
+  text: `Handoff [${label}] ALP-4 from Bo Ray @ Dev: Go on: now`,
+  assignee_id: 7,
+  due_date: null,
+  is_done,
 });
 /** Page 1 as the task's handoff page, with two open handoffs, a closed one and an item of another kind. */
 const handedOver = ({ world }: StandIn) => {
@@ -96,7 +100,11 @@ testCalls(cases);
 
 test('a first handoff makes the page, says what was done and tells the next person', async () => {
   const { sent, answer } = await table.run('create_handoff', {
-    ...{ ...give, agent: 'Dev: Agent [Codex]', branch: 'a<b', pull_request: 'https://git.test/1', due_date: '2026-05-10' },
+    ...give,
+    agent: 'Dev: Agent [Codex]',
+    branch: 'a<b',
+    pull_request: 'https://git.test/1',
+    due_date: '2026-05-10',
   });
   const [task, ...rest] = sent;
   expect([task, rest.slice(0, 2).sort()]).toEqual([TASK, ['GET /settings/api/my-profile', members('bo ray')]]);
@@ -118,8 +126,16 @@ test('a first handoff makes the page, says what was done and tells the next pers
     `POST /comments/2/add ${JSON.stringify({ body: '<span class="wkd-mention user" data-user="8">@Bo Ray</span> Ready for QA from Ann Lee @ Dev Agent Codex: Test: the `*` key' })}`,
   ]);
   expect(answer).toEqual({
-    ...{ id: 4, key: 'ALP-4', title: 'Fix login', page_id: 2, from: 'Ann Lee @ Dev Agent Codex', state: 'ready_for_qa' },
-    ...{ to: 'Bo Ray', action_item_id: 1, closed_handoffs: 0, source: 'qd' },
+    id: 4,
+    key: 'ALP-4',
+    title: 'Fix login',
+    page_id: 2,
+    from: 'Ann Lee @ Dev Agent Codex',
+    state: 'ready_for_qa',
+    to: 'Bo Ray',
+    action_item_id: 1,
+    closed_handoffs: 0,
+    source: 'qd',
   });
   expect(table.server.world.wiki.notices.where(notice => notice.user_id === 8).map(notice => notice.type)).toContain('mention');
 });
@@ -160,7 +176,11 @@ test('an item says who hands on, and is read back', () => {
   expect(handoffSender([undefined, ''], 'a  [b]')).toBe('A teammate @ a b');
   const text = handoffItemText('ready_to_merge', '#4', 'Ann Lee', 'a: b\nc');
   expect(readHandoffItem(text)).toEqual({
-    ...{ state: 'ready_to_merge', stateLabel: 'Ready to merge', taskKey: '#4', from: 'Ann Lee', fromAgent: null },
+    state: 'ready_to_merge',
+    stateLabel: 'Ready to merge',
+    taskKey: '#4',
+    from: 'Ann Lee',
+    fromAgent: null,
     nextStep: 'a: b\nc',
   });
   expect(['Handoff [Done] #4 from Ann', '', null].map(readHandoffItem)).toEqual([null, null, null]);

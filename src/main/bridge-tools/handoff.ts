@@ -36,7 +36,7 @@ const HISTORY_LIMIT = 20;
 const longText = text(0, 20_000);
 const name = text(0, 120);
 
-/** Nothing for any other action item. */
+/** The handoff that an action item stands for; nothing when it is an ordinary item. */
 function handoffOf(row: ActionItem) {
   const handoff = readHandoffItem(row.text);
   if (!handoff) return undefined;

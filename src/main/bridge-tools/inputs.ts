@@ -21,7 +21,7 @@ export const whole = (min = 1) => z.int().min(min);
 
 export const taskRef = z.string().describe(TASK_REF);
 export const projectRef = z.string().describe(PROJECT_REF);
-/** Checked, unlike `date`, which the servers read in their own way. */
+/** A day whose format is checked here, unlike `date`, which the servers read in their own way. */
 export const day = z.string().regex(/^\d{4}-\d{2}-\d{2}$/);
 export const date = optionalText.describe('Date in YYYY-MM-DD format');
 export const page = whole().optional().describe('Page number (default 1)');

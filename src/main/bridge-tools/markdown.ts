@@ -14,7 +14,7 @@ export function inline(escaped: string): string {
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);
 }
 
-/** Finds [label](http...) by its middle: one pattern for all of it would read a long line of "[" anew from each. */
+/** Finds each [label](http...) by its "](": one pattern for the whole link would take quadratic time on a long run of "[". */
 function replaceLinks(text: string, link: (label: string, address: string) => string): string {
   const target = /(https?:\/\/[^\s)<]+)(\)?)/y;
   let html = '';

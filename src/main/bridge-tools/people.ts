@@ -43,6 +43,6 @@ export async function resolvePerson(client: ToolClient, value: string): Promise<
   return { id: Number(member.id), name: displayName(member) || member.email || '' };
 }
 
-/** In a comment, it tells the person by e-mail and notification every time; in a page, only the first time. */
+/** A mention. In a comment, it tells the person by e-mail and notification every time; in a page, only the first time. */
 export const mentionChip = ({ id, name }: Person) =>
   `<span class="wkd-mention user" data-user="${id}">@${escapeHtml(name)}</span>`;

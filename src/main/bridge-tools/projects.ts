@@ -134,7 +134,7 @@ export const projectTools = [
       owner_id: z.int().optional(),
       start_date: optionalText.describe('Starting on or after (YYYY-MM-DD)'),
       end_date: optionalText.describe('Ending on or before (YYYY-MM-DD)'),
-      status_group_id: z.int().optional(), // callers of old pass it; it has no effect
+      status_group_id: z.int().optional(), // older callers pass it; it has no effect
       page,
       limit,
     },

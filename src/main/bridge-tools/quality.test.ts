@@ -120,7 +120,12 @@ const cases: ToolCall[] = [
     {
       sent: [
         save('cases', {
-          ...{ project_id: 11, title: 'Pay', priority: 'medium', type: 'api', steps: [open], scenario_id: 1 },
+          project_id: 11,
+          title: 'Pay',
+          priority: 'medium',
+          type: 'api',
+          steps: [open],
+          scenario_id: 1,
         }),
       ],
       answer: { id: 2, scenario_id: 1, steps: [{ id: 1, description: 'Open', expected_result: '' }] },

@@ -9,7 +9,7 @@ import { typesOf } from './tasks.js';
 import { tool } from './tool.js';
 import { plainText, priorityCode, taskView } from './views.js';
 
-/** Valid in every project, also where no type has the level's name. */
+/** These type ids are valid in every project, also where no type has the level's name. */
 const GLOBAL_TYPES = { epic: 13, feature: 15, story: 14 };
 const TREE_PAGE = 100;
 

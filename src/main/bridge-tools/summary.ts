@@ -3,7 +3,7 @@ import { toolKind } from './tool.js';
 
 const DETAIL_CHARS = 120;
 const LABELS = ['title', 'name', 'label', 'body'];
-/** Numbers of records say nothing to people. */
+/** These fields are left out of a summary: record numbers say nothing to people. */
 const ID_FIELDS = /(^|_)ids?$/;
 const VERBS = new Map([
   ['create', 'Created'],

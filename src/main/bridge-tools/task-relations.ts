@@ -59,14 +59,14 @@ const short = (name: unknown) => (typeof name === 'string' ? name.slice(0, ATTAC
 /** The servers can only delete a relation and make a new one. The old one comes back when the new one is refused. */
 async function replaceRelation(
   client: ToolClient,
-  o: { remove: string; at: string; next: object; previous: object },
+  options: { remove: string; at: string; next: object; previous: object },
 ): Promise<unknown> {
-  const create = (body: object) => client.call({ method: 'POST', path: o.at, body });
-  await client.call({ method: 'DELETE', path: o.remove });
+  const create = (body: object) => client.call({ method: 'POST', path: options.at, body });
+  await client.call({ method: 'DELETE', path: options.remove });
   try {
-    return await create(o.next);
+    return await create(options.next);
   } catch (e) {
-    const ending = await create(o.previous).then(
+    const ending = await create(options.previous).then(
       () => 'The previous one was kept.',
       () => 'The previous one could not be restored; add it again.',
     );

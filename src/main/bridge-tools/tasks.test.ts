@@ -97,8 +97,17 @@ const cases: ToolCall[] = [
   [
     'update_task',
     {
-      ...{ task_id: '4', title: ' T ', description: '', priority: 'low', assigned_to: 8, due_date: '', estimated_hours: 0.25 },
-      ...{ story_points: 0, type_id: 1, epic_id: 0, feature_id: 2 },
+      task_id: '4',
+      title: ' T ',
+      description: '',
+      priority: 'low',
+      assigned_to: 8,
+      due_date: '',
+      estimated_hours: 0.25,
+      story_points: 0,
+      type_id: 1,
+      epic_id: 0,
+      feature_id: 2,
     },
     {
       sent: [

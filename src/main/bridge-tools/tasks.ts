@@ -33,7 +33,7 @@ const taskFields = {
 export const typesOf = async (client: ToolClient, project_id: number) =>
   client.list<TaskType>({ path: '/scrum/api/types', query: { project_id } });
 
-/** For a project without a default type. */
+/** The task type to use in a project that has no default type. */
 async function fallbackTypeId(client: ToolClient, projectId: number): Promise<number> {
   const types = (await typesOf(client, projectId)).filter(t => !HOLDER_TYPES.includes(t.short_name?.toLowerCase() ?? ''));
   const type =

@@ -9,8 +9,16 @@ const SCAN = `GET ${BASE}?page=1&limit=200`;
 /** Log 1: two hours on task 4, of them half an hour's break. */
 const addLog = (server: StandIn) =>
   server.world.timeLogs.add({
-    ...{ user_id: 7, project_id: 11, task_id: 4, task_date: '2026-05-10', start_time: '09:00:00', end_time: '11:00:00' },
-    ...{ total_hours: 5400, break_time: 1800, is_billable: 1, description: 'Tests' },
+    user_id: 7,
+    project_id: 11,
+    task_id: 4,
+    task_date: '2026-05-10',
+    start_time: '09:00:00',
+    end_time: '11:00:00',
+    total_hours: 5400,
+    break_time: 1800,
+    is_billable: 1,
+    description: 'Tests',
   });
 const stored = { project_id: 11, task_id: 4, task_date: '2026-05-10', start_time: '09:00:00', end_time: '11:00:00' };
 const put = (fields: object) =>
@@ -32,12 +40,26 @@ const cases: ToolCall[] = [
       answer: {
         items: [
           {
-            ...{ id: 1, user: 'Ann Lee', user_id: 7, project_id: 11, project: 'Alpha', task_id: 4, task_key: '#4' },
-            ...{ task_title: 'Fix login', task_date: '2026-05-10', start_time: '09:00:00', end_time: '11:00:00' },
-            ...{ hours: 1.5, break_hours: 0.5, is_billable: true, description: 'Tests' },
+            id: 1,
+            user: 'Ann Lee',
+            user_id: 7,
+            project_id: 11,
+            project: 'Alpha',
+            task_id: 4,
+            task_key: '#4',
+            task_title: 'Fix login',
+            task_date: '2026-05-10',
+            start_time: '09:00:00',
+            end_time: '11:00:00',
+            hours: 1.5,
+            break_hours: 0.5,
+            is_billable: true,
+            description: 'Tests',
           },
         ],
-        ...{ total: 1, page: 1, limit: 20 },
+        total: 1,
+        page: 1,
+        limit: 20,
       },
     },
     addLog,

@@ -21,7 +21,7 @@ interface LogTime {
   task_date: string;
   start_time: string;
   end_time: string;
-  /** Seconds, as the break. */
+  /** In seconds, as the break is too. */
   total_hours: number;
   break_time: number;
   is_billable: unknown;
@@ -93,7 +93,7 @@ async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
   throw new Error(`Time log ${String(id)} was not found among the logs you can see.`);
 }
 
-/** The log as the server now tells it. It is written by then: were this to fail, an agent would log the time again. */
+/** Reads a saved log back. This never fails, or the agent would log the time a second time. */
 const savedLog = async (client: ToolClient, sent: LogRow) => logView(await findLog(client, logOf(sent).log_id).catch(() => sent));
 
 const totalHours = z.number().gt(0).optional();

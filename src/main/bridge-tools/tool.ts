@@ -57,7 +57,7 @@ const SAFE_INTEGER = Number.MAX_SAFE_INTEGER;
 const schemas = new WeakMap<z.ZodObject, JsonSchema>();
 export type JsonSchema = { type: 'object'; [member: string]: unknown };
 
-/** Made once for each tool: it takes longer than most calls. */
+/** The JSON schema is cached for each tool, since making it takes longer than most calls. */
 export function jsonSchemaOf(input: z.ZodObject): JsonSchema {
   let schema = schemas.get(input);
   if (!schema) {

@@ -20,7 +20,7 @@ import {
 } from './wiki-pages.js';
 
 const WRITE_MAX = 200_000;
-/** The server's own, in characters and not in UTF-16 units. */
+/** The server's limit for one append, in characters and not in UTF-16 units. */
 const APPEND_MAX_CHARS = 200_000;
 
 const title = text(1, 255);
@@ -56,7 +56,7 @@ export interface WikiToolOptions {
 export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] => {
   const pageLimit = () => effectiveWikiPageLimit(wikiPageLimit());
 
-  /** Who could not read all of a page must not replace it. */
+  /** An agent that could not read all of a page must not replace it. */
   async function refuseCutPage(client: ToolClient, id: number): Promise<void> {
     const { length } = textOfPage(await readPage(client, id));
     const limit = pageLimit();

@@ -210,9 +210,15 @@ test('the log tells what was done where, also to a listener that fails', async (
   await chat.call('update_task', { task_id: 'v4-task-4', priority: 'low' });
   expect(lastEntry()).toEqual({
     at: expect.stringMatching(/^\d{4}-\d\d-\d\dT[\d:.]{12}Z$/) as string,
-    ...{ via: 'mcp', tool: 'update_task', kind: 'update', origin: 'chat', source: 'v4', taskId: 4 },
+    via: 'mcp',
+    tool: 'update_task',
+    kind: 'update',
+    origin: 'chat',
+    source: 'v4',
+    taskId: 4,
     item: { id: 4, key: '#4', title: 'Fix parcel map' },
-    ...{ ok: true, summary: 'Updated task: priority low' },
+    ok: true,
+    summary: 'Updated task: priority low',
   });
   // On either server, so nobody can say which task it was.
   await expect(chat.call('update_task', { task_id: '4', priority: 'low' })).rejects.toThrow(

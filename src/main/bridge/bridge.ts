@@ -46,7 +46,7 @@ export interface EffectiveToolCall {
 }
 
 export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'> {
-  /** Once. Fails when it cannot listen; the app can do without. */
+  /** Call it once. It fails when it cannot listen, and the app then runs without a bridge. */
   startBridge(): Promise<{ port: number }>;
   /** Nothing until the bridge listens. Read it at each use. */
   bridgeInfo(): BridgeInfo | undefined;
@@ -56,22 +56,22 @@ export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'>
   unwrapToolCall(name: string, input: unknown): EffectiveToolCall;
 }
 
-export function createBridge(o: BridgeOptions): Bridge {
+export function createBridge(options: BridgeOptions): Bridge {
   const { record, listActivity, onActivity } = createActivityLog();
-  const catalog = buildCatalog({ wikiPageLimit: () => o.settings.get('agentWikiPageLimit') });
-  const previewTools = browserTools(o.browser);
+  const catalog = buildCatalog({ wikiPageLimit: () => options.settings.get('agentWikiPageLimit') });
+  const previewTools = browserTools(options.browser);
   const clientOf = (source: Source) =>
-    createClient(request => o.dataRequest(o.serverOrigin(), { ...request, source }, o.onSignedOut));
+    createClient(request => options.dataRequest(options.serverOrigin(), { ...request, source }, options.onSignedOut));
   const clients = { [SOURCE_DESKTOP]: clientOf(SOURCE_DESKTOP), [SOURCE_V4]: clientOf(SOURCE_V4) };
   const router = createRouter({
     clientFor: source => clients[source],
-    v4Connection: () => o.v4Connection(o.serverOrigin()),
+    v4Connection: () => options.v4Connection(options.serverOrigin()),
   });
-  const runs = createToolRuns({ catalog, router, record, uploadFile: o.uploadTaskFile });
+  const runs = createToolRuns({ catalog, router, record, uploadFile: options.uploadTaskFile });
   const handleRest = createRest({ catalog, runTool: runs.runTool });
-  /** Its library takes longer to load than the rest of the bridge, so that waits for the first agent. */
+  /** The MCP library is slow to load, so it is loaded when the first agent connects. */
   const loadMcp = async () =>
-    (await import('./mcp.js')).createMcp({ version: o.version, catalog, browserTools: previewTools, runs });
+    (await import('./mcp.js')).createMcp({ version: options.version, catalog, browserTools: previewTools, runs });
   let mcp: ReturnType<typeof loadMcp> | undefined;
 
   let token = '';
@@ -111,7 +111,7 @@ export function createBridge(o: BridgeOptions): Bridge {
     listActivity,
     onActivity,
     toolCatalog,
-    bridgeInfo: () => (port ? infoOf({ port, token, userData: o.userData }) : undefined),
+    bridgeInfo: () => (port ? infoOf({ port, token, userData: options.userData }) : undefined),
 
     startBridge() {
       token = randomBytes(32).toString('base64url');
@@ -127,7 +127,7 @@ export function createBridge(o: BridgeOptions): Bridge {
         server.listen(0, HOST, () => {
           ({ port } = server.address() as AddressInfo);
           try {
-            writeClaudeConfigs(infoOf({ port, token, userData: o.userData }), o.userData);
+            writeClaudeConfigs(infoOf({ port, token, userData: options.userData }), options.userData);
           } catch (e) {
             console.warn('[bridge] could not write the configuration files for agents', sentenceOf(e));
           }

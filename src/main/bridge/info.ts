@@ -8,10 +8,10 @@ export const HOST = '127.0.0.1';
 /** Tells the Home chat's agents from all others. */
 export const ORIGIN_HEADER = 'x-quorvel-origin';
 export const CHAT_ORIGIN = 'chat';
-/** With it, a caller may only read. */
+/** A caller that sends this header may only read. */
 export const ACCESS_HEADER = 'x-quorvel-access';
 export const READ_ACCESS = 'read';
-/** With it, a result that is no JSON object comes inside one as well. Gemini CLI fails a call whose result is a list. */
+/** With this header, a result that is no JSON object is wrapped in one. Gemini CLI fails a call whose result is a list. */
 export const RESULTS_HEADER = 'x-quorvel-results';
 export const STRUCTURED_RESULTS = 'structured';
 
@@ -37,15 +37,15 @@ export interface BridgeInfo {
   readAccess: string;
 }
 
-export function infoOf(o: { port: number; token: string; userData: string }): BridgeInfo {
-  const address = `http://${HOST}:${o.port}`;
-  const config = (name: string) => join(o.userData, 'mcp', name);
+export function infoOf(options: { port: number; token: string; userData: string }): BridgeInfo {
+  const address = `http://${HOST}:${options.port}`;
+  const config = (name: string) => join(options.userData, 'mcp', name);
   return {
     mcpUrl: `${address}/mcp`,
     leanMcpUrl: `${address}/mcp?${TOOLSET_PARAM}=${LEAN_TOOLSET}`,
     minMcpUrl: `${address}/mcp?${TOOLSET_PARAM}=${MIN_TOOLSET}`,
     apiUrl: `${address}/api`,
-    token: o.token,
+    token: options.token,
     claudeConfig: config('quorvel-claude.json'),
     claudeMinConfig: config('quorvel-claude-min.json'),
     chatConfig: config('quorvel-chat.json'),
@@ -57,7 +57,7 @@ export function infoOf(o: { port: number; token: string; userData: string }): Br
   };
 }
 
-/** They hold the token, so nobody but the user may read them. */
+/** The configuration files hold the token, so nobody but the user may read them. */
 export function writeClaudeConfigs(info: BridgeInfo, userData: string): void {
   const chat = { [ORIGIN_HEADER]: CHAT_ORIGIN };
   const files: [file: string, url: string, headers: Record<string, string>][] = [

@@ -22,7 +22,7 @@ const INSTRUCTIONS = {
 };
 
 const HEADERS_AFTER_MS = 50;
-/** The library makes one for each server otherwise, which took longer than most calls. */
+/** One validator is shared: the library would make one for each request, which takes longer than most calls. */
 const jsonSchemaValidator = new AjvJsonSchemaValidator();
 
 /** A tool as one connection lists it. */
@@ -39,15 +39,15 @@ const runInput = z.object({
   args: z.record(z.string(), z.unknown()).optional().describe('Tool input, per its schema'),
 });
 
-export function createMcp(o: {
+export function createMcp(options: {
   version: string;
   catalog: readonly ToolDefinition[];
   browserTools: readonly BrowserTool[];
   runs: ToolRuns;
 }) {
   const all: Listed[] = [
-    ...o.catalog.map((t): Listed => ({ ...t, run: (input, caller) => o.runs.runMcpTool(t.name, input, caller) })),
-    ...o.browserTools.map((t): Listed => ({ ...t, run: (input, caller) => o.runs.runBrowserTool(t, input, caller) })),
+    ...options.catalog.map((t): Listed => ({ ...t, run: (input, caller) => options.runs.runMcpTool(t.name, input, caller) })),
+    ...options.browserTools.map((t): Listed => ({ ...t, run: (input, caller) => options.runs.runBrowserTool(t, input, caller) })),
   ];
   const byName = new Map(all.map(t => [t.name, t]));
   const isCore = (t: Searchable) => CORE_TOOL_NAMES.includes(t.name);
@@ -88,12 +88,12 @@ export function createMcp(o: {
 
   function buildMcpServer(caller: BridgeCaller): McpServer {
     const mcp = new McpServer(
-      { name: 'quorvel', version: o.version },
+      { name: 'quorvel', version: options.version },
       { instructions: INSTRUCTIONS[caller.toolset], jsonSchemaValidator },
     );
     const listed = listedFor(caller);
     const refused = (problem: string) => toolError(new McpError(ErrorCode.InvalidParams, problem).message);
-    // Not by registerTool, which would make every schema anew for each list.
+    // The tools are listed by hand: registerTool would make every schema anew for each list.
     mcp.server.registerCapabilities({ tools: {} });
     mcp.server.setRequestHandler(ListToolsRequestSchema, () => ({
       tools: listed.map(({ name, description, input }) => ({ name, description, inputSchema: jsonSchemaOf(input) })),

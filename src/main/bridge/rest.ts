@@ -21,8 +21,8 @@ function segmentsOf(url: URL): string[] | undefined {
   }
 }
 
-export function createRest(o: { catalog: readonly ToolDefinition[]; runTool: ToolRuns['runTool'] }) {
-  const tools = new Map(o.catalog.map(t => [t.name, t]));
+export function createRest(options: { catalog: readonly ToolDefinition[]; runTool: ToolRuns['runTool'] }) {
+  const tools = new Map(options.catalog.map(t => [t.name, t]));
 
   async function answer(request: IncomingMessage, url: URL): Promise<Answer> {
     const notFound = failure(404, 'Not found');
@@ -34,13 +34,13 @@ export function createRest(o: { catalog: readonly ToolDefinition[]; runTool: Too
       const checked = tools.get(name)?.input.safeParse(input);
       if (!checked) return failure(404, `Unknown tool: ${name}`);
       if (!checked.success) return failure(422, problemsOf(checked.error));
-      return success(await o.runTool('api', name, checked.data, caller));
+      return success(await options.runTool('api', name, checked.data, caller));
     };
 
     const [area, id] = segments;
     const route = `${request.method} ${[area, id && '*', ...segments.slice(2)].filter(Boolean).join('/')}`;
     if (route === 'GET tools') {
-      const allowed = o.catalog.filter(t => !caller.readOnly || t.kind === 'read');
+      const allowed = options.catalog.filter(t => !caller.readOnly || t.kind === 'read');
       return success(allowed.map(({ name, kind, description }) => ({ name, kind, description })));
     }
     if (route === 'POST tools/*') {

@@ -19,7 +19,7 @@ export interface BridgeCaller {
 }
 
 type Input = Record<string, unknown>;
-/** As MCP has it. */
+/** A tool's result in the form that MCP defines. */
 export type ToolResult = { content: Content[]; structuredContent?: { result: unknown }; isError?: boolean };
 
 export interface ToolRuns {
@@ -45,13 +45,13 @@ function itemOf(result: unknown): ActivityEntry['item'] {
   return typeof key === 'string' && Number(id) ? { id: Number(id), key, title: title ?? '' } : undefined;
 }
 
-export function createToolRuns(o: {
+export function createToolRuns(options: {
   catalog: readonly ToolDefinition[];
   router: ToolRouter;
   record: ActivityLog['record'];
   uploadFile: BrowserToolContext['uploadFile'];
 }): ToolRuns {
-  const byName = new Map(o.catalog.map(t => [t.name, t]));
+  const byName = new Map(options.catalog.map(t => [t.name, t]));
 
   const runTool: ToolRuns['runTool'] = async (via, name, input = {}, { origin, readOnly }) => {
     const tool = byName.get(name);
@@ -60,16 +60,23 @@ export function createToolRuns(o: {
     const call = { via, tool: name, kind: tool.kind, origin };
     const named = NUMERIC_ID.test(String(input['task_id'])) ? Number(input['task_id']) : undefined;
     try {
-      const { source, result } = await o.router.run(tool, input);
+      const { source, result } = await options.router.run(tool, input);
       const item = itemOf(result);
       const taskId = item?.id ?? named;
-      o.record({ ...call, source, ...(taskId && { taskId }), ...(item && { item }), ok: true, summary: summarize(name, input) });
+      options.record({
+        ...call,
+        source,
+        ...(taskId && { taskId }),
+        ...(item && { item }),
+        ok: true,
+        summary: summarize(name, input),
+      });
       return result;
     } catch (e) {
       const source = isSource(input['source']) ? input['source'] : (Object(e) as { source?: 'qd' | 'v4' }).source;
       // A number alone names a task on either server.
       const where = source && { source, ...(named && { taskId: named }) };
-      o.record({ ...call, ...where, ok: false, summary: `${summarize(name, input)}: ${sentenceOf(e)}` });
+      options.record({ ...call, ...where, ok: false, summary: `${summarize(name, input)}: ${sentenceOf(e)}` });
       throw e;
     }
   };
@@ -87,12 +94,12 @@ export function createToolRuns(o: {
         if (caller.readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
         const { content, summary, recorded } = await tool.run(input, {
           runTool: (name, nested) => runTool('mcp', name, nested, caller),
-          uploadFile: o.uploadFile,
+          uploadFile: options.uploadFile,
         });
-        if (!recorded) o.record({ ...call, ok: true, summary });
+        if (!recorded) options.record({ ...call, ok: true, summary });
         return { content };
       } catch (e) {
-        o.record({ ...call, ok: false, summary: `${tool.name.replaceAll('_', ' ')}: ${sentenceOf(e)}` });
+        options.record({ ...call, ok: false, summary: `${tool.name.replaceAll('_', ' ')}: ${sentenceOf(e)}` });
         return toolError(sentenceOf(e));
       }
     },

@@ -35,7 +35,7 @@ export function installCrashHandlers({
   app.onPageGone(({ window, url, reason, exitCode }) => {
     writeMainLog('render-process-gone', `${reason} exitCode=${exitCode} url=${url}`);
     if (!window || window !== getWorkbench() || BENIGN_EXIT_REASONS.includes(reason)) return;
-    if (now() - lastCrashReloadAt < CRASH_RELOAD_MIN_INTERVAL_MS) return; // it crashes while it loads
+    if (now() - lastCrashReloadAt < CRASH_RELOAD_MIN_INTERVAL_MS) return; // a page that crashes while it loads would reload for ever
     lastCrashReloadAt = now();
     void window.reload();
   });

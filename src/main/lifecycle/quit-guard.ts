@@ -8,7 +8,7 @@ const BUTTON_CANCEL = 1;
 export interface RunningWork {
   /** Chat turns whose process has not ended. */
   chats: number;
-  /** An idle shell is none. */
+  /** The terminals in which a program runs; an idle shell does not count. */
   terminals: { id: number; name: string }[];
 }
 
@@ -26,38 +26,38 @@ function describe({ chats, terminals }: RunningWork): string {
 export type QuitGuard = ReturnType<typeof installQuitGuard>;
 
 /** A quit by force, as for an update that the user has chosen to install, asks nothing but stops the work too. */
-export function installQuitGuard(o: {
+export function installQuitGuard(options: {
   app: Pick<App, 'onBeforeQuit' | 'onWillQuit' | 'quit'>;
   dialogs: Pick<Dialogs, 'message'>;
   getWindow: () => AppWindow | null;
   runningChatCount: () => number;
   busyTerminals: () => Promise<RunningWork['terminals']>;
-  /** These two count nothing any more that they have stopped, even if it takes a while to end. */
+  /** What these two have stopped no longer counts as running, even if it takes a while to end. */
   stopAllChats: () => void;
   killAllTerminals: () => void;
 }) {
-  const { app } = o;
-  /** Nothing is asked any more. */
+  const { app } = options;
+  /** The user has agreed to the quit, and is not asked again. */
   let leaving = false;
   let asking: 'quit' | 'close' | null = null;
   /** A quit came while the question about closing was open. */
   let pendingQuit = false;
 
   const runningWork = async (): Promise<RunningWork> => ({
-    chats: o.runningChatCount(),
-    terminals: await o.busyTerminals(),
+    chats: options.runningChatCount(),
+    terminals: await options.busyTerminals(),
   });
   function stopWork(): void {
-    o.killAllTerminals();
-    o.stopAllChats();
+    options.killAllTerminals();
+    options.stopAllChats();
   }
 
   /** What is to be stopped, or null when the user wants it to go on. */
   async function agreed(closing: AppWindow | null): Promise<'nothing' | 'work' | null> {
     const work = await runningWork();
     if (work.chats === 0 && work.terminals.length === 0) return 'nothing';
-    const parent = closing ?? o.getWindow();
-    const pressed = await o.dialogs.message({
+    const parent = closing ?? options.getWindow();
+    const pressed = await options.dialogs.message({
       kind: 'warning',
       message: closing ? 'Close the window?' : 'Quit Quorvel?',
       detail: `${closing ? 'Closing the window' : 'Quitting'} will stop:\n${describe(work)}`,
@@ -87,7 +87,7 @@ export function installQuitGuard(o: {
   });
 
   app.onWillQuit(() => {
-    leaving = true; // for the windows that now close
+    leaving = true; // the windows that close now must not ask again
     stopWork();
   });
 

@@ -4,7 +4,7 @@ import type { View, ViewGuard, ViewSetup } from '../../platform/platform.js';
 
 type OpenExternal = (url: string) => unknown;
 
-export const isPreviewContents = (view: View): boolean => view.session.partition === PREVIEW_PARTITION;
+export const isPreviewContents = (view: View): boolean => view.cookieStore.partition === PREVIEW_PARTITION;
 
 /** Whatever leads elsewhere opens in the system browser. The guard has no `permission`, so the page gets none. */
 const guardPreviewWebview = (openExternalSafely: OpenExternal): ViewGuard => ({

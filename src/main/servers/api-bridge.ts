@@ -17,7 +17,7 @@ export interface FilePart {
   mime: string;
   data: Uint8Array;
 }
-/** As the page sends it, but for the source, and with a file that only the main process may add. */
+/** A request as the page sends it, without its source, and with a file that only the main process may add. */
 type ServerCall = Omit<ApiRequest, 'source'> & { file?: FilePart };
 
 /** What the browser redeems its one-time code with. */

@@ -30,7 +30,7 @@ export async function persistSessionCookie(session: Session, cookie: Cookie, ser
   }
 }
 
-export function configureSession(o: {
+export function configureSession(options: {
   sessions: Sessions;
   version: string;
   serverOrigin: () => string;
@@ -42,13 +42,13 @@ export function configureSession(o: {
     session.onCookieChanged((cookie, removed) => {
       if (!removed && cookie.expires === undefined) void persistSessionCookie(session, cookie, server());
     });
-  const desktop = o.sessions.get(SESSION_PARTITION);
-  desktop.userAgentSuffix = `${USER_AGENT_TOKEN}/${o.version}`;
-  persist(desktop, o.serverOrigin);
-  persist(o.sessions.get(LIVE_SESSION_PARTITION), () => o.liveServer);
+  const desktop = options.sessions.get(SESSION_PARTITION);
+  desktop.userAgentSuffix = `${USER_AGENT_TOKEN}/${options.version}`;
+  persist(desktop, options.serverOrigin);
+  persist(options.sessions.get(LIVE_SESSION_PARTITION), () => options.liveServer);
 
   desktop.onDownload(({ state, received, total }) => {
-    const window = o.progressWindow();
+    const window = options.progressWindow();
     if (state !== 'running') window?.setProgress(null);
     else if (total > 0) window?.setProgress(received / total);
   });

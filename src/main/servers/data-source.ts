@@ -15,7 +15,7 @@ const V4_RESTORE_RETRY_MS = 60_000;
 export interface FileServer {
   origin: string;
   session: Session;
-  /** To be told when the server answers with its login page. */
+  /** Call it when the server answers with its login page. */
   onSignedOut: () => void;
 }
 

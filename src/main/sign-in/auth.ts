@@ -51,7 +51,7 @@ export function createAuth(openExternal: (url: string) => Promise<boolean>, now 
     isPending: () => alive(attempt),
     cancel: () => void (attempt = null),
 
-    /** Nothing for any other link. A callback uses the attempt up, whatever comes of it: a code is redeemed once only. */
+    /** Answers nothing for a link that is no sign-in callback. A callback ends the attempt either way: a code is redeemed only once. */
     consumeCallback(link: string): SignInGrant | { ok: false; error: string } | undefined {
       const url = tryParse(link);
       if (url?.protocol !== `${PROTOCOL}:` || url.host !== AUTH_CALLBACK_HOST) return undefined;

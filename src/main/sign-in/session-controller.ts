@@ -11,7 +11,7 @@ import { LOGOUT_PATH, normalizeServerUrl } from '../servers/urls.js';
 import type { AppWindows } from '../windows/windows.js';
 import type { Workbench } from '../windows/workbench.js';
 
-export function createSessionController(o: {
+export function createSessionController(options: {
   settings: Settings;
   sessions: Sessions;
   auth: Auth;
@@ -25,22 +25,22 @@ export function createSessionController(o: {
   serverOrigin: () => string;
   version: string;
 }) {
-  const { settings, sessions, auth, data, windows, workbench, serverOrigin } = o;
+  const { settings, sessions, auth, data, windows, workbench, serverOrigin } = options;
   let shown = { error: null as string | null, notice: null as string | null, focusServer: false };
-  /** The workbench is open for somebody. To anybody else, a call that finds the session gone has nothing to say. */
+  /** Somebody is signed in and has the workbench open. Only then does an expired sign-in lead back to the sign-in window. */
   let inside = false;
 
   const signInViewState = (): SignInViewState => ({
     serverOrigin: serverOrigin(),
-    defaultServerOrigin: o.defaultServer,
+    defaultServerOrigin: options.defaultServer,
     pending: auth.isPending(),
     ...shown,
-    version: o.version,
+    version: options.version,
   });
 
   async function showSignIn(message: { error?: string; notice?: string; focusServer?: boolean } = {}): Promise<void> {
     inside = false;
-    o.tracking.stop();
+    options.tracking.stop();
     shown = { error: message.error ?? null, notice: message.notice ?? null, focusServer: Boolean(message.focusServer) };
     const window = await windows.openSignInWindow();
     void window.push('signin:state', signInViewState());
@@ -53,7 +53,7 @@ export function createSessionController(o: {
 
   async function openWorkbenchFor(origin: string): Promise<void> {
     inside = true;
-    o.tracking.start();
+    options.tracking.start();
     await workbench.openWorkbench(origin, handleSessionExpired);
     if (inside) await windows.closeSignInWindow(); // the page's first call may have found the session gone already
   }
@@ -74,14 +74,14 @@ export function createSessionController(o: {
       return windows.closeSignInWindow();
     }
     if (how.grant) {
-      if (!(await o.exchangeCode(how.grant))) return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
+      if (!(await options.exchangeCode(how.grant))) return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
       markSignedIn();
     }
     await openWorkbenchFor(origin);
   }
 
   function handleSessionExpired(): void {
-    if (!inside) return; // many calls find it out at once
+    if (!inside) return; // several calls may report the same expiry
     settings.set({ signedIn: false });
     void showSignIn({ notice: 'Your session ended. Please sign in again.' });
   }
@@ -94,7 +94,7 @@ export function createSessionController(o: {
       .catch(e => console.warn('[signout] server logout failed', e));
     await session.clear();
     inside = false;
-    o.tracking.stop({ forget: true });
+    options.tracking.stop({ forget: true });
     await data.signOutLive().catch(e => console.warn('[signout] v4 sign-out failed', e));
     auth.cancel();
     settings.set({ signedIn: false });
@@ -126,7 +126,7 @@ export function createSessionController(o: {
     await data.signOutLive();
     return true;
   }
-  const typedServer = (server: string) => normalizeServerUrl(server || o.defaultServer);
+  const typedServer = (server: string) => normalizeServerUrl(server || options.defaultServer);
 
   return {
     showSignIn,

@@ -57,7 +57,7 @@ function templateError(text: string): string | null {
   return `The template must contain ${REPORT_PLACEHOLDER} so the agent knows where to write its report.`;
 }
 
-/** Line breaks and tabs stay. */
+/** Cuts a text and removes its control characters, except line breaks and tabs. */
 function clean(value: unknown, maxLength: number): string {
   if (typeof value !== 'string') return '';
   // oxlint-disable-next-line no-control-regex

@@ -18,7 +18,7 @@ const DOCKER_UNITS: Record<string, number> = {
   TIB: 1024 ** 4,
 };
 
-/** Of "1.2GB" and "512MB (91%)"; null for what is no size. */
+/** The bytes that "1.2GB" or "512MB (91%)" stand for; null for a text that is no size. */
 export function parseDockerSize(text: string): number | null {
   const [, number, unit] = /^\s*([\d.]+)\s*([a-z]+)/i.exec(text) ?? [];
   const bytes = Number(number) * (DOCKER_UNITS[unit?.toUpperCase() ?? ''] ?? NaN);

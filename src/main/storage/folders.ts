@@ -15,7 +15,7 @@ const AT_ONCE = 64;
 /** Nearly twice as fast as the one of node:fs/promises. */
 const statOf = promisify(lstat);
 
-/** Shared by everything in one folder. */
+/** The limits of one walk, shared by all its subfolders. */
 interface Budget {
   /** Entries that may still be looked at. */
   left: number;

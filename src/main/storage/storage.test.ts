@@ -18,7 +18,9 @@ const write = (path: string, content: string | Buffer) => {
 const open = (logDir = join(folder, 'data/logs')) =>
   createStorage({
     settings: openSettings(join(folder, 'settings.json')),
-    ...{ dataDir: join(folder, 'data'), logDir, installDir: join(folder, 'app') },
+    dataDir: join(folder, 'data'),
+    logDir,
+    installDir: join(folder, 'app'),
     now: () => now,
   });
 
@@ -74,8 +76,13 @@ test('Docker tells its sizes, or why it cannot', async () => {
     available: true,
     types: [
       {
-        ...{ type: 'Images', count: 3, active: 0 },
-        ...{ size: '1.2GB', sizeBytes: 1.2e9, reclaimable: '512MB (91%)', reclaimableBytes: 512e6 },
+        type: 'Images',
+        count: 3,
+        active: 0,
+        size: '1.2GB',
+        sizeBytes: 1.2e9,
+        reclaimable: '512MB (91%)',
+        reclaimableBytes: 512e6,
       },
     ],
   });

@@ -43,7 +43,7 @@ async function folderSize(path: string): Promise<FolderSize> {
 
 export type Storage = ReturnType<typeof createStorage>;
 
-export function createStorage(o: {
+export function createStorage(options: {
   settings: Settings;
   dataDir: string;
   logDir: string;
@@ -51,18 +51,18 @@ export function createStorage(o: {
   installDir: string;
   now?: () => number;
 }) {
-  const { dataDir, logDir, now = Date.now } = o;
+  const { dataDir, logDir, now = Date.now } = options;
   let last: StorageUsage | null = null;
 
   return {
-    ...createStorageCleanup(o),
+    ...createStorageCleanup(options),
 
     /** Looks again only when the last answer is old, unless told to. */
     async storageUsage(force = false): Promise<StorageUsage> {
       if (!force && last && now() - last.scannedAt < CACHE_TTL_MS) return last;
       const [userData, install, logs, system, docker] = await Promise.all([
         folderUsage(dataDir),
-        folderSize(o.installDir),
+        folderSize(options.installDir),
         isInside(logDir, dataDir) ? null : folderSize(logDir),
         systemVolumes(dataDir),
         dockerUsage(),

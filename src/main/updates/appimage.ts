@@ -32,11 +32,11 @@ function writeIfChanged(file: string, content: Buffer): void {
 }
 
 /** Never fails: without it the app runs, but links do not come back to it. */
-export async function integrateAppImage(o: { appImage: string; icon: string; dataHome: string }): Promise<void> {
+export async function integrateAppImage(options: { appImage: string; icon: string; dataHome: string }): Promise<void> {
   try {
-    const icon = join(o.dataHome, 'icons', ICON_FILE);
-    writeIfChanged(icon, readFileSync(o.icon));
-    writeIfChanged(join(o.dataHome, 'applications', DESKTOP_FILE), Buffer.from(desktopEntry(o.appImage, icon)));
+    const icon = join(options.dataHome, 'icons', ICON_FILE);
+    writeIfChanged(icon, readFileSync(options.icon));
+    writeIfChanged(join(options.dataHome, 'applications', DESKTOP_FILE), Buffer.from(desktopEntry(options.appImage, icon)));
     await openLinksWith(DESKTOP_FILE, PROTOCOL);
   } catch (e) {
     console.warn('[linux] could not register the AppImage desktop entry', e);

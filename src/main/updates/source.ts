@@ -30,19 +30,19 @@ async function feedBody({ body }: Response): Promise<string> {
 }
 
 /** Null for a build that cannot update itself. */
-export function findUpdateSource(o: {
+export function findUpdateSource(options: {
   /** Where the app's own files lie. */
   resources: string;
   appImage: string | undefined;
-  /** For the download; whatever else is in it goes. */
+  /** The folder for the download; anything else in it is removed. */
   folder: string;
   version: string;
 }): UpdateSource | null {
-  const { appImage, folder } = o;
+  const { appImage, folder } = options;
   if (!appImage) return null;
   let config: ReturnType<typeof readFeedConfig>;
   try {
-    config = readFeedConfig(readFileSync(join(o.resources, FEED_CONFIG_FILE), 'utf8'));
+    config = readFeedConfig(readFileSync(join(options.resources, FEED_CONFIG_FILE), 'utf8'));
   } catch (e) {
     if ((e as NodeJS.ErrnoException).code !== 'ENOENT') console.error('[updater] the update settings are not readable', e);
     return null;
@@ -57,7 +57,7 @@ export function findUpdateSource(o: {
   let ready: Release | null = null;
 
   async function ask(url: string, signal?: AbortSignal): Promise<Response> {
-    const headers = { 'User-Agent': `${USER_AGENT_TOKEN}/${o.version}` };
+    const headers = { 'User-Agent': `${USER_AGENT_TOKEN}/${options.version}` };
     const response = await fetch(url, { headers, ...(signal && { signal }) }).catch(e => {
       throw new Error(`The update server cannot be reached: ${reasonOf(e)}.`, { cause: e });
     });

@@ -35,7 +35,7 @@ function startTimer(ms: number, f: () => void): Off {
 
 export type Updater = ReturnType<typeof createUpdater>;
 
-export function createUpdater(o: {
+export function createUpdater(options: {
   app: Pick<App, 'onWake' | 'onWillQuit' | 'quit'>;
   dialogs: Pick<Dialogs, 'message'>;
   version: string;
@@ -47,8 +47,8 @@ export function createUpdater(o: {
   relaunch: () => void;
   after?: (ms: number, f: () => void) => Off;
 }) {
-  const { app, dialogs, source, present, after = startTimer } = o;
-  const installed = o.version;
+  const { app, dialogs, source, present, after = startTimer } = options;
+  const installed = options.version;
   let state: UpdateState = { status: 'idle', version: null, percent: 0, notes: '', error: null };
   let started = false;
   let looking: Promise<Release | null> | null = null;
@@ -114,7 +114,7 @@ export function createUpdater(o: {
     return answer;
   }
 
-  /** Nothing unless an update is ready. The user has chosen the restart, so nobody asks about running work. */
+  /** Does nothing unless an update is ready. The user has chosen the restart, so nobody asks about running work. */
   async function installNow(): Promise<void> {
     if (!source || state.status !== 'ready' || installing) return;
     installing = source.install();
@@ -129,7 +129,7 @@ export function createUpdater(o: {
       const message = `Quorvel ${state.version} could not be installed.`;
       return void (await dialogs.message({ kind: 'error', message, detail: error, buttons: ['OK'] }));
     }
-    o.relaunch();
+    options.relaunch();
     await app.quit({ force: true });
   }
 

@@ -11,7 +11,12 @@ export interface ContextMenuOptions {
 }
 
 /** `suggestions` belong to a misspelled word; null when there is none under the pointer. */
-export function contextMenu(page: MenuPage, at: MenuContext, suggestions: string[] | null, o: ContextMenuOptions): MenuLine[] {
+export function contextMenu(
+  page: MenuPage,
+  at: MenuContext,
+  suggestions: string[] | null,
+  options: ContextMenuOptions,
+): MenuLine[] {
   const { link, image, can } = at;
   const groups: MenuLine[][] = [];
   if (suggestions)
@@ -21,8 +26,8 @@ export function contextMenu(page: MenuPage, at: MenuContext, suggestions: string
     ]);
   if (isSafeExternalUrl(link))
     groups.push([
-      { label: 'Open Link in Browser', click: () => o.openExternalSafely(link) },
-      { label: 'Copy Link Address', click: () => o.system.copyText(link) },
+      { label: 'Open Link in Browser', click: () => options.openExternalSafely(link) },
+      { label: 'Copy Link Address', click: () => options.system.copyText(link) },
     ]);
   if (image)
     groups.push([
@@ -30,10 +35,10 @@ export function contextMenu(page: MenuPage, at: MenuContext, suggestions: string
         label: 'Copy Image',
         async click() {
           const file = await page.image?.(image);
-          if (file) await o.system.copyImage(file);
+          if (file) await options.system.copyImage(file);
         },
       },
-      { label: 'Copy Image Address', click: () => o.system.copyText(image) },
+      { label: 'Copy Image Address', click: () => options.system.copyText(image) },
     ]);
   const copy = { label: 'Copy', disabled: !can.copy, click: () => page.edit('copy') };
   if (at.editable)
@@ -54,9 +59,9 @@ export function contextMenu(page: MenuPage, at: MenuContext, suggestions: string
   return groups.flatMap((group, i) => (i === 0 ? group : [null, ...group]));
 }
 
-export function attachContextMenu(page: MenuPage, o: ContextMenuOptions): void {
+export function attachContextMenu(page: MenuPage, options: ContextMenuOptions): void {
   page.onContextMenu(async at => {
-    const menu = contextMenu(page, at, at.word ? await suggestionsFor(at.word) : null, o);
+    const menu = contextMenu(page, at, at.word ? await suggestionsFor(at.word) : null, options);
     if (menu.length > 0) await page.showMenu(menu, at).catch(e => console.warn('[menu]', e));
   });
 }

@@ -12,7 +12,7 @@ export interface MenuActions {
 }
 
 export function installMenu(
-  o: MenuActions & {
+  options: MenuActions & {
     platform: Pick<Platform, 'app' | 'windows' | 'views'> & { dialogs: Pick<Dialogs, 'message'> };
     isWorkbench: (w: AppWindow) => boolean;
     openExternalSafely: (url: string) => unknown;
@@ -20,22 +20,23 @@ export function installMenu(
     version: string;
   },
 ): void {
-  const { app, windows, views, dialogs } = o.platform;
+  const { app, windows, views, dialogs } = options.platform;
   const mac = process.platform === 'darwin';
 
-  const update: MenuItem = { label: 'Check for Updates...', click: o.checkForUpdatesInteractive };
+  const update: MenuItem = { label: 'Check for Updates...', click: options.checkForUpdatesInteractive };
   const about = (parent: AppWindow): MenuItem => ({
     label: 'About Quorvel',
-    click: () => dialogs.message({ kind: 'info', message: 'Quorvel', detail: `Version ${o.version}`, buttons: ['OK'], parent }),
+    click: () =>
+      dialogs.message({ kind: 'info', message: 'Quorvel', detail: `Version ${options.version}`, buttons: ['OK'], parent }),
   });
   const quit: MenuItem = { label: process.platform === 'win32' ? 'Exit' : 'Quit', keys: 'Ctrl+Q', click: () => app.quit() };
   const account = (): MenuLine[] => {
-    const checked = o.agentTracking();
+    const checked = options.agentTracking();
     return [
-      { label: 'Track AI Agent Sessions', checked, click: () => o.setAgentTracking(!checked) },
+      { label: 'Track AI Agent Sessions', checked, click: () => options.setAgentTracking(!checked) },
       null,
-      { label: 'Change Server...', click: o.changeServer },
-      { label: 'Sign Out', click: o.signOut },
+      { label: 'Change Server...', click: options.changeServer },
+      { label: 'Sign Out', click: options.signOut },
     ];
   };
 
@@ -45,8 +46,8 @@ export function installMenu(
       ...(keys && { keys }),
       click: () => w.edit(command),
     });
-    // Around a server's page there is nothing of ours to load again.
-    const reload = (fresh: boolean) => (!o.isWorkbench(w) && views.in(w)[0]?.reload()) || w.reload({ fresh });
+    // In a window that only frames a server's page, it is that page which reloads.
+    const reload = (fresh: boolean) => (!options.isWorkbench(w) && views.in(w)[0]?.reload()) || w.reload({ fresh });
     return [
       mac
         ? { label: 'Quorvel', menu: [about(w), update, null, ...account(), null, quit] }
@@ -85,7 +86,7 @@ export function installMenu(
       {
         label: 'Help',
         menu: [
-          { label: 'Quorvel Help Center', click: () => o.openExternalSafely(HELP_URL) },
+          { label: 'Quorvel Help Center', click: () => options.openExternalSafely(HELP_URL) },
           ...(mac ? [] : [update, null, about(w)]),
         ],
       },

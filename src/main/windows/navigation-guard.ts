@@ -11,7 +11,7 @@ export interface GuardContext {
   /** The user is signing in on the server's own pages; false from the first page that is no login page. */
   embeddedLogin: boolean;
   onSessionExpired(): void;
-  /** At each server page that is no login page. */
+  /** Called at each page of the server that is no login page. */
   onSignedIn(): void;
 }
 

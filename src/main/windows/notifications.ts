@@ -37,13 +37,13 @@ async function reveal(window: AppWindow, target: NotificationTarget): Promise<vo
 
 export type Notifications = ReturnType<typeof createNotifications>;
 
-export function createNotifications(o: {
+export function createNotifications(options: {
   settings: Settings;
   notify: System['notify'];
   getWindow: () => AppWindow | null;
   listSessions: () => { sessions: readonly TrackedSession[] };
 }) {
-  const { settings, getWindow } = o;
+  const { settings, getWindow } = options;
   let seen: Statuses | null = null;
   let timer: NodeJS.Timeout | undefined;
 
@@ -54,7 +54,7 @@ export function createNotifications(o: {
     const window = getWindow();
     if (!window || window.closed || window.focused || !isEnabled()) return false;
     const to = typeof target === 'object' && target !== null ? (target as NotificationTarget) : { view: 'home' };
-    o.notify({
+    options.notify({
       title: title.slice(0, MAX_TITLE_CHARS),
       body: body.slice(0, MAX_BODY_CHARS),
       onClick: () => void reveal(window, to).catch(e => console.warn('[notifications] could not bring the window forward', e)),
@@ -65,7 +65,7 @@ export function createNotifications(o: {
   function pollAgents(): void {
     if (!getWindow()) return; // nobody to tell, and the next look has to find what has changed until then
     try {
-      const { sessions } = o.listSessions();
+      const { sessions } = options.listSessions();
       const news = agentNews(seen, sessions);
       seen = new Map(sessions.map(({ uuid, status }) => [uuid, status]));
       for (const notice of news) show({ ...notice, target: { view: 'agents' } });

@@ -5,7 +5,7 @@ export class OneWindow {
   #opening: Promise<AppWindow> | null = null;
   #window: AppWindow | null = null;
 
-  /** Nothing while there is none or it is still being made. */
+  /** The window; null while there is none or it is still being opened. */
   get = (): AppWindow | null => this.#window;
 
   /** Brings the open one forward, or makes it. */
@@ -24,7 +24,7 @@ export class OneWindow {
       const made = await opening;
       this.#window = made;
       made.onClosed(forget);
-      if (made.closed) forget(); // while it opened
+      if (made.closed) forget(); // it was closed while it opened
       return made;
     } catch (e) {
       forget();
@@ -32,7 +32,7 @@ export class OneWindow {
     }
   }
 
-  /** Without asking anybody. Also one that is still being made. */
+  /** Closes the window without asking, also one that is still being opened. */
   async destroy(): Promise<void> {
     const open = await this.#opening?.catch(() => null);
     await open?.destroy();

@@ -4,7 +4,7 @@ import { qv } from '../../contract/channels.js';
 import { qvSignIn } from '../../contract/signin.js';
 import type { PageBridge, BridgeMembers } from '../../platform/platform.js';
 
-/** Names, channels and conversions, no functions. */
+/** A channel table as plain data that can be sent to a page: names, channels and conversions. */
 const membersOf = (table: Table): BridgeMembers =>
   Object.fromEntries(
     Object.entries(table).map(([name, member]) => [

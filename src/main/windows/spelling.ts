@@ -2,7 +2,7 @@
 import { run, type RunResult } from '../../system/run.js';
 
 const WORD = /^[\p{L}\p{M}'’]+$/u;
-/** The first is what the user's language asks for, which may not be installed. */
+/** The dictionaries to try: that of the user's language, which may not be installed, then English. */
 const DICTIONARIES = [[], ['-d', 'en_US']];
 
 /** Each line of the input is a command or, after "^", a text. */

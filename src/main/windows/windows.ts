@@ -17,7 +17,7 @@ const framed = (url: string, title: string) => `/server.html?${new URLSearchPara
 
 export type AppWindows = ReturnType<typeof createWindows>;
 
-export function createWindows(o: {
+export function createWindows(options: {
   windows: Windows;
   settings: Settings;
   signInBridge: PageBridge;
@@ -27,7 +27,7 @@ export function createWindows(o: {
   data: Pick<DataSource, 'desktopIsV4' | 'liveStatus'>;
   liveServer: string;
 }) {
-  const { windows, settings, openExternalSafely, data, liveServer } = o;
+  const { windows, settings, openExternalSafely, data, liveServer } = options;
   const signIn = new OneWindow();
   const connect = new OneWindow();
   let classic = new OneWindow();
@@ -36,7 +36,7 @@ export function createWindows(o: {
     return signIn.open(async () => {
       const w = await windows.open({
         page: '/signin.html',
-        bridge: o.signInBridge,
+        bridge: options.signInBridge,
         bounds: SIGNIN_WINDOW_SIZE,
         minSize: SIGNIN_WINDOW_MIN_SIZE,
       });
@@ -57,8 +57,8 @@ export function createWindows(o: {
         page: framed(context.serverOrigin + LOGIN_PATHS[0], 'Quorvel'),
         attach: () => ({
           partition: SESSION_PARTITION,
-          globals: o.webGlobals,
-          popupGlobals: o.webGlobals,
+          globals: options.webGlobals,
+          popupGlobals: options.webGlobals,
           ...guardNavigation(context, openExternalSafely),
         }),
       });

@@ -16,7 +16,7 @@ const UI_LOAD_QUIT_BUTTON = 1;
 
 export type Workbench = ReturnType<typeof createWorkbench>;
 
-export function createWorkbench(o: {
+export function createWorkbench(options: {
   platform: Platform;
   settings: Settings;
   bridge: PageBridge;
@@ -30,7 +30,7 @@ export function createWorkbench(o: {
   /** Ends the chats and terminals of somebody who signs out. */
   stopWork: () => void;
 }) {
-  const { platform, settings, openExternalSafely } = o;
+  const { platform, settings, openExternalSafely } = options;
   const workbench = new OneWindow();
   const pageEnded = new Signal();
 
@@ -55,7 +55,7 @@ export function createWorkbench(o: {
     function serverSession(url: string): ViewSetup | null {
       if (!isServerUrl(url, serverOrigin)) return null;
       const context = { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} };
-      return { partition: SESSION_PARTITION, popupGlobals: o.webGlobals, ...guardNavigation(context, openExternalSafely) };
+      return { partition: SESSION_PARTITION, popupGlobals: options.webGlobals, ...guardNavigation(context, openExternalSafely) };
     }
 
     return workbench.open(async () => {
@@ -64,11 +64,11 @@ export function createWorkbench(o: {
         ...MAIN_WINDOW_DEFAULT,
         ...state,
         page: '/index.html',
-        bridge: o.bridge,
-        attach: ({ partition, url }) => (partition === PREVIEW_PARTITION ? o.previewSession(url) : serverSession(url)),
+        bridge: options.bridge,
+        attach: ({ partition, url }) => (partition === PREVIEW_PARTITION ? options.previewSession(url) : serverSession(url)),
       });
       trackWindowState(settings, w);
-      w.onClosing(() => o.mayClose(w));
+      w.onClosing(() => options.mayClose(w));
       w.onPageEnded(() => void pageEnded.emit());
       w.onLink(openExternalSafely);
       w.onLoadFailed(e => {
@@ -85,7 +85,7 @@ export function createWorkbench(o: {
     /** The page has reloaded, died or closed: work that only it knew of has to end, or it would go on unseen. */
     onPageEnded: pageEnded.on,
     closeWorkbench() {
-      o.stopWork();
+      options.stopWork();
       return workbench.destroy();
     },
     reloadUi,

@@ -192,5 +192,5 @@ export async function startBrowser({ name, dataDir, uiPort, headless, darkToolki
   }
 }
 
-/** Whether a page can hold others shows only in a page. */
+/** Said when the first page finds that this browser cannot embed others, which cannot be known earlier. */
 export const CANNOT_EMBED = `This browser cannot show web pages within the app. ${INSTALL}`;

@@ -24,7 +24,7 @@ const sessionBus = () =>
     session = null;
   }));
 
-/** False when nothing tells of it. */
+/** Calls `woke` after each sleep. False when the system has no service that tells of it. */
 export async function watchSleep(woke: () => void): Promise<boolean> {
   const system = await connect('systemBus');
   if (!system) return false;
@@ -37,7 +37,7 @@ export async function watchSleep(woke: () => void): Promise<boolean> {
   );
 }
 
-/** Understood by KDE's taskbar and the docks of Ubuntu; they forget it when the connection ends. */
+/** This signal is understood by KDE's taskbar and the docks of Ubuntu; they forget it when the connection ends. */
 export function showProgress(done: number | null): void {
   void sessionBus().then(bus =>
     bus?.sendSignal('/', 'com.canonical.Unity.LauncherEntry', 'Update', 'sa{sv}', [
@@ -83,7 +83,7 @@ async function send(bus: MessageBus, { title, body, onClick }: Notice): Promise<
   return true;
 }
 
-/** False when there is no service for it. */
+/** False when the desktop has no notification service. */
 export async function notify(notice: Notice): Promise<boolean> {
   const bus = await sessionBus();
   if (!bus) return false;

@@ -23,13 +23,13 @@ async function zenity(args: string[], overActiveWindow: boolean) {
   return stopped || (code ?? 0) > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
 }
 
-/** Named in the user's language; without it zenity would start wherever the app was started. */
+/** The folder has its name in the user's language. Without a folder, zenity would start wherever the app was started. */
 async function downloadsFolder(): Promise<string> {
   const { out } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: 1000 });
   return out.trim() || homedir();
 }
 
-/** By it the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
+/** By this window class the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
 export const WM_CLASS = 'quorvel';
 
 /** Where the user's programs keep what belongs to them. */
@@ -57,7 +57,7 @@ export const linux: Desktop = {
       overActiveWindow,
     );
     if (!answer) return null;
-    const named = buttons.indexOf(answer.out); // only extra buttons are
+    const named = buttons.indexOf(answer.out); // zenity prints the label only of an extra button
     return named >= 0 ? named : answer.pressedOk ? defaultId : cancelId;
   },
 

@@ -20,7 +20,7 @@ const CHOOSE = {
 
 export const windows: Desktop = {
   openExternal: url => launch('rundll32.exe', ['url.dll,FileProtocolHandler', url]),
-  /** Its boxes know "Yes" and "No" but no words of ours. */
+  /** The message boxes of Windows take no labels of our own, so the app shows its own window. */
   message: async () => null,
   choosePaths: question => powershell(CHOOSE[question.what], question),
   notify: async () => false,

@@ -8,7 +8,7 @@ export interface PathQuestion {
   title: string;
   start?: string;
   showHidden?: boolean;
-  /** Of the file to save. */
+  /** The name of the file to save. */
   name?: string;
 }
 export type Notice = Parameters<System['notify']>[0];
@@ -22,15 +22,15 @@ export interface Launcher {
 export interface Desktop {
   openExternal(url: string): Promise<boolean>;
   /** The position of the pressed button; null when nothing here can show the box. */
-  message(o: MessageBox, overActiveWindow: boolean): Promise<number | null>;
+  message(options: MessageBox, overActiveWindow: boolean): Promise<number | null>;
   /** Absolute paths, none when the user cancels; null when nothing here can ask. */
-  choosePaths(o: PathQuestion, overActiveWindow: boolean): Promise<string[] | null>;
-  /** False when nothing here shows it. */
-  notify(o: Notice): Promise<boolean>;
+  choosePaths(options: PathQuestion, overActiveWindow: boolean): Promise<string[] | null>;
+  /** False when this desktop cannot show a notification. */
+  notify(options: Notice): Promise<boolean>;
   registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
   /** Gives the app's windows its name and picture in the taskbar. `appId` is the browser's name for the app. */
   nameWindows(appId: string, launcher: Launcher): Promise<void>;
-  /** False when nothing here tells of it. */
+  /** False when this desktop does not tell when the computer wakes. */
   watchSleep(woke: () => void): Promise<boolean>;
   showProgress(done: number | null): void;
 }

@@ -91,7 +91,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       };
       if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
-      const cookieStores = import('./sessions.js'); // takes its time, and the browser its own
+      const cookieStores = import('./sessions.js'); // slow to load, so it loads while the browser starts
       const uiPort = await serveUi(ui, async () => windows?.ready);
       await Promise.all([removeSignedOutStores(), removeHalfWritten(dataDir)]);
       const themeFile = join(dataDir, 'theme.json');
@@ -140,7 +140,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       });
       await Promise.all([downloads.start(), sessions.start()]);
       Object.assign(platform, { windows, views, sessions, system, dialogs });
-      if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // they only look plainer
+      if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // without it the windows only lack their icon
       const wake = () => void woke.emit();
       void desktop.watchSleep(wake).then(told => told || watchClock(wake));
       return true;

@@ -17,7 +17,7 @@ function tell(address: string, argv: string[]): Promise<'taken' | 'nobody' | 'st
     socket.on('error', (e: NodeJS.ErrnoException) => resolve(e.code === 'ENOENT' ? 'nobody' : 'stale'));
     socket.on('data', answer => {
       if (String(answer) === 'taken') resolve('taken');
-      else socket.setTimeout(0); // it ends, and so does the connection
+      else socket.setTimeout(0); // the app is ending, and the connection ends with it
     });
     socket.on('close', () => resolve('stale'));
     socket.setTimeout(ANSWER_MS, () => {

@@ -2,14 +2,14 @@
 // What neither the page nor an editor uses may belong to the window's menu.
 import type { Session } from './pipe.js';
 
-/** What stays with the browser, since only it can zoom. "+" is the key beside Backspace. */
+/** These keys stay with the browser, since only it can zoom. "+" is the key beside Backspace. */
 const BROWSER_KEYS = ['Ctrl+0', 'Ctrl++', 'Ctrl+Shift++', 'Ctrl+-'];
 
 /** Runs in every frame of a page, out of the page's reach, and is sent as text. The page itself comes first with every key. */
 function keysScript(browser: readonly string[], mac: boolean): void {
   const tell = (name: string) => (globalThis as unknown as { qvKey(name: string): void }).qvKey(name);
   const named: Record<number, string> = { 107: '+', 187: '+', 109: '-', 189: '-' };
-  /** By code, as the browser does: with Cyrillic letters Ctrl+W is still Ctrl+W. */
+  /** Names a key by its code, as the browser does: with Cyrillic letters Ctrl+W is still Ctrl+W. */
   const nameOf = (e: KeyboardEvent) => {
     const control = mac ? e.metaKey : e.ctrlKey;
     const key = e.keyCode >= 48 && e.keyCode <= 90 ? String.fromCharCode(e.keyCode) : (named[e.keyCode] ?? e.key);

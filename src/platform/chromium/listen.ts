@@ -104,9 +104,9 @@ export interface PageListener {
   /** A key that the page has not used, such as "Ctrl+Shift+R"; "Alt" stands for that key alone. */
   press(key: string): void;
   focus(focused: boolean): void;
-  /** The browser lets every page do it. */
+  /** The page has gone full screen, which the browser lets every page do. */
   fullscreen(): void;
-  /** `replace` puts another word in the place of the one there. */
+  /** A right click. `replace` puts another word in the place of the one under the pointer. */
   menu(m: MenuContext, replace: (by: string) => Promise<void>): void;
 }
 

@@ -72,14 +72,14 @@ export class PageChannels {
   }
 
   /** Resolves when the page has taken the message in; messages keep their order. */
-  async send(m: ToPage, o: { gesture?: boolean; context?: number } = {}): Promise<void> {
-    const contextId = o.context ?? this.#context;
+  async send(m: ToPage, options: { gesture?: boolean; context?: number } = {}): Promise<void> {
+    const contextId = options.context ?? this.#context;
     if (contextId === null) return; // no page, nobody listens
     // JSON is also script, and this is twice as fast as Runtime.callFunctionOn.
     // Only a key named __proto__ means something else there: it would set the object's prototype.
     const json = JSON.stringify(m);
     const expression = `qvReceive(${json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json})`;
-    await this.page.send('Runtime.evaluate', { expression, contextId, userGesture: o.gesture ?? false }).catch(() => {}); // the page has gone
+    await this.page.send('Runtime.evaluate', { expression, contextId, userGesture: options.gesture ?? false }).catch(() => {}); // the page has gone
   }
 
   async #take(m: ToNode, context: number): Promise<void> {

@@ -20,7 +20,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     frame.addEventListener('permissionrequest', e => {
       e.preventDefault();
       const { permission, request } = e as PermissionEvent;
-      if (permission === 'download') return request.allow(); // the user is asked where to
+      if (permission === 'download') return request.allow(); // the user is asked where to save it
       ask('permission', [key, permission, request.url ?? '']).then(
         allowed => (allowed ? request.allow() : request.deny()),
         () => request.deny(),
@@ -63,7 +63,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
 
     attributeChangedCallback(_: string, old: string | null, url: string | null): void {
       if (old === url || !url || !this.#key) return;
-      if (this.#state) return void this.load(url).catch(() => {}); // told by "failed"
+      if (this.#state) return void this.load(url).catch(() => {}); // the "failed" event reports it
       this.disconnectedCallback();
       this.connectedCallback();
     }

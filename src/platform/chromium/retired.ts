@@ -6,7 +6,7 @@ import { writeWhole } from '../../system/write-file.js';
 
 const RETIRED = '.retired';
 
-/** The browser names a partition's folder so. */
+/** The name that the browser gives a partition's folder. */
 const folderOf = (store: string) =>
   createHash('sha256').update(store.replace('persist:', '')).digest('hex').slice(0, 12).toUpperCase();
 

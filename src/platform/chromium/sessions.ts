@@ -11,7 +11,7 @@ import { retireStore } from './retired.js';
 import { Signal } from '../../system/signal.js';
 import { removeHalfWritten, writeWhole } from '../../system/write-file.js';
 
-/** Cookies often come in groups. */
+/** Saving waits this long, since cookies often come in groups. */
 const SAVE_AFTER_MS = 100;
 
 /** A cookie that the browser does not accept is left out. */
@@ -60,13 +60,13 @@ export class ChromiumSession implements Session {
     }
   }
 
-  /** Once what is on disk has been read. */
+  /** Resolves once the cookies on disk have been read. */
   async opened(): Promise<this> {
     await this.#turn;
     return this;
   }
 
-  /** Any view sees the cookies of all. */
+  /** The view through which the browser's store is read; any will do, since they share it. */
   get #lead(): Target | undefined {
     return [...this.#views][0];
   }
@@ -116,7 +116,7 @@ export class ChromiumSession implements Session {
     }
   };
 
-  /** Before the view loads anything. What the last page set on its way out is still in the browser's store. */
+  /** Call it before the view loads anything. What the last page set on its way out is still in the browser's store. */
   join = (view: Target): Promise<void> =>
     this.#inTurn(async () => {
       if (!this.#lead) {

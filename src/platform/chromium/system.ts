@@ -24,7 +24,7 @@ export class ChromiumSystem implements System {
   #theme: Theme;
   #desktop: LastTheme['desktop'];
   readonly #startedDark: boolean;
-  /** As last told by a page; null until then. */
+  /** Whether dark colors are in effect, as a page last told; null until one has. */
   #dark: boolean | null = null;
   #darkChanged = new Signal<[boolean]>();
   #notices = new Map<number, () => void>();
@@ -63,7 +63,7 @@ export class ChromiumSystem implements System {
     return result.value;
   }
 
-  /** Every page, also those opened later. */
+  /** The theme holds for every page, also for those that open later. */
   async setTheme(theme: Theme): Promise<void> {
     const isNew = theme !== this.#theme;
     const desktopIsDark = isNew && this.#theme === 'system' ? this.dark() : null; // asked before the pages are told otherwise
@@ -84,7 +84,7 @@ export class ChromiumSystem implements System {
     return (await this.#run(`matchMedia('${DARK}').matches`).catch(() => this.#dark)) === true;
   }
 
-  /** Each window's page tells of it. */
+  /** Each window's page calls this when its color scheme changes. */
   noteDark(dark: boolean): void {
     if (dark === this.#dark) return;
     this.#dark = dark;

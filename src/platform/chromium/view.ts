@@ -1,4 +1,4 @@
-// One embedded page, driven through its debugging session.
+// One embedded page, driven through its debugging target.
 import type { Protocol } from 'devtools-protocol';
 import type { ViewEvents } from '../../contract/view.js';
 import type { ConsoleEntry, EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
@@ -31,7 +31,7 @@ export class ChromiumView implements View {
   url = '';
   title = '';
   loading = false;
-  /** How many have begun. */
+  /** How many loads have begun. */
   #loads = 0;
   destroyed = false;
   failure: View['failure'] = null;
@@ -42,7 +42,7 @@ export class ChromiumView implements View {
   /** The navigation under way in the top frame. */
   #loader = '';
   #can = { back: false, forward: false };
-  /** Of the page, on the screen. */
+  /** The top left corner of the page on the screen. */
   readonly #corner = { x: 0, y: 0 };
   #judgedOrigins = new Set<string>();
   #navigated = new Signal<[string, boolean]>();
@@ -64,10 +64,10 @@ export class ChromiumView implements View {
 
   constructor(
     readonly window: ChromiumWindow,
-    readonly session: ChromiumSession,
+    readonly cookieStore: ChromiumSession,
     readonly setup: ViewSetup,
     readonly page: Session,
-    /** Also the name of the page's top frame. */
+    /** The debugging target's id, which is also that of the page's top frame. */
     readonly targetId: string,
     readonly key: string,
     /** `asker` is the origin of a frame that is foreign to the page. */
@@ -101,14 +101,14 @@ export class ChromiumView implements View {
     });
     page.on('Page.frameStoppedLoading', async p => {
       if (p.frameId !== targetId) return;
-      void session.pull(); // the page's scripts set cookies too
+      void cookieStore.pull(); // the page's scripts set cookies too
       const load = this.#loads;
       await this.#refresh(); // whoever waits for the end goes on to read the title
       if (load !== this.#loads) return;
       this.#stop();
       void this.#refresh();
     });
-    page.on('Page.downloadWillBegin', p => session.pageDownload(p.guid, p.url, p.suggestedFilename));
+    page.on('Page.downloadWillBegin', p => cookieStore.pageDownload(p.guid, p.url, p.suggestedFilename));
     page.on('Page.javascriptDialogOpening', async p => {
       const asker = originOf(p.url) === originOf(this.url) ? null : originOf(p.url);
       const accept =
@@ -120,7 +120,7 @@ export class ChromiumView implements View {
   }
 
   #watchRequests(): void {
-    const { page, session } = this;
+    const { page, cookieStore } = this;
     const documents = new Map<string, string>();
     page.on('Network.requestWillBeSent', p => {
       if (p.type === 'Document') documents.set(p.requestId, p.request.url);
@@ -140,17 +140,17 @@ export class ChromiumView implements View {
       this.#tell('failed', e);
     });
     page.on('Network.responseReceivedExtraInfo', p => {
-      if (Object.keys(p.headers).some(h => h.toLowerCase() === 'set-cookie')) void session.pull();
+      if (Object.keys(p.headers).some(h => h.toLowerCase() === 'set-cookie')) void cookieStore.pull();
     });
   }
 
-  /** To the element in our page. */
+  /** Raises an event on the <qv-view> element that shows this page. */
   #tell<E extends keyof ViewEvents>(event: E, detail: ViewEvents[E]): void {
     void this.window.bridge.send({ view: this.key, event, detail });
   }
 
   async start(): Promise<void> {
-    const { page, setup, session } = this;
+    const { page, setup, cookieStore } = this;
     await Promise.all([
       page.send('Page.enable'),
       page.send('Network.enable'),
@@ -161,16 +161,16 @@ export class ChromiumView implements View {
       }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: HEAR_CLOSE }),
       this.#listen(page),
-      session.join(page),
+      cookieStore.join(page),
     ]);
     await this.#refresh();
     this.#tell('attached', { id: this.id });
   }
 
-  /** Also to a frame that the browser keeps in a process of its own, since its site is another one. */
+  /** Listens to the page, or to a frame of another site, which the browser keeps in a process of its own. */
   async #listen(frame: Session): Promise<void> {
     await Promise.all([
-      frame.send('Network.setUserAgentOverride', { userAgent: this.session.userAgent }),
+      frame.send('Network.setUserAgentOverride', { userAgent: this.cookieStore.userAgent }),
       listenToPage(frame, this.#corner, {
         leave: url => void this.#mayGo(url, 'page'),
         close: () => void this.closeAsked.emit(),
@@ -189,7 +189,7 @@ export class ChromiumView implements View {
 
   adoptFrame(frame: Session): void {
     frame.tell('Page.enable');
-    this.#listen(frame).catch(() => {}); // gone again
+    this.#listen(frame).catch(() => {}); // the target has gone again
   }
 
   allows(permission: string, url: string): boolean {
@@ -206,7 +206,7 @@ export class ChromiumView implements View {
     this.#stopped.emit();
   }
 
-  /** Its process has ended; the next load starts another. */
+  /** The page's process has ended; the next load starts another. */
   crashed(): void {
     this.failure = { url: this.url, name: 'the page crashed' };
     this.#stop();
@@ -214,7 +214,7 @@ export class ChromiumView implements View {
 
   gone(): void {
     this.destroyed = true;
-    this.session.leave(this.page);
+    this.cookieStore.leave(this.page);
     this.window.noteFocus(this.page, false);
     this.#stop();
     this.#destroyed.emit();
@@ -240,7 +240,7 @@ export class ChromiumView implements View {
     else this.page.tell('Fetch.failRequest', { requestId: p.requestId, errorReason: 'Aborted' });
   }
 
-  /** Before the first page of an origin runs. */
+  /** Tells the browser what an origin may do, before its first page runs. */
   #grant(url: string): void {
     const { origin } = new URL(url);
     if (this.#judgedOrigins.has(origin)) return;
@@ -278,7 +278,7 @@ export class ChromiumView implements View {
     this.#tell('state', { url: this.url, title: this.title, loading: this.loading, ...this.#can });
   }
 
-  /** What the app itself began, unless the browser had no more to do than to scroll or to show what it kept. */
+  /** Waits for the load that the app began, unless the browser only had to scroll or to show a cached page. */
   async #loaded(): Promise<void> {
     if (this.loading) await next(this.#stopped);
     else await this.#refresh();
@@ -305,7 +305,7 @@ export class ChromiumView implements View {
       const kept = await this.page.send('Page.getResourceContent', { frameId: this.targetId, url }).catch(() => null);
       return kept && new Blob([Buffer.from(kept.content, kept.base64Encoded ? 'base64' : 'utf8')]);
     }
-    const answer = await (url.startsWith('data:') ? fetch(url) : this.session.fetch(url)).catch(() => null);
+    const answer = await (url.startsWith('data:') ? fetch(url) : this.cookieStore.fetch(url)).catch(() => null);
     return answer?.ok ? answer.blob() : null;
   }
 
@@ -330,12 +330,12 @@ export class ChromiumView implements View {
     await this.#loaded();
   }
 
-  async run(expression: string, o: { gesture?: boolean } = {}): Promise<unknown> {
+  async run(expression: string, options: { gesture?: boolean } = {}): Promise<unknown> {
     const { result, exceptionDetails: x } = await this.page.send('Runtime.evaluate', {
       expression,
       awaitPromise: true,
       returnByValue: true,
-      userGesture: o.gesture ?? false,
+      userGesture: options.gesture ?? false,
     });
     if (x) throw new Error((x.exception?.description ?? String(x.exception?.value ?? x.text)).split('\n', 1)[0]);
     return result.value;

@@ -8,7 +8,7 @@ import { menuScript } from './menu.js';
 import type { Session } from './pipe.js';
 import { Signal, allAgree, next, within } from '../../system/signal.js';
 
-/** The desktop may leave the focus where it is. */
+/** How long to wait for the focus, which the desktop may refuse to move. */
 const FOCUS_MS = 500;
 const NEWER_MS = 300;
 
@@ -26,7 +26,7 @@ export class ChromiumWindow implements AppWindow {
   readonly bridge: PageChannels;
   closed = false;
   url: string;
-  /** Once known, the browser has taken in everything that the constructor asked for. */
+  /** Once this id is known, the browser has taken in everything that the constructor asked for. */
   readonly windowId: Promise<number>;
   /** Its own page and the frames of those embedded in it; at most one has the focus. Each with the page that it belongs to. */
   readonly #focused = new Map<Session, Session>();
@@ -60,7 +60,7 @@ export class ChromiumWindow implements AppWindow {
   onLoadFailed = this.#failed.on;
   onContextMenu = this.#menu.on;
   replaceWord: AppWindow['replaceWord'] = () => Promise.resolve();
-  /** Pushes reach the page; or it could not be loaded, or has gone. */
+  /** Resolves when pushes reach the page, or when it could not be loaded or has gone. */
   readonly ready: Promise<unknown>;
   #handedOver = new Signal();
   /** What the page says before its window's owner knows the window waits until then. */
@@ -161,7 +161,7 @@ export class ChromiumWindow implements AppWindow {
     ).catch(() => {}); // closed at once
   }
 
-  /** To whoever asked for it, who has taken it in when the next turn begins. */
+  /** Hands the window to its owner. The page's messages wait for the next turn of the event loop, when the owner knows it. */
   handOver(): this {
     setImmediate(() => this.#handedOver.emit());
     return this;
@@ -301,7 +301,7 @@ export class ChromiumWindow implements AppWindow {
     else await pipe.send('Target.openDevTools', { targetId: this.targetId });
   }
 
-  /** Pressing the button again asks no second time. */
+  /** While the listeners are being asked, a second close does not ask them again. */
   close(): Promise<void> {
     this.#asking ??= allAgree(this.#closing)
       .then(agreed => (agreed ? this.destroy() : undefined))

@@ -17,7 +17,7 @@ const PING_LIMIT_MS = 5000;
 export class ChromiumWindows implements Windows {
   readonly allClosed = new Signal();
   readonly unresponsive = new Signal<[string]>();
-  /** Before the new window's page runs. */
+  /** Emitted before a new window's page runs. */
   readonly opening = new Signal<[ChromiumWindow]>();
   onOpening = this.opening.on;
   /** Our server hands out no page until this settles, so that the bridge is there before the page's first script. */
@@ -59,7 +59,7 @@ export class ChromiumWindows implements Windows {
     return screenInfos.map(s => ({ x: s.availLeft, y: s.availTop, width: s.availWidth, height: s.availHeight }));
   }
 
-  /** One at a time: a new page does not say which call it belongs to. */
+  /** Windows open one at a time: a new page does not say which call it belongs to. */
   open = (options: WindowOptions): Promise<ChromiumWindow> => {
     const opened = this.#turn.then(async () => {
       const made = new Promise<ChromiumWindow>(r => {
@@ -82,7 +82,7 @@ export class ChromiumWindows implements Windows {
     return opened;
   };
 
-  /** In the middle of its parent or of the screen, unless it has a place of its own. */
+  /** A window is placed in the middle of its parent or of the screen, unless it has a place of its own. */
   async #place({ bounds, parent }: WindowOptions): Promise<Partial<Rect> | undefined> {
     if (bounds?.x !== undefined || !bounds?.width || !bounds.height) return bounds;
     const [screen] = await this.workAreas();
@@ -120,7 +120,7 @@ export class ChromiumWindows implements Windows {
     else await findItem(menu, key)?.click?.();
   }
 
-  /** Silent windows, which are told of once. */
+  /** The windows that do not answer; each is reported only once. */
   #silent = new Set<ChromiumWindow>();
   async #ping(w: ChromiumWindow): Promise<void> {
     if (this.#silent.has(w)) return;
