@@ -8,3 +8,4 @@ export {
   type DefectBrief,
   type TaskLaunchRef,
 } from './launch-task-agent.js';
+export { taskStartPrompt } from './task-start-prompt.js';

@@ -1,51 +1,65 @@
-import { useState } from 'react';
-import { FolderOpen, GitBranch } from 'lucide-react';
-import { useAnswer } from '../../api/answer.js';
-import { sentenceOf } from '../../api/sentence.js';
-import type { TaskDetail } from '../../api/tasks.js';
-import { Button } from '../../kit/button.js';
+import { GitBranch } from 'lucide-react';
+import type { TaskRecord } from '../../api/task-record.js';
 import { InlineError } from '../../kit/inline-error.js';
+import { RefreshButton } from '../../kit/refresh-button.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Skeleton } from '../../kit/skeleton.js';
-import { RefreshButton } from '../../kit/refresh-button.js';
+import { BranchRow } from './section/BranchRow.js';
+import { FolderChoice } from './section/FolderChoice.js';
+import { NewBranch } from './section/NewBranch.js';
+import { PullRequestArea } from './section/PullRequestArea.js';
+import { useTaskGit, type TaskGit } from './section/use-task-git.js';
 
-/** The branch of a task, in the code folder that its project is linked to. */
-export function TaskGitSection({ task }: { task: TaskDetail; compact?: boolean }) {
-  const key = task.project.uniq_id;
-  const { value: folder, error, loading, reload } = useAnswer(() => window.qv.projectFolder(key), [key]);
-  const [choosing, setChoosing] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
-  async function choose() {
-    setChoosing(true);
-    setProblem(null);
-    try {
-      if (await window.qv.chooseProjectFolder(key)) reload();
-    } catch (e) {
-      setProblem(sentenceOf(e));
-    } finally {
-      setChoosing(false);
-    }
-  }
-  const message = problem ?? error;
+interface TaskGitSectionProps {
+  task: TaskRecord;
+  /** For a narrow pane. */
+  compact?: boolean;
+}
+
+function Content({ git, compact }: { git: TaskGit; compact: boolean }) {
+  const { state } = git;
+  if (!state) return !git.error && <Skeleton className="h-6 w-2/3" />;
+  if (!state.repo) return <FolderChoice git={git} folder={state.folder} candidates={state.candidates} />;
+  const { branch, detectedFrom } = state;
   return (
-    <SectionCard title="Git" icon={<GitBranch />} actions={<RefreshButton name="Refresh" loading={loading} onRefresh={reload} />}>
-      {folder === undefined && !error && <Skeleton className="h-5 w-2/3" />}
-      {folder !== undefined && (
-        <>
-          <p className="text-muted-foreground">
-            {folder
-              ? 'This version cannot show the branch, the changes and the pull request of a task yet.'
-              : "Link this project's code folder to create branches and pull requests for its tasks."}
-          </p>
-          <div className="mt-2 flex items-center gap-2">
-            <Button size="sm" icon={<FolderOpen />} busy={choosing} onClick={() => void choose()}>
-              {folder ? 'Change folder' : 'Link code folder'}
-            </Button>
-            {folder && <span className="min-w-0 truncate font-mono text-sm text-muted-foreground">{folder}</span>}
-          </div>
-        </>
+    <>
+      {detectedFrom && (
+        <p className="wrap-anywhere text-muted-foreground">
+          Found this repository inside {detectedFrom} and linked it to the project.
+        </p>
       )}
-      {message && <InlineError message={message} className="mt-2" />}
+      {branch ? (
+        <>
+          <BranchRow git={git} branch={branch} />
+          <PullRequestArea git={git} state={state} branch={branch} />
+        </>
+      ) : (
+        <NewBranch git={git} state={state} compact={compact} />
+      )}
+    </>
+  );
+}
+
+function Section({ task, compact = false }: TaskGitSectionProps) {
+  const git = useTaskGit(task);
+  const github = git.state?.repo?.github;
+  const actions = (
+    <>
+      {github && <span className="mr-1 max-w-44 truncate text-sm">{`${github.owner}/${github.repo}`}</span>}
+      <RefreshButton loading={git.loading} onRefresh={() => void git.reload()} />
+    </>
+  );
+  return (
+    <SectionCard title="Git" icon={<GitBranch />} actions={actions}>
+      <div aria-busy={!git.state && git.loading} className="@container flex flex-col gap-2.5">
+        <Content git={git} compact={compact} />
+        {git.error && <InlineError message={git.error} className="wrap-anywhere" />}
+      </div>
     </SectionCard>
   );
 }
+
+/** A task's branch, changes and pull request. Nothing of one task, be it a form or a late answer, reaches the next. */
+export const TaskGitSection = ({ task, ...props }: TaskGitSectionProps) => (
+  <Section key={`${task.source} ${task.project.uniq_id} ${task.uniq_id}`} task={task} {...props} />
+);

@@ -1,10 +1,95 @@
-import type { FunctionComponent } from 'react';
-import { ComingView } from '../../shared/tabs/ComingView.js';
+import { CloudOff, FolderGit2, RefreshCw } from 'lucide-react';
+import type { LinkedRepo, RepoOverview } from '#contract/reposync.js';
+import { Button } from '../../kit/button.js';
+import { Callout } from '../../kit/callout.js';
+import { EmptyState } from '../../kit/empty-state.js';
+import { InlineError } from '../../kit/inline-error.js';
+import { BlocksPlaceholder } from '../../kit/placeholders.js';
+import { Select } from '../../kit/select.js';
+import { View, ViewBody, ViewHeader } from '../../kit/view.js';
+import { lastPathSegment } from '../../shared/agents/agent-sessions.js';
+import { timeAgo } from '../../shared/format/format-time.js';
+import { useNow } from '../../shared/format/use-now.js';
+import { openSettings } from '../../shared/tabs/open-settings.js';
+import { BranchTable } from './BranchTable.js';
+import { CurrentBranchCard } from './CurrentBranchCard.js';
+import { NextStepsSection } from './NextStepsSection.js';
+import { PullRequestLists } from './PullRequestLists.js';
+import { useRepoSync } from './use-repo-sync.js';
 
-export interface RepoSyncViewProps {
-  active: boolean;
+const CLOCK_MS = 30_000;
+
+const repoOption = ({ projectKey, github, root }: LinkedRepo) => ({
+  value: projectKey,
+  label: github ? `${github.owner}/${github.repo}` : lastPathSegment(root),
+});
+
+function Overview({ overview, now }: { overview: RepoOverview; now: number }) {
+  return (
+    <ViewBody>
+      {overview.fetchError && (
+        <Callout tone="warning" icon={<CloudOff />}>
+          Could not fetch from origin: {overview.fetchError.replace(/\.$/, '')}.
+          <span className="text-muted-foreground"> Showing what the clone already knows.</span>
+        </Callout>
+      )}
+      <CurrentBranchCard overview={overview} />
+      <NextStepsSection overview={overview} />
+      <BranchTable overview={overview} now={now} />
+      <PullRequestLists github={overview.github} now={now} />
+    </ViewBody>
+  );
 }
 
-export const RepoSyncView: FunctionComponent<RepoSyncViewProps> = () => (
-  <ComingView kind="repos" what="The state of your repositories" />
-);
+/** Where each linked repository stands against origin and GitHub, and what to do next. It changes nothing in them. */
+export function RepoSyncView({ active }: { active: boolean }) {
+  const { repos, reposError, reposLoading, reloadRepos, selected, select, overview, loading, error, refresh } = useRepoSync(active);
+  const now = useNow(CLOCK_MS);
+
+  if (repos?.length === 0)
+    return (
+      <View>
+        <ViewHeader title="Git Sync" />
+        <EmptyState
+          className="flex-1"
+          icon={<FolderGit2 />}
+          title={reposError ?? 'No project has a linked code folder with a git repository.'}
+          action={
+            <div className="flex flex-wrap justify-center gap-2">
+              <Button onClick={() => openSettings('folders')}>Open Settings, Folders</Button>
+              <Button kind="quiet" icon={<RefreshCw />} busy={reposLoading} onClick={reloadRepos}>
+                Check again
+              </Button>
+            </div>
+          }
+        />
+      </View>
+    );
+
+  return (
+    <View>
+      <ViewHeader
+        title="Git Sync"
+        status={overview && (overview.fetchedAt ? `Fetched ${timeAgo(overview.fetchedAt, now)}` : 'Not fetched')}
+        actions={
+          <Button kind="quiet" icon={<RefreshCw />} disabled={!selected} busy={loading} onClick={refresh}>
+            Refresh
+          </Button>
+        }
+      >
+        {repos && (
+          <Select
+            aria-label="Repository"
+            placeholder="Repository"
+            className="max-w-64"
+            options={repos.map(repoOption)}
+            value={selected ?? undefined}
+            onChange={select}
+          />
+        )}
+      </ViewHeader>
+      {error && <InlineError strip message={error} />}
+      {overview ? <Overview key={overview.repo.root} overview={overview} now={now} /> : !error && <BlocksPlaceholder />}
+    </View>
+  );
+}

@@ -10,7 +10,7 @@ import { FilePath } from '../FilePath.js';
 import { blocksOf } from './blocks.js';
 import { diffFileNote, statusLetter } from './changed-files.js';
 import { DiffTable, hasWidgets, type LineWidgets } from './DiffTable.js';
-import { NearScreen } from './NearScreen.js';
+import { NearScreen } from '../NearScreen.js';
 import type { ParsedFile } from './parse-diff.js';
 
 // In pixels, as the classes below and diff.css have them.

@@ -1,5 +1,6 @@
 // A file's hunks are cut into blocks of rows, so that only those near the screen need to be drawn.
 import type { ViewType } from 'react-diff-view';
+import { chunks } from '../chunks.js';
 import type { DiffHunk, DiffLine } from './parse-diff.js';
 
 const BLOCK_ROWS = 30;
@@ -31,9 +32,6 @@ function sideBySide(lines: DiffLine[]): DiffLine[][] {
   }
   return rows;
 }
-
-const chunks = <T>(items: T[], size: number): T[][] =>
-  Array.from({ length: Math.ceil(items.length / size) }, (_, at) => items.slice(at * size, (at + 1) * size));
 
 export function blocksOf(hunk: DiffHunk, layout: ViewType): DiffBlock[] {
   const paired = sideBySide(hunk.changes);

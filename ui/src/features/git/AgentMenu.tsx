@@ -1,0 +1,37 @@
+import { ChevronDown } from 'lucide-react';
+import type { AgentTool } from '#contract/tools.js';
+import { useTools } from '../../api/tools.js';
+import { Button } from '../../kit/button.js';
+import { Menu } from '../../kit/menu.js';
+import { AgentBoardIcon } from '../../shared/agents/agent-board-icon.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { PROMPT_CLIS } from '../../shared/agents/prompt-clis.js';
+
+const NO_AGENT = 'Install Claude Code, Codex, Cursor Agent or OpenCode to send work to an agent';
+
+/** The installed agents that can be started with a prompt. The caller opens the terminal. */
+export function AgentMenu({ label, onPick }: { label: string; onPick: (agent: AgentTool) => void }) {
+  const tools = useTools();
+  const agents = tools?.agents.filter(({ id, installed }) => installed && PROMPT_CLIS.includes(id)) ?? [];
+  return (
+    <Menu.Root>
+      <Menu.Trigger asChild disabled={agents.length === 0}>
+        <Button
+          size="sm"
+          icon={<AgentBoardIcon />}
+          trailing={<ChevronDown className="size-3" />}
+          title={tools && agents.length === 0 ? NO_AGENT : undefined}
+        >
+          {label}
+        </Button>
+      </Menu.Trigger>
+      <Menu.Content align="start" sideOffset={4}>
+        {agents.map(agent => (
+          <Menu.Item key={agent.id} icon={<AgentIcon id={agent.id} />} onSelect={() => onPick(agent)}>
+            {agent.name}
+          </Menu.Item>
+        ))}
+      </Menu.Content>
+    </Menu.Root>
+  );
+}

@@ -1,0 +1,22 @@
+import type { TaskRepositoryState } from '#contract/taskgit.js';
+import { Combobox } from '../../kit/combobox.js';
+
+interface BranchSelectProps {
+  state: TaskRepositoryState;
+  value: string;
+  onChange: (branch: string) => void;
+}
+
+/** The default branch, then origin's, then the local ones. */
+export function BranchSelect({ state: { repo, branches }, value, onChange }: BranchSelectProps) {
+  const names = new Set([repo.defaultBranch, ...branches.remote, ...branches.local]);
+  return (
+    <Combobox
+      className="w-full"
+      options={[...names].map(name => ({ value: name, label: name }))}
+      searchPlaceholder="Find a branch"
+      value={value}
+      onChange={onChange}
+    />
+  );
+}

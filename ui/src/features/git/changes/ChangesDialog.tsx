@@ -1,0 +1,57 @@
+import { useState } from 'react';
+import type { TaskIdentity } from '#contract/task.js';
+import type { TaskBranchState } from '#contract/taskgit.js';
+import type { TaskDetail } from '../../../api/tasks.js';
+import { Dialog, DialogContent } from '../../../kit/dialog.js';
+import { lazyView } from '../../../shared/tabs/lazy-view.js';
+import { BranchName } from '../BranchName.js';
+import type { ReviewNote } from './review-notes.js';
+
+const TaskChangesView = lazyView(async () => (await import('./TaskChangesView.js')).TaskChangesView);
+
+interface ChangesDialogProps {
+  open: boolean;
+  onClose: () => void;
+  task: TaskDetail;
+  identity: TaskIdentity;
+  branch: TaskBranchState;
+}
+
+/** While a note is being written, Escape is for its editor. */
+function keepOpenForEditor(event: KeyboardEvent) {
+  if (event.target instanceof Element && event.target.closest('[data-note-editor]')) event.preventDefault();
+}
+
+/** Closing it discards the review notes. When it only makes way for another tab, they wait for the next opening. */
+export function ChangesDialog({ open, onClose, task, identity, branch }: ChangesDialogProps) {
+  const [notes, setNotes] = useState<readonly ReviewNote[]>([]);
+  function discard() {
+    setNotes([]);
+    onClose();
+  }
+  return (
+    <Dialog open={open} onOpenChange={discard}>
+      <DialogContent
+        title="Changes"
+        className="top-[4vh]! h-[92vh] max-h-none! [--width:1280px]"
+        description={
+          <>
+            Code changes on <BranchName>{branch.name}</BranchName>, read from your local checkout.
+          </>
+        }
+        onEscapeKeyDown={keepOpenForEditor}
+        {...(notes.length > 0 && { onInteractOutside: event => event.preventDefault() })}
+      >
+        <TaskChangesView
+          task={task}
+          identity={identity}
+          initialMode={branch.changed ? 'working' : 'branch'}
+          cwd={branch.worktree}
+          notes={notes}
+          setNotes={setNotes}
+          onLeave={onClose}
+        />
+      </DialogContent>
+    </Dialog>
+  );
+}

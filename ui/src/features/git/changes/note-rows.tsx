@@ -1,0 +1,54 @@
+// What stands under a line of the diff: its review notes, and the editor for a new one.
+import { useState, type KeyboardEvent } from 'react';
+import { MessageSquareText, X } from 'lucide-react';
+import { Button } from '../../../kit/button.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { TextArea } from '../../../kit/text-area.js';
+import { REVIEW_NOTE_MAX_CHARS } from './review-notes.js';
+
+export const RemoveNoteButton = ({ onRemove }: { onRemove: () => void }) => (
+  <IconButton size="xs" label="Remove note" icon={<X />} onClick={onRemove} />
+);
+
+export const NoteRow = ({ text, onRemove }: { text: string; onRemove: () => void }) => (
+  <div className="flex items-start gap-2 px-3 py-1.5">
+    <MessageSquareText className="mt-[3px] text-primary" />
+    <p dir="auto" className="min-w-0 flex-1 wrap-anywhere whitespace-pre-wrap select-text">
+      {text}
+    </p>
+    <RemoveNoteButton onRemove={onRemove} />
+  </div>
+);
+
+export function ReviewNoteEditor({ onSave, onCancel }: { onSave: (text: string) => void; onCancel: () => void }) {
+  const [text, setText] = useState('');
+  const isEmpty = !text.trim();
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') onCancel();
+    else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isEmpty) onSave(text);
+  }
+  return (
+    <div data-note-editor onKeyDown={onKeyDown} className="flex max-w-2xl flex-col gap-1.5 px-3 py-2">
+      <TextArea
+        autoFocus
+        dir="auto"
+        rows={2}
+        className="w-full"
+        aria-label="Review note"
+        placeholder="What should change on this line?"
+        maxLength={REVIEW_NOTE_MAX_CHARS}
+        value={text}
+        onChange={event => setText(event.target.value)}
+      />
+      <div className="flex gap-1.5">
+        <Button size="sm" kind="primary" disabled={isEmpty} onClick={() => onSave(text)}>
+          Add note
+        </Button>
+        <Button size="sm" kind="quiet" onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,42 @@
+// Notes on lines of a diff, and the text as which they go to the chat, an agent or the task.
+import { counted } from '#contract/counted.js';
+
+export const MAX_REVIEW_NOTES = 50;
+export const REVIEW_NOTE_MAX_CHARS = 2000;
+const MAX_QUOTED_CHARS = 300;
+
+export interface NotedLine {
+  path: string;
+  /** The renderer's name for the line within its file. */
+  changeKey: string;
+  line: number;
+  code: string;
+}
+
+export interface ReviewNote extends NotedLine {
+  id: string;
+  text: string;
+}
+
+let made = 0;
+
+export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({ ...line, id: `note-${++made}`, text: text.trim() });
+
+export function formatReviewNotes(notes: readonly ReviewNote[], header: string): string {
+  const entries = notes.flatMap(({ path, line, code, text }, at) => {
+    const quote = code.length > MAX_QUOTED_CHARS ? `${code.slice(0, MAX_QUOTED_CHARS)}...` : code;
+    return [`${at + 1}. ${path}:${line}`, `   > ${quote.trim()}`, `   ${text.replaceAll('\n', '\n   ')}`];
+  });
+  return [header, '', ...entries].join('\n');
+}
+
+/** The text of as many of the first notes as fit into `budget` characters, and the notes that it leaves out. */
+export function fitReviewNotes(notes: readonly ReviewNote[], header: string, budget: number) {
+  for (let count = notes.length; count > 0; count--) {
+    const dropped = notes.slice(count);
+    const ending = dropped.length > 0 ? `\n\n[truncated ${counted(dropped.length, 'note')}]` : '';
+    const text = formatReviewNotes(notes.slice(0, count), header) + ending;
+    if (text.length <= budget) return { text, dropped };
+  }
+  return { text: '', dropped: notes };
+}

@@ -1,0 +1,171 @@
+import { useCallback, useMemo, useState } from 'react';
+import { counted } from '#contract/counted.js';
+import type { TaskIdentity } from '#contract/task.js';
+import { commitProblem, type CommitResult, type TaskStatusResult } from '#contract/taskgit.js';
+import { useAnswer } from '../../../api/answer.js';
+import { sentenceOf } from '../../../api/sentence.js';
+import { addTaskComment, type TaskDetail } from '../../../api/tasks.js';
+import { Button } from '../../../kit/button.js';
+import { Checkbox } from '../../../kit/checkbox.js';
+import { Dialog, DialogContent } from '../../../kit/dialog.js';
+import { Field } from '../../../kit/field.js';
+import { InlineError } from '../../../kit/inline-error.js';
+import { RefreshButton } from '../../../kit/refresh-button.js';
+import { Skeleton } from '../../../kit/skeleton.js';
+import { TextArea } from '../../../kit/text-area.js';
+import { toast } from '../../../kit/toaster.js';
+import { useStoredChoice } from '../../../stores/use-stored-choice.js';
+import { BranchName } from '../BranchName.js';
+import { keyedTitle } from '../task-label.js';
+import { ActionFooter } from './ActionFooter.js';
+import { CommitFileList } from './CommitFileList.js';
+
+const POST_TO_TASK_KEY = 'qv.taskGit.postCommitToTask';
+const ON_OR_OFF = [{ value: '1' }, { value: '0' }];
+
+type CommitKind = 'commit' | 'push';
+
+interface CommitDialogProps {
+  task: TaskDetail;
+  identity: TaskIdentity;
+  /** A commit was made. */
+  onDone: () => void;
+  onClose: () => void;
+}
+
+/** The ticked files. Each new status starts with as many as one commit takes, and never with a conflicted one. */
+function useFileChoice(status: TaskStatusResult | undefined) {
+  const all = useMemo(() => {
+    const free = status?.files.filter(file => !file.conflicted).slice(0, status.limits.maxPaths);
+    return new Set(free?.map(file => file.path));
+  }, [status]);
+  const [edited, setEdited] = useState<{ of: Set<string>; paths: Set<string> }>();
+  const chosen = edited?.of === all ? edited.paths : all;
+  const choose = useCallback(
+    (path: string, ticked: boolean) =>
+      setEdited(old => {
+        const paths = new Set(old?.of === all ? old.paths : all);
+        if (ticked) paths.add(path);
+        else paths.delete(path);
+        return { of: all, paths };
+      }),
+    [all],
+  );
+  const chooseAll = (ticked: boolean) => setEdited({ of: all, paths: ticked ? all : new Set() });
+  return { chosen, choose, chooseAll, allChosen: all.size > 0 && chosen.size >= all.size };
+}
+
+function commitComment({ commit, branch, pushed }: CommitResult, message: string, files: number): string {
+  const [subject] = message.split(/\r?\n/);
+  return `Committed ${commit} on ${branch}${pushed ? ' (pushed)' : ''}: ${subject} (${counted(files, 'file')})`;
+}
+
+/** Open for as long as it is mounted. */
+export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogProps) {
+  const projectKey = task.project.uniq_id;
+  const answer = useAnswer(() => window.qv.taskGit.status(projectKey, identity), [projectKey, identity]);
+  const { value: status, loading } = answer;
+  const { chosen, choose, chooseAll, allChosen } = useFileChoice(status);
+  const [typed, setTyped] = useState(keyedTitle(identity));
+  const [postToTask, setPostToTask] = useStoredChoice(POST_TO_TASK_KEY, ON_OR_OFF, '0');
+  const [committing, setCommitting] = useState<CommitKind | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+  const message = typed.trim();
+  const files = status?.files ?? [];
+  const problem = status && files.length > 0 ? commitProblem(message, chosen.size, status.limits) : undefined;
+
+  async function commit(kind: CommitKind) {
+    const paths = [...new Set(files.map(file => file.path))].filter(path => chosen.has(path));
+    setCommitting(kind);
+    setFailure(null);
+    try {
+      const result = await window.qv.taskGit.commit(projectKey, identity, { paths, message, push: kind === 'push' });
+      toast.success(`Committed ${result.commit}${result.pushed ? ' and pushed' : ''}`);
+      if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`);
+      if (postToTask === '1')
+        await addTaskComment(task.id, commitComment(result, message, paths.length), task.source).catch(() =>
+          toast.error('The commit was made, but the task comment failed.'),
+        );
+      onDone();
+      onClose();
+    } catch (e) {
+      setFailure(sentenceOf(e));
+    }
+    setCommitting(null);
+  }
+
+  function reload() {
+    setFailure(null);
+    answer.reload();
+  }
+
+  const buttonFor = (kind: CommitKind) => ({
+    busy: committing === kind,
+    disabled: problem !== null || (committing !== null && committing !== kind),
+    title: problem ?? undefined,
+    onClick: () => void commit(kind),
+  });
+
+  return (
+    // A commit's hooks can take a while, and their refusal has no other place to show than this dialog.
+    <Dialog open onOpenChange={() => committing || onClose()}>
+      <DialogContent
+        title="Commit"
+        className="[--width:620px]"
+        description={
+          <>
+            Commit the chosen files on <BranchName>{status?.branch ?? identity.taskKey ?? 'the task branch'}</BranchName>. Only
+            these files are committed, whatever else is staged.
+          </>
+        }
+        footer={
+          <ActionFooter>
+            <Button {...buttonFor('push')}>Commit and push</Button>
+            <Button kind="primary" {...buttonFor('commit')}>
+              Commit
+            </Button>
+          </ActionFooter>
+        }
+      >
+        <div className="flex min-h-0 flex-col gap-3">
+          {!status && loading && [1, 2].map(block => <Skeleton key={block} className="h-24" />)}
+          {status?.files.length === 0 && <p className="text-muted-foreground">{status.unavailable ?? 'No uncommitted changes.'}</p>}
+          {status && files.length > 0 && (
+            <>
+              <div className="flex min-h-16 flex-col overflow-hidden rounded-md border">
+                <div className="flex h-8 flex-none items-center gap-2 border-b bg-well pr-1 pl-2.5">
+                  <Checkbox
+                    aria-label="Choose all files"
+                    checked={allChosen || (chosen.size > 0 && 'indeterminate')}
+                    onCheckedChange={checked => chooseAll(checked === true)}
+                  />
+                  <span className="flex-1 text-muted-foreground tabular-nums">
+                    {chosen.size} of {counted(files.length, 'file')} chosen
+                  </span>
+                  <RefreshButton loading={loading} onRefresh={reload} />
+                </div>
+                <CommitFileList files={files} chosen={chosen} onChoose={choose} />
+              </div>
+              <Field label="Commit message">
+                <TextArea
+                  autoFocus
+                  dir="auto"
+                  className="w-full"
+                  maxLength={status.limits.maxMessage}
+                  value={typed}
+                  onFocus={({ target }) => target.selectionEnd === 0 && target.setSelectionRange(typed.length, typed.length)}
+                  onChange={e => setTyped(e.target.value)}
+                />
+              </Field>
+              <Checkbox checked={postToTask === '1'} onCheckedChange={checked => setPostToTask(checked === true ? '1' : '0')}>
+                Post the commit to the task as a comment
+              </Checkbox>
+            </>
+          )}
+          {answer.error && <InlineError message={answer.error} onRetry={reload} retrying={loading} />}
+          {failure && <InlineError message={failure} className="wrap-anywhere" />}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,57 @@
+import { memo } from 'react';
+import type { StatusEntry } from '#contract/taskgit.js';
+import { Checkbox } from '../../../kit/checkbox.js';
+import { cx } from '../../../kit/cx.js';
+import { chunks } from '../chunks.js';
+import { pathLabel } from '../diff/changed-files.js';
+import { FilePath } from '../FilePath.js';
+import { NearScreen } from '../NearScreen.js';
+
+const ROW_HEIGHT = 28;
+/** Rows are drawn so many at a time: two thousand checkboxes at once would stall the window. */
+const ROWS_IN_BLOCK = 20;
+
+type OnChoose = (path: string, chosen: boolean) => void;
+
+function commitFileLabel({ conflicted, untracked, staged, unstaged, index, worktree }: StatusEntry): string {
+  if (conflicted) return 'conflict';
+  if (untracked) return 'new';
+  return [staged && `staged ${index}`, unstaged && `unstaged ${worktree}`].filter(Boolean).join(', ');
+}
+
+const FileRow = memo(function FileRow({ file, chosen, onChoose }: { file: StatusEntry; chosen: boolean; onChoose: OnChoose }) {
+  return (
+    <label className={cx('flex h-7 items-center gap-2 px-2.5', !file.conflicted && 'hover:bg-hover')}>
+      <Checkbox
+        aria-label={pathLabel(file)}
+        checked={chosen}
+        disabled={file.conflicted}
+        onCheckedChange={checked => onChoose(file.path, checked === true)}
+      />
+      <FilePath file={file} className={cx('flex-1', file.conflicted && 'opacity-60')} />
+      <span className={cx('flex-none text-sm', file.conflicted ? 'text-destructive' : 'text-muted-foreground')}>
+        {commitFileLabel(file)}
+      </span>
+    </label>
+  );
+});
+
+interface CommitFileListProps {
+  files: StatusEntry[];
+  chosen: ReadonlySet<string>;
+  onChoose: OnChoose;
+}
+
+export const CommitFileList = memo(function CommitFileList({ files, chosen, onChoose }: CommitFileListProps) {
+  return (
+    <div role="group" aria-label="Files" className="max-h-63 min-h-7 overflow-y-auto">
+      {chunks(files, ROWS_IN_BLOCK).map((block, at) => (
+        <NearScreen key={at} estimate={block.length * ROW_HEIGHT} eager={at === 0}>
+          {block.map((file, row) => (
+            <FileRow key={row} file={file} chosen={chosen.has(file.path)} onChoose={onChoose} />
+          ))}
+        </NearScreen>
+      ))}
+    </div>
+  );
+});

@@ -1,0 +1,93 @@
+import { useCallback, useState } from 'react';
+import { ArrowUpFromLine, FileDiff, FolderGit2, GitBranch, GitCommitHorizontal } from 'lucide-react';
+import type { TaskBranchState } from '#contract/taskgit.js';
+import { Badge } from '../../../kit/badge.js';
+import { Button } from '../../../kit/button.js';
+import { toast } from '../../../kit/toaster.js';
+import { ChangesDialog } from '../changes/ChangesDialog.js';
+import { CommitDialog } from '../dialogs/CommitDialog.js';
+import { ShellButton } from './ShellButton.js';
+import type { TaskGit } from './use-task-git.js';
+
+function BranchFacts({ branch }: { branch: TaskBranchState }) {
+  const { name, local, remote, ahead, behind, changed, lastCommit, worktree } = branch;
+  return (
+    <div className="flex flex-col gap-0.5">
+      <div className="flex flex-wrap items-center gap-x-1.5">
+        <span className="flex min-w-0 items-center gap-1.5">
+          <GitBranch className="text-muted-foreground" />
+          <span title={name} className="truncate font-mono text-sm font-medium">
+            {name}
+          </span>
+        </span>
+        {!remote && <Badge>local only</Badge>}
+        {!local && <Badge>remote only</Badge>}
+        {Boolean(ahead) && <Badge tone="info">{ahead} to push</Badge>}
+        {Boolean(behind) && <Badge tone="warning">{behind} behind</Badge>}
+        {Boolean(changed) && <Badge tone="warning">{changed} uncommitted</Badge>}
+      </div>
+      {lastCommit && (
+        <p className="flex items-center gap-1.5 text-sm text-muted-foreground">
+          <GitCommitHorizontal />
+          <span className="font-mono">{lastCommit.hash}</span>{' '}
+          <span dir="auto" title={lastCommit.subject} className="truncate select-text">
+            {lastCommit.subject}
+          </span>{' '}
+          <span className="flex-none">({lastCommit.when})</span>
+        </p>
+      )}
+      {worktree && (
+        <p title={worktree} className="flex items-center gap-1.5 text-sm text-muted-foreground">
+          <FolderGit2 />
+          <span dir="rtl" className="truncate select-text">
+            <bdi>{worktree}</bdi>
+          </span>
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Where the task's branch stands, and what can be done with it on this machine. */
+export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchState }) {
+  const { task, projectKey, identity } = git;
+  const { name, worktree: checkout } = branch;
+  const [dialog, setDialog] = useState<'changes' | 'commit' | null>(null);
+  const close = useCallback(() => setDialog(null), []);
+  const canPush = branch.local && (!branch.remote || branch.ahead !== 0);
+
+  async function push() {
+    await window.qv.taskGit.push(projectKey, name);
+    toast.success(`Pushed ${name}`);
+  }
+
+  return (
+    <>
+      <BranchFacts branch={branch} />
+      <div className="flex flex-wrap gap-1.5">
+        {checkout && (
+          <ShellButton cwd={checkout} branch={name}>
+            Terminal
+          </ShellButton>
+        )}
+        <Button size="sm" icon={<FileDiff />} onClick={() => setDialog('changes')}>
+          Changes
+        </Button>
+        {checkout && (
+          <Button size="sm" icon={<GitCommitHorizontal />} disabled={git.running !== null} onClick={() => setDialog('commit')}>
+            Commit
+          </Button>
+        )}
+        {canPush && (
+          <Button size="sm" icon={<ArrowUpFromLine />} {...git.buttonFor('push')} onClick={() => void git.run('push', push)}>
+            Push
+          </Button>
+        )}
+      </div>
+      <ChangesDialog open={dialog === 'changes'} onClose={close} task={task} identity={identity} branch={branch} />
+      {checkout && dialog === 'commit' && (
+        <CommitDialog task={task} identity={identity} onDone={() => void git.reload()} onClose={close} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,51 @@
+import { FolderGit2, FolderOpen } from 'lucide-react';
+import { Button } from '../../../kit/button.js';
+import type { TaskGit } from './use-task-git.js';
+
+interface FolderChoiceProps {
+  git: TaskGit;
+  folder: string | null;
+  /** The repositories inside the folder. */
+  candidates: readonly string[];
+}
+
+function explanation(folder: string | null, candidates: number): string {
+  if (!folder) return "Link this project's code folder to create branches and pull requests for its tasks.";
+  if (candidates === 0) return `${folder} is not a git repository.`;
+  return `${folder} is not a git repository, but has ${candidates} inside. Pick the one for this project:`;
+}
+
+/** For a project whose code folder is missing, or is no repository. */
+export function FolderChoice({ git, folder, candidates }: FolderChoiceProps) {
+  const { projectKey, run, running } = git;
+  const { chooseProjectFolder: chooseFolder, useProjectFolder: linkFolder } = window.qv;
+  return (
+    <div className="flex flex-col items-start gap-2">
+      <p className="wrap-anywhere text-muted-foreground">{explanation(folder, candidates.length)}</p>
+      {candidates.map(candidate => (
+        <Button
+          key={candidate}
+          size="sm"
+          className="max-w-full"
+          icon={<FolderGit2 />}
+          title={candidate}
+          disabled={running !== null}
+          onClick={() => void run('folder', () => linkFolder(projectKey, candidate))}
+        >
+          {/* Cut at its beginning, which all candidates share. */}
+          <span dir="rtl" className="block truncate">
+            <bdi>{candidate}</bdi>
+          </span>
+        </Button>
+      ))}
+      <Button
+        size="sm"
+        icon={<FolderOpen />}
+        {...git.buttonFor('folder')}
+        onClick={() => void run('folder', () => chooseFolder(projectKey))}
+      >
+        {folder ? 'Change folder' : 'Link code folder'}
+      </Button>
+    </div>
+  );
+}

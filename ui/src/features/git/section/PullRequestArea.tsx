@@ -1,0 +1,83 @@
+import { useState } from 'react';
+import { GitPullRequestCreate } from 'lucide-react';
+import type { PullRequestInput, TaskBranchState, TaskRepositoryState } from '#contract/taskgit.js';
+import { addTaskComment } from '../../../api/tasks.js';
+import { Button } from '../../../kit/button.js';
+import { InlineError } from '../../../kit/inline-error.js';
+import { toast } from '../../../kit/toaster.js';
+import { PullRequestDialog } from '../dialogs/PullRequestDialog.js';
+import { PullRequestCard } from './PullRequestCard.js';
+import { ShellButton } from './ShellButton.js';
+import type { TaskGit } from './use-task-git.js';
+
+interface PullRequestAreaProps {
+  git: TaskGit;
+  state: TaskRepositoryState;
+  branch: TaskBranchState;
+}
+
+function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
+  const { task, projectKey, identity } = git;
+  const [open, setOpen] = useState(false);
+
+  async function create(input: PullRequestInput, postLink: boolean) {
+    const created = await git.run('pr', async () => {
+      const pr = await window.qv.taskGit.createPullRequest(projectKey, input);
+      if (postLink && pr)
+        await addTaskComment(task.id, `Opened pull request #${pr.number}${pr.url ? `: ${pr.url}` : ''}`, task.source).catch(() =>
+          toast.error('The pull request was created, but the task comment failed.'),
+        );
+      toast.success('Pull request created');
+    });
+    if (created) setOpen(false);
+    return created;
+  }
+
+  return (
+    <>
+      <Button size="sm" icon={<GitPullRequestCreate />} disabled={git.running !== null} onClick={() => setOpen(true)}>
+        Create pull request
+      </Button>
+      <PullRequestDialog
+        open={open}
+        onOpenChange={setOpen}
+        state={state}
+        task={identity}
+        branch={branch.name}
+        busy={git.running === 'pr'}
+        error={git.error}
+        onCreate={create}
+      />
+    </>
+  );
+}
+
+function PullRequestOrHint(props: PullRequestAreaProps) {
+  const { git, state, branch } = props;
+  const hint = 'text-muted-foreground';
+  if (!state.repo.github)
+    return <p className={hint}>The origin remote is not on GitHub, so pull requests are not available here.</p>;
+  if (!state.gh.installed) return <p className={hint}>Install the GitHub CLI (gh) to open and merge pull requests from here.</p>;
+  if (!state.gh.authenticated)
+    return (
+      <>
+        <p className={hint}>
+          Sign the GitHub CLI in once: run <code className="font-mono text-sm text-foreground">gh auth login</code> in a terminal.
+          The app uses its login and stores nothing.
+        </p>
+        <ShellButton cwd={state.repo.root} branch={branch.name}>
+          Open terminal
+        </ShellButton>
+      </>
+    );
+  if (state.pr) return <PullRequestCard key={state.pr.number} git={git} pr={state.pr} branch={branch} />;
+  return <NewPullRequest {...props} />;
+}
+
+/** The branch's pull request, the way to one, or why there is none. */
+export const PullRequestArea = (props: PullRequestAreaProps) => (
+  <div className="flex flex-col items-start gap-2 border-t pt-2.5">
+    {props.state.prError && <InlineError message={props.state.prError} className="w-full wrap-anywhere" />}
+    <PullRequestOrHint {...props} />
+  </div>
+);

@@ -1,0 +1,83 @@
+import { useState } from 'react';
+import { ExternalLink, GitMerge } from 'lucide-react';
+import type { MergeMethod, PullRequestView, TaskBranchState } from '#contract/taskgit.js';
+import { Badge } from '../../../kit/badge.js';
+import { Button } from '../../../kit/button.js';
+import { toast } from '../../../kit/toaster.js';
+import { MergeDialog } from '../dialogs/MergeDialog.js';
+import { pullRequestState } from '../pull-request-state.js';
+import { PullRequestChecksPanel } from './PullRequestChecksPanel.js';
+import type { TaskGit } from './use-task-git.js';
+
+const hasChecks = ({ checks }: PullRequestView) => checks.passed + checks.failed + checks.pending > 0;
+
+function Standing({ pr }: { pr: PullRequestView }) {
+  const { passed, failed, pending } = pr.checks;
+  return (
+    <p className="flex flex-wrap gap-x-3 text-sm text-muted-foreground">
+      {!hasChecks(pr) && <span>No checks</span>}
+      {failed > 0 && <span className="text-destructive">{failed} failing</span>}
+      {pending > 0 && <span>{pending} pending</span>}
+      {passed > 0 && <span>{passed} passed</span>}
+      {pr.reviewDecision && <span>{pr.reviewDecision.toLowerCase().replaceAll('_', ' ')}</span>}
+      {pr.mergeable === 'CONFLICTING' && <span className="text-destructive">has conflicts</span>}
+    </p>
+  );
+}
+
+export function PullRequestCard({ git, pr, branch }: { git: TaskGit; pr: PullRequestView; branch: TaskBranchState }) {
+  const [merging, setMerging] = useState(false);
+  const { label, tone, icon: Icon } = pullRequestState(pr.state);
+  const { number, url } = pr;
+  const isDraft = pr.state === 'DRAFT';
+
+  async function merge(method: MergeMethod, deleteRemote: boolean) {
+    const accepted = await git.run('merge', async () => {
+      const after = await window.qv.taskGit.merge(git.projectKey, { number, branch: branch.name, method, deleteRemote });
+      // With a merge queue GitHub accepts the request and merges later.
+      if (after?.number === number && after.state === 'MERGED') toast.success(`Merged #${number}`);
+      else toast.info(`GitHub accepted #${number} for merging, but does not show it as merged yet.`);
+    });
+    if (accepted) setMerging(false);
+    return accepted;
+  }
+
+  return (
+    <div role="group" aria-label="Pull request" className="flex w-full flex-col gap-2">
+      <div className="flex flex-col gap-0.5">
+        <div className="flex items-start gap-2">
+          <p dir="auto" className="min-w-0 flex-1 font-medium wrap-anywhere select-text">
+            <span className="font-mono text-sm font-normal text-muted-foreground">#{number}</span> {pr.title}
+          </p>
+          <Badge tone={tone} icon={<Icon />} className="flex-none">
+            {label}
+          </Badge>
+        </div>
+        <p className="text-sm wrap-anywhere text-muted-foreground">
+          {pr.head} into {pr.base}
+        </p>
+        <Standing pr={pr} />
+      </div>
+      {hasChecks(pr) && <PullRequestChecksPanel task={git.task} pr={pr} checkout={branch.worktree} />}
+      <div className="flex flex-wrap gap-1.5">
+        {url && (
+          <Button size="sm" icon={<ExternalLink />} onClick={() => void window.qv.openExternal(url)}>
+            Open on GitHub
+          </Button>
+        )}
+        {(pr.state === 'OPEN' || isDraft) && (
+          <Button
+            size="sm"
+            icon={<GitMerge />}
+            disabled={git.running !== null || isDraft}
+            title={isDraft ? 'Mark the pull request ready for review on GitHub first' : undefined}
+            onClick={() => setMerging(true)}
+          >
+            Merge
+          </Button>
+        )}
+      </div>
+      <MergeDialog open={merging} onOpenChange={setMerging} pr={pr} busy={git.running === 'merge'} error={git.error} onMerge={merge} />
+    </div>
+  );
+}

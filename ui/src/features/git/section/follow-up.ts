@@ -1,0 +1,66 @@
+// A failing check becomes a subtask, which can be handed to an agent.
+import { escapeHtml } from '#contract/escape-html.js';
+import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
+import type { AgentTool } from '#contract/tools.js';
+import { requestApi } from '../../../api/request.js';
+import type { TaskRecord } from '../../../api/task-record.js';
+import { notifyTaskUpdated } from '../../../api/tasks.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { taskStartPrompt } from '../../agent-work/index.js';
+
+const FOLLOW_UP_TITLE_PREFIX = 'Fix failing check: ';
+const MAX_TITLE_CHARS = 255;
+
+export type FollowUpTask = Pick<TaskRecord, 'id' | 'uniq_id' | 'case_no' | 'title'>;
+
+export interface FailingCheck {
+  task: TaskRecord;
+  pr: PullRequestView;
+  check: PullRequestCheck;
+}
+
+export const checkKey = ({ workflow, name }: PullRequestCheck): string => JSON.stringify([workflow ?? '', name]);
+
+export const checkLabel = ({ workflow, name }: PullRequestCheck): string =>
+  workflow && workflow !== name ? `${workflow} / ${name}` : name;
+
+const followUpTitle = (check: PullRequestCheck): string =>
+  Array.from(FOLLOW_UP_TITLE_PREFIX + checkLabel(check))
+    .slice(0, MAX_TITLE_CHARS)
+    .join('');
+
+const failureSentence = (name: string, number: number, url: string | null): string =>
+  `The check "${name}" fails on pull request #${number}${url ? ` (${url})` : ''}.`;
+
+export async function createFollowUp({ task, pr, check }: FailingCheck): Promise<FollowUpTask> {
+  // A description is HTML, and whoever edits the repository's workflows chooses a check's name and link.
+  const sentence = failureSentence(escapeHtml(check.name), pr.number, pr.url && escapeHtml(pr.url));
+  const body = {
+    project_id: task.project.id,
+    parent_task_id: task.id,
+    ...(task.type_id && { type_id: task.type_id }),
+    title: followUpTitle(check),
+    description: check.link ? `${sentence}\nRun: ${escapeHtml(check.link)}` : sentence,
+  };
+  const created = await requestApi<FollowUpTask>({ method: 'POST', path: '/scrum/api/tasks', body, source: task.source });
+  notifyTaskUpdated(task.id, task.source);
+  return created;
+}
+
+export function sendFollowUp(agent: AgentTool, followUp: FollowUpTask, failing: FailingCheck, checkout: string | null): void {
+  const { task, pr, check } = failing;
+  const { id: taskId, uniq_id: uniqId, case_no: caseNo, title } = followUp;
+  const prompt = [
+    taskStartPrompt({ taskId, uniqId, caseNo, title }),
+    failureSentence(check.name, pr.number, pr.url),
+    check.link
+      ? `Its run: ${check.link}. Use gh run view to read the failing logs, fix the cause on this branch, and commit.`
+      : 'Fix the cause on this branch and commit.',
+  ].join(' ');
+  const about = { taskId, taskUniqId: uniqId, projectKey: task.project.uniq_id, source: task.source };
+  useWorkbench.getState().openTab({
+    kind: 'terminal',
+    title: `${agent.name} #${caseNo}`,
+    params: { toolId: agent.id, prompt, ...(checkout && { cwd: checkout }), ...about },
+  });
+}

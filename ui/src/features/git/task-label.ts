@@ -1,0 +1,8 @@
+import type { TaskIdentity } from '#contract/task.js';
+import { numberOf } from '#contract/values.js';
+
+/** "ABC-12", or "#12" in a project without a short name. */
+export const taskLabel = ({ taskKey, caseNo }: TaskIdentity): string => taskKey ?? `#${numberOf(caseNo) ?? ''}`;
+
+/** "ABC-12: Login page": what a commit's message and a pull request's title start as. */
+export const keyedTitle = ({ taskKey, title }: TaskIdentity): string => (taskKey ? `${taskKey}: ${title}` : title);

@@ -1,0 +1,41 @@
+import { ArrowDown, ArrowUp, Check } from 'lucide-react';
+import { Badge } from '../../kit/badge.js';
+import { commits } from './current-branch.js';
+
+interface AheadBehindBadgesProps {
+  ahead: number | null;
+  behind: number | null;
+  /** What the commits are counted against. */
+  base: string | null;
+  /** Stands in place of counts that are unknown. */
+  none: string;
+  compact?: boolean;
+}
+
+export function AheadBehindBadges({ ahead, behind, base, none, compact = false }: AheadBehindBadgesProps) {
+  const other = base ?? 'its base';
+  const described = (title: string) => ({ role: 'img', title, 'aria-label': title });
+  if (ahead === null || behind === null) return <span className="text-muted-foreground">{none}</span>;
+  if (ahead + behind === 0)
+    return compact ? (
+      <Badge tone="ok" icon={<Check />} className="gap-0!" {...described(`In sync with ${other}`)} />
+    ) : (
+      <Badge tone="ok" icon={<Check />}>
+        In sync
+      </Badge>
+    );
+  return (
+    <span className="inline-flex gap-1 align-top tabular-nums">
+      {ahead > 0 && (
+        <Badge tone="info" icon={<ArrowUp />} {...described(`${commits(ahead)} ahead of ${other}`)}>
+          {ahead}
+        </Badge>
+      )}
+      {behind > 0 && (
+        <Badge tone="warning" icon={<ArrowDown />} {...described(`${commits(behind)} behind ${other}`)}>
+          {behind}
+        </Badge>
+      )}
+    </span>
+  );
+}

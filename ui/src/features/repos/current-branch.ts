@@ -1,0 +1,40 @@
+// The checked-out branch in a word, and in a few sentences.
+import { counted } from '#contract/counted.js';
+import type { CurrentBranchState, RepoOverview, WorkingTreeCounts } from '#contract/reposync.js';
+
+type Standing = Pick<RepoOverview, 'current' | 'defaultBranch'>;
+
+export const commits = (count: number): string => counted(count, 'commit');
+
+export const changeCount = ({ staged, modified, untracked, conflicts }: WorkingTreeCounts): number =>
+  staged + modified + untracked + conflicts;
+
+export function currentBranchStatus({ current, defaultBranch }: Standing) {
+  const { ahead, behind, behindDefault, upstream, detached, tree } = current;
+  if (tree.conflicts) return { tone: 'danger', label: 'Conflicts' } as const;
+  if (behind || behindDefault || defaultBranch.behind || changeCount(tree))
+    return { tone: 'warning', label: 'Needs attention' } as const;
+  if (ahead || (!detached && !upstream)) return { tone: 'info', label: 'Unpushed work' } as const;
+  return { tone: 'ok', label: 'All synced' } as const;
+}
+
+function againstUpstream({ detached, upstream, ahead, behind }: CurrentBranchState): string {
+  if (detached) return 'Detached HEAD, not on a branch.';
+  if (!upstream) return 'Not pushed yet, no upstream branch.';
+  if (ahead === null || behind === null) return `Tracking ${upstream}.`;
+  const due = [ahead > 0 && `${commits(ahead)} to push`, behind > 0 && `${commits(behind)} to pull`].filter(Boolean);
+  return due.length > 0 ? `${due.join(' and ')} on ${upstream}.` : `Up to date with ${upstream}.`;
+}
+
+function againstDefault({ branch, aheadOfDefault: ahead, behindDefault: behind }: CurrentBranchState, main: string): string {
+  if (branch === main || ahead === null || behind === null) return '';
+  if (ahead && behind) return `${commits(ahead)} ahead and ${behind} behind ${main}.`;
+  if (ahead) return `${commits(ahead)} ahead of ${main}.`;
+  return behind ? `${commits(behind)} behind ${main}.` : `Level with ${main}.`;
+}
+
+export function currentBranchSummary({ current, defaultBranch }: Standing): string {
+  const changes = changeCount(current.tree);
+  const uncommitted = changes > 0 && `${counted(changes, 'uncommitted change')}.`;
+  return [againstUpstream(current), againstDefault(current, defaultBranch.name), uncommitted].filter(Boolean).join(' ');
+}
