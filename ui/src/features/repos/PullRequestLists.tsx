@@ -56,7 +56,9 @@ export function PullRequestLists({ github, now }: { github: GithubOverview; now:
           </section>
         ))
       ) : (
-        <Callout className="wrap-anywhere">{reason ?? 'GitHub is not available.'} Local branch data above is still current.</Callout>
+        <Callout className="wrap-anywhere">
+          {reason ?? 'GitHub is not available.'} Local branch data above is still current.
+        </Callout>
       )}
     </SectionCard>
   );

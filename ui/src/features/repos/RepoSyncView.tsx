@@ -43,7 +43,8 @@ function Overview({ overview, now }: { overview: RepoOverview; now: number }) {
 
 /** Where each linked repository stands against origin and GitHub, and what to do next. It changes nothing in them. */
 export function RepoSyncView({ active }: { active: boolean }) {
-  const { repos, reposError, reposLoading, reloadRepos, selected, select, overview, loading, error, refresh } = useRepoSync(active);
+  const { repos, reposError, reposLoading, reloadRepos, selected, select, overview, loading, error, refresh } =
+    useRepoSync(active);
   const now = useNow(CLOCK_MS);
 
   if (repos?.length === 0)

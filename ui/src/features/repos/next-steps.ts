@@ -77,7 +77,11 @@ type Heading = Pick<NextStepGroup, 'tone' | 'title'> & { description?: string };
 function nextStepHeading(code: SuggestionCode, count: number, main: string): Heading {
   const branches = `${count} branches`;
   if (count > 1 && code === 'push')
-    return { tone: 'info', title: `Push ${branches}`, description: `${branches} have commits that are not on their upstream yet.` };
+    return {
+      tone: 'info',
+      title: `Push ${branches}`,
+      description: `${branches} have commits that are not on their upstream yet.`,
+    };
   if (count > 1 && code === 'delete-branch') {
     const description = `${branches} were merged or lost their upstream and can be deleted locally.`;
     return { tone: 'muted', title: `Clean up ${branches}`, description };

@@ -31,7 +31,10 @@ export function useRepoSync(active: boolean) {
   useEffect(() => {
     fetchNext.current = false;
   }, [selected, root]);
-  const answer = useAnswer(selected !== null && (() => window.qv.repoSync.overview(selected, fetchNext.current)), [selected, root]);
+  const answer = useAnswer(selected !== null && (() => window.qv.repoSync.overview(selected, fetchNext.current)), [
+    selected,
+    root,
+  ]);
 
   return {
     ...linked,

@@ -54,14 +54,22 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
     if (error) return <LoadFailure message={error} onRetry={reload} retrying={loading} />;
     if (!answer) return [1, 2, 3].map(block => <Skeleton key={block} className="h-24" />);
     if (answer.files.length === 0) return <EmptyState className="flex-1" icon={<FileDiff />} title={whyEmpty(answer)} />;
-    return <ChangedFileCards answer={answer} layout={layout} lineNotes={lineNotes} hasNotes={notes.length > 0} onPreview={preview} />;
+    return (
+      <ChangedFileCards answer={answer} layout={layout} lineNotes={lineNotes} hasNotes={notes.length > 0} onPreview={preview} />
+    );
   }
 
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2">
       <div className="flex flex-none flex-wrap items-center gap-2">
         <Segmented aria-label="What to compare" options={DIFF_MODE_OPTIONS} value={mode} onChange={changeMode} />
-        <Segmented aria-label="Diff layout" className="ml-auto" options={DIFF_LAYOUT_OPTIONS} value={layout} onChange={setLayout} />
+        <Segmented
+          aria-label="Diff layout"
+          className="ml-auto"
+          options={DIFF_LAYOUT_OPTIONS}
+          value={layout}
+          onChange={setLayout}
+        />
         <RefreshButton size="md" name="Refresh changes" loading={loading} onRefresh={reload} />
       </div>
       <div aria-busy={loading} className={cx('flex min-h-0 flex-1 flex-col gap-2', loading && answer && 'opacity-60')}>

@@ -20,7 +20,11 @@ export interface ReviewNote extends NotedLine {
 
 let made = 0;
 
-export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({ ...line, id: `note-${++made}`, text: text.trim() });
+export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({
+  ...line,
+  id: `note-${++made}`,
+  text: text.trim(),
+});
 
 export function formatReviewNotes(notes: readonly ReviewNote[], header: string): string {
   const entries = notes.flatMap(({ path, line, code, text }, at) => {

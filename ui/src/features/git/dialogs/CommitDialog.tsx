@@ -129,7 +129,9 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
       >
         <div className="flex min-h-0 flex-col gap-3">
           {!status && loading && [1, 2].map(block => <Skeleton key={block} className="h-24" />)}
-          {status?.files.length === 0 && <p className="text-muted-foreground">{status.unavailable ?? 'No uncommitted changes.'}</p>}
+          {status?.files.length === 0 && (
+            <p className="text-muted-foreground">{status.unavailable ?? 'No uncommitted changes.'}</p>
+          )}
           {status && files.length > 0 && (
             <>
               <div className="flex min-h-16 flex-col overflow-hidden rounded-md border">

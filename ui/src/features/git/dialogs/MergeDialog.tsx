@@ -46,8 +46,8 @@ export function MergeDialog({ open, onOpenChange, pr, busy, error, onMerge }: Me
         title={`Merge #${pr.number}?`}
         description={
           <>
-            Merges <BranchName>{pr.head}</BranchName> into <BranchName>{pr.base}</BranchName> on GitHub. This cannot be undone from
-            here.
+            Merges <BranchName>{pr.head}</BranchName> into <BranchName>{pr.base}</BranchName> on GitHub. This cannot be undone
+            from here.
           </>
         }
         footer={

@@ -9,6 +9,10 @@ interface FolderChoiceProps {
   candidates: readonly string[];
 }
 
+// The bridge's member only looks like a hook.
+// oxlint-disable-next-line react/rules-of-hooks
+const linkFolder = (projectKey: string, folder: string) => window.qv.useProjectFolder(projectKey, folder);
+
 function explanation(folder: string | null, candidates: number): string {
   if (!folder) return "Link this project's code folder to create branches and pull requests for its tasks.";
   if (candidates === 0) return `${folder} is not a git repository.`;
@@ -18,7 +22,6 @@ function explanation(folder: string | null, candidates: number): string {
 /** For a project whose code folder is missing, or is no repository. */
 export function FolderChoice({ git, folder, candidates }: FolderChoiceProps) {
   const { projectKey, run, running } = git;
-  const { chooseProjectFolder: chooseFolder, useProjectFolder: linkFolder } = window.qv;
   return (
     <div className="flex flex-col items-start gap-2">
       <p className="wrap-anywhere text-muted-foreground">{explanation(folder, candidates.length)}</p>
@@ -42,7 +45,7 @@ export function FolderChoice({ git, folder, candidates }: FolderChoiceProps) {
         size="sm"
         icon={<FolderOpen />}
         {...git.buttonFor('folder')}
-        onClick={() => void run('folder', () => chooseFolder(projectKey))}
+        onClick={() => void run('folder', () => window.qv.chooseProjectFolder(projectKey))}
       >
         {folder ? 'Change folder' : 'Link code folder'}
       </Button>

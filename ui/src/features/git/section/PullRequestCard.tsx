@@ -77,7 +77,14 @@ export function PullRequestCard({ git, pr, branch }: { git: TaskGit; pr: PullReq
           </Button>
         )}
       </div>
-      <MergeDialog open={merging} onOpenChange={setMerging} pr={pr} busy={git.running === 'merge'} error={git.error} onMerge={merge} />
+      <MergeDialog
+        open={merging}
+        onOpenChange={setMerging}
+        pr={pr}
+        busy={git.running === 'merge'}
+        error={git.error}
+        onMerge={merge}
+      />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
@@ -7,34 +7,46 @@ import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
 
 type GitAction = 'folder' | 'branch' | 'push' | 'pr' | 'merge';
 
+/** The same object for as long as it says the same: most edits of a task are nothing to git. */
+function useTaskIdentity(task: TaskRecord) {
+  const latest = toTaskIdentity(task);
+  const [kept, setKept] = useState(latest);
+  if (JSON.stringify(kept) !== JSON.stringify(latest)) setKept(latest);
+  return kept;
+}
+
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
 /** The git state of one task, and the one action that may run on it at a time. It never reloads by itself. */
 export function useTaskGit(task: TaskRecord) {
   const projectKey = task.project.uniq_id;
-  // The record is replaced at each edit of the task, most of which are nothing to git.
-  // oxlint-disable-next-line react/exhaustive-deps
-  const identity = useMemo(() => toTaskIdentity(task), [task.uniq_id, task.title, task.case_no, task.project.short_name]);
+  const identity = useTaskIdentity(task);
   const [state, setState] = useState<TaskGitAnswer>();
   const [error, setError] = useState<string | null>(null);
   const [loading, setLoading] = useState(true);
   const [running, setRunning] = useState<GitAction | null>(null);
   const { begin } = useNewest();
 
-  const reload = useCallback(async () => {
+  const load = useCallback(() => {
     const isNewest = begin();
-    setLoading(true);
-    try {
-      const answer = await window.qv.taskGit.state(projectKey, identity);
-      if (!isNewest()) return;
-      setState(answer);
-      setError(null);
-    } catch (e) {
-      if (isNewest()) setError(sentenceOf(e));
-    }
-    if (isNewest()) setLoading(false);
+    return window.qv.taskGit
+      .state(projectKey, identity)
+      .then(
+        answer => {
+          if (!isNewest()) return;
+          setState(answer);
+          setError(null);
+        },
+        (e: unknown) => isNewest() && setError(sentenceOf(e)),
+      )
+      .finally(() => isNewest() && setLoading(false));
   }, [begin, projectKey, identity]);
-  useEffect(() => void reload(), [reload]);
+  useEffect(() => void load(), [load]);
+
+  async function reload() {
+    setLoading(true);
+    await load();
+  }
 
   /** Answers whether the work succeeded, once the state shows its result. */
   async function run(action: GitAction, work: () => Promise<unknown>): Promise<boolean> {
