@@ -11,6 +11,7 @@ import { buildPackage } from '../dev/package/build.js';
 import { writeFeed } from '../dev/package/sign.js';
 import { newFolder } from '../dev/test-folder.js';
 import { feedText, THIS_SYSTEM } from '../src/main/updates/feed.js';
+import { run } from '../src/system/run.js';
 import { TestApp, until } from './app.js';
 
 declare const qv: Qv;
@@ -120,6 +121,30 @@ test('a build takes the next version when it ends, and nothing that is old, forg
   rmSync(join(cache, readdirSync(cache)[0]!, 'ui/out/index.html'));
   await app.restart();
   expect(await version()).toBe('1.1.0');
+});
+
+test('a build brings its native modules: a terminal runs, and the others load', async () => {
+  feed = '';
+  await app.restart();
+  const page = await app.page('/index.html');
+  const output = await page.evaluate(async () => {
+    let text = '';
+    qv.terminal.onData(({ data }) => (text += data));
+    const ended = new Promise(resolve => qv.terminal.onExit(resolve));
+    const { id } = await qv.terminal.create({ toolId: 'bash', cols: 91, rows: 17 });
+    qv.terminal.write(id, 'stty size; exit\n');
+    await ended;
+    return text;
+  });
+  expect(output).toContain('17 91');
+
+  const cache = join(app.folder, '.cache/quorvel');
+  const unpacked = join(cache, readdirSync(cache)[0]!);
+  const script = `
+    const { DatabaseSync } = require('@photostructure/sqlite');
+    console.log(new DatabaseSync(':memory:').prepare('SELECT 6 * 7 AS n').get().n, typeof require('@napi-rs/keyring').AsyncEntry);`;
+  const loaded = await run(join(unpacked, 'node'), ['--input-type=commonjs', '-e', script], { cwd: unpacked, env: app.env });
+  expect(loaded.out.trim(), loaded.err).toBe('42 function');
 });
 
 test('the sources are not taken for the build that their terminal came from', async () => {

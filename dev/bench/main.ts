@@ -5,6 +5,7 @@ import { benchBridge } from './bridge.js';
 import { benchMessages } from './messages.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
+import { benchTerminal } from './terminal.js';
 import { benchWorkbench } from './workbench.js';
 
 const { values: asked } = parseArgs({ options: { json: { type: 'string' }, only: { type: 'string' } } });
@@ -13,6 +14,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   messages: benchMessages,
   bridge: benchBridge,
   workbench: benchWorkbench,
+  terminal: benchTerminal,
 };
 
 const digits = (value: number | undefined) => (value === undefined ? '' : value.toFixed(value < 10 ? 2 : 0));

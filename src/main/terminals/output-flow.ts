@@ -5,8 +5,7 @@
 const PUSH_CHARS = 64 * 1024;
 const MAX_PUSHES = 4;
 /** What the page may hold unparsed. Ctrl+C shows its effect once this much has scrolled by. */
-const MAX_UNPARSED_CHARS = 512 * 1024;
-const MAX_WAITING_CHARS = 128 * 1024;
+const MAX_UNPARSED_CHARS = 256 * 1024;
 
 export interface OutputFlowOptions {
   /** Settles when the page has taken the text in, which is before it has parsed it. Pushes keep their order. */
@@ -35,7 +34,7 @@ export function createOutputFlow({ send, source }: OutputFlowOptions) {
   function advance(): void {
     const due = pushes === 0 || (pushes < MAX_PUSHES && waiting.length >= PUSH_CHARS);
     if (due && unparsed < MAX_UNPARSED_CHARS) sendWaiting();
-    else if (waiting.length >= MAX_WAITING_CHARS) source.pause();
+    else if (waiting.length >= PUSH_CHARS) source.pause();
   }
 
   return {

@@ -43,8 +43,10 @@ function Change({ entry }: { entry: ActivityEntry }) {
       detail={
         <>
           {item && <span className={wrapped}>{summary}</span>}
-          {new Date(at).toLocaleTimeString()}
-          {origin !== 'chat' && ' by an agent'}
+          <span className={wrapped}>
+            {new Date(at).toLocaleTimeString()}
+            {origin !== 'chat' && ' by an agent'}
+          </span>
         </>
       }
       onOpen={taskId ? open : undefined}

@@ -122,7 +122,7 @@ export function FolderBar({ tabId, toolId, cwd, projectKey, taskId, task, source
   }
 
   return (
-    <Toolbar aria-label="Terminal">
+    <Toolbar aria-label="Terminal" className="min-h-[45px]">
       <p title={cwd} className="flex w-0 min-w-24 grow items-center gap-1.5 text-sm text-muted-foreground">
         <Folder />
         {/* Cut at its beginning: the end of a path says more. */}

@@ -1,5 +1,5 @@
 // Shows what going back to a checkpoint would change, does it, and can tell the task of it.
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Checkpoint, CheckpointChanges, RevertResult } from '#contract/checkpoints.js';
 import { useAnswer } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -9,6 +9,7 @@ import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
+import { ChangedFilesDiff } from '../git/index.js';
 import { checkpointTime, revertNote } from './checkpoint-texts.js';
 import type { TerminalTask } from './terminal-task.js';
 
@@ -24,10 +25,11 @@ export interface RevertCheckpointDialogProps {
 }
 
 function Preview({ changes: { files, diff, truncated } }: { changes: CheckpointChanges }) {
+  const shown = useMemo(() => files.slice(0, REVERT_PREVIEW_FILES), [files]);
   if (files.length === 0) return <p className="text-muted-foreground">Nothing changed since this checkpoint.</p>;
   return (
     <>
-      <pre>{diff}</pre>
+      <ChangedFilesDiff files={shown} diff={diff} />
       {(truncated || files.length > REVERT_PREVIEW_FILES) && (
         <p className="mt-3 text-muted-foreground">The preview is shortened; the revert still covers every changed file.</p>
       )}

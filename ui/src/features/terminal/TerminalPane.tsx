@@ -99,10 +99,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
     <div ref={frame} className="relative isolate min-h-0 flex-1 overflow-hidden">
       <ContextMenu.Root>
         <ContextMenu.Trigger asChild>
-          <div
-            ref={box}
-            className="size-full [&_.xterm]:h-full [&_.xterm]:pt-1.5 [&_.xterm]:pb-0.5 [&_.xterm]:pl-3 [&_.xterm-viewport]:bg-transparent!"
-          />
+          <div ref={box} className="terminal-box size-full" />
         </ContextMenu.Trigger>
         <ContextMenu.Content onCloseAutoFocus={returnFocus}>
           {widget && <PaneMenuItems terminal={widget.terminal} menu={menu} onShare={onShare} onCommand={onCommand} />}

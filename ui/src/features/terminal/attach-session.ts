@@ -10,6 +10,8 @@ import {
 import type { Widget } from './widget.js';
 
 const exitLine = (exitCode: number) => `\r\n\x1b[90m[process exited with code ${exitCode}]\x1b[0m\r\n`;
+/** It begins below the pane's status, which would cover it in a narrow pane. */
+const failureLines = (message: string) => `\r\n\r\n\x1b[31m${message}\x1b[0m\r\n`;
 
 export interface Attachment {
   sessionKey: string;
@@ -62,7 +64,7 @@ export function attachSession({ terminal, fit }: Widget, { sessionKey, request, 
   void ensureTerminalSession(sessionKey, { ...request, cols: terminal.cols, rows: terminal.rows }).then(session => {
     if (detached) return;
     if (session.error === null) follow(session);
-    else terminal.write(`\x1b[31m${session.error}\x1b[0m\r\n`);
+    else terminal.write(failureLines(session.error));
     onAttached(session);
   });
 

@@ -1,5 +1,7 @@
 // The terminal emulator, dressed and equipped for this app.
+import '@fontsource-variable/cascadia-code/wght.css';
 import '@xterm/xterm/css/xterm.css';
+import './widget.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { SearchAddon } from '@xterm/addon-search';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
@@ -8,13 +10,16 @@ import { Terminal } from '@xterm/xterm';
 import { IS_MAC } from '../../shared/shortcuts/platform-keys.js';
 import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
 
-const FONT_FAMILY = '"Cascadia Code", "JetBrains Mono", "JetBrains Mono Variable", Consolas, monospace';
+/** The first is bundled. Unlike the page's own code font it has frames and blocks, and they join without gaps. */
+const FONT_FAMILY = '"Cascadia Code Variable", "Cascadia Code", "JetBrains Mono", Consolas, monospace';
+/** One character of each of the font's files that a terminal is likely to need. */
+const FONT_SAMPLE = 'aāЖΩ─⠁';
 const FONT_SIZE = 13;
 const SCROLLBACK_ROWS = 5000;
 const TERMINAL_BASE_COLORS = { background: '#0a0a0a', foreground: '#e5e5e5', cursor: '#f47722', selectionBackground: '#3f3f46' };
 
-// A widget measures its cells once, when it opens: with a fallback font the letters would not fit them.
-await document.fonts.load(`${FONT_SIZE}px ${FONT_FAMILY}`).catch(() => {});
+// A widget measures each character once: measured in a fallback font, it would never fit its cell.
+await document.fonts.load(`${FONT_SIZE}px ${FONT_FAMILY}`, FONT_SAMPLE).catch(() => {});
 
 /** A plain click selects text or goes to the program. */
 function openLink(event: MouseEvent, url: string): void {

@@ -1,0 +1,139 @@
+// Real programs in real pseudo-terminals, with this file in the place of the page.
+import { spawnSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { newFolder } from '../../../dev/test-folder.js';
+import type { Push, Pushes } from '../../contract/channels.js';
+import type { TerminalRequest } from '../../contract/terminal.js';
+import { sendSignal } from '../../system/process-groups.js';
+import type { BridgeInfo } from '../bridge/info.js';
+import { programName } from './busy.js';
+import { createTerminals, type TerminalsOptions } from './terminals.js';
+
+const BRIDGE = { apiUrl: 'http://127.0.0.1:1/api', mcpUrl: 'http://127.0.0.1:1/mcp', token: 'secret' } as BridgeInfo;
+
+/** The tool "shell" is an interactive bash; the tool "agent" runs its prompt as a script. */
+function setUp({
+  toolset,
+  bridge = BRIDGE,
+  lagging = false,
+}: { toolset?: string; bridge?: BridgeInfo | null; lagging?: boolean } = {}) {
+  const home = newFolder();
+  const output = new Map<number, string>();
+  const exits = new Map<number, { exitCode: number; text: string }>();
+  const push: Push = async (channel, payload) => {
+    const { id, data, exitCode } = payload as Pushes['term:data'] & Pushes['term:exit'];
+    if (channel === 'term:exit') return void exits.set(id, { exitCode, text: output.get(id) ?? '' });
+    output.set(id, (output.get(id) ?? '') + data);
+    if (!lagging) setImmediate(() => terminals.acknowledgeOutput(id, data.length));
+  };
+  const agents: TerminalsOptions['agents'] = {
+    defaultCwd: () => home,
+    detectTools: async () => ({
+      shells: [{ id: 'shell', name: 'Bash', installed: true, path: '/bin/bash' }],
+      agents: [],
+      workspaces: [],
+    }),
+    accountEnv: (cli, id) => (id ? { ACCOUNT: `${id} for ${cli}` } : {}),
+    async resolveLaunch(toolId, { prompt = '' } = {}) {
+      if (toolId === 'shell') return { file: '/bin/bash', args: ['--norc'], name: 'Bash', kind: 'shell' };
+      if (toolId === 'agent') return { file: '/bin/sh', args: ['-c', prompt], name: 'Agent', kind: 'agent' };
+      throw new Error(`Unknown tool: ${toolId}`);
+    },
+  };
+  const hintLaunch = vi.fn();
+  const terminals = createTerminals({
+    push,
+    agents,
+    hintLaunch,
+    settings: { get: () => toolset as never },
+    bridgeInfo: () => bridge ?? undefined,
+    claudeSettings: () => null,
+    env: { PATH: '/usr/bin:/bin', HOME: home, QUORVEL_TASK_ID: 'inherited' },
+  });
+  onTestFinished(terminals.killAllTerminals);
+  const ended = (id: number) => vi.waitUntil(() => exits.get(id), 30_000);
+  const printed = (id: number, pattern: RegExp) => vi.waitUntil(() => pattern.exec(output.get(id) ?? ''), 30_000);
+  const start = (prompt: string, more: Partial<TerminalRequest> = {}) =>
+    terminals.createTerminal({ toolId: 'agent', prompt, ...more });
+  const runToEnd = async (prompt: string, more?: Partial<TerminalRequest>) => ended((await start(prompt, more)).id);
+  return { ...terminals, home, output, exits, hintLaunch, ended, printed, start, runToEnd };
+}
+
+/** An orphan that nobody has collected is a zombie. */
+const runs = (pid: number) => /^\s*[^Z\s]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)]).stdout.toString());
+
+test('a size or a folder that makes no sense is replaced', async () => {
+  const { runToEnd, home } = setUp();
+  const [folder, file] = [newFolder(), join(home, 'file')];
+  writeFileSync(file, '');
+  const cases: [object, string][] = [
+    [{ cols: 80.7, rows: 900, cwd: folder }, `500 80 ${folder}`],
+    [{ cols: 5000, rows: -5, cwd: 'src' }, `32 1000 ${home}`],
+    [{ cols: '0', rows: 'many', cwd: file }, `32 120 ${home}`],
+  ];
+  for (const [request, told] of cases) expect((await runToEnd('echo $(stty size) $PWD', request)).text.trim()).toBe(told);
+});
+
+test('a terminal gets the bridge, its task and its account, and an agent does not start without its tools', async () => {
+  const variables = 'echo "$QUORVEL_API_TOKEN|$QUORVEL_TASK_ID|$QUORVEL_TASK_UNIQ_ID|$ACCOUNT"';
+  const off = setUp({ toolset: 'off' });
+  expect((await off.runToEnd(variables)).text.trim()).toBe('|||');
+  const forTask = { taskId: 4, taskUniqId: 't4', spinoffRef: 's1', account: 'work' };
+  expect((await off.runToEnd(variables, forTask)).text.trim()).toBe('secret|4|t4|work for agent');
+  expect(off.hintLaunch.mock.calls).toEqual([['agent', off.home, 't4', 's1']]);
+
+  const down = setUp({ bridge: null });
+  await expect(down.start('true')).rejects.toThrow('The Quorvel bridge is not running yet');
+  await expect(down.start('true', { toolId: 'other' })).rejects.toThrow('Unknown tool: other');
+  const shell = await down.createTerminal({ ...forTask, toolId: 'powershell' });
+  down.writeTerminal(shell.id, `${variables}\n`);
+  await down.printed(shell.id, /\|\|\|work for null/);
+});
+
+test('short programs lose none of their output, and an end by signal is no success', async () => {
+  const { runToEnd } = setUp();
+  const all = await Promise.all(Array.from({ length: 20 }, () => runToEnd('seq 5000; exit 3')));
+  expect(all.map(({ exitCode, text }) => [exitCode, text.slice(-6)])).toEqual(all.map(() => [3, '5000\r\n']));
+  expect((await runToEnd('kill -9 $$')).exitCode).toBe(137);
+});
+
+test('a page that lags holds a flood back, and still gets all of it before the exit', async () => {
+  const { start, output, exits, ended, acknowledgeOutput, runToEnd } = setUp({ lagging: true });
+  const { id } = await start('seq 300000');
+  await vi.waitUntil(() => (output.get(id) ?? '').length >= 256 * 1024, 30_000);
+  await runToEnd('seq 1000'); // meanwhile an unchecked flood would have ended
+  expect(exits.has(id)).toBe(false);
+  expect(output.get(id)!.length).toBeLessThan(512 * 1024);
+  const catchingUp = setInterval(() => acknowledgeOutput(id, 100_000), 20);
+  const { text } = await ended(id).finally(() => clearInterval(catchingUp));
+  expect(text === Array.from({ length: 300_000 }, (_, i) => `${i + 1}\r\n`).join('')).toBe(true);
+});
+
+test('agents and shells with a job in front are busy; a kill takes that job and spares a detached one', async () => {
+  const terminals = setUp();
+  const { createTerminal, writeTerminal, printed, busyTerminals } = terminals;
+  const { id } = await createTerminal({ toolId: 'shell' });
+  const agent = await terminals.start('sleep 1000');
+  writeTerminal(id, `sh -c 'trap "" HUP; echo detached=$$; exec sleep 1000' &\n`);
+  const detached = Number((await printed(id, /detached=(\d+)\r/))[1]);
+  onTestFinished(() => void sendSignal(detached, 'SIGKILL'));
+  expect(await busyTerminals()).toEqual([{ id: agent.id, name: 'Agent' }]);
+
+  writeTerminal(id, `sh -c 'trap "" HUP; echo front=$$; exec sleep 1000'\n`);
+  const front = Number((await printed(id, /front=(\d+)\r/))[1]);
+  expect((await busyTerminals()).map(({ name }) => name)).toEqual(['Bash', 'Agent']);
+
+  const late = terminals.start('sleep 1000').catch((e: Error) => e.message);
+  const killed = terminals.killAllTerminals();
+  expect(await busyTerminals()).toEqual([]);
+  await killed;
+  await expect.poll(() => [runs(front), runs(detached)]).toEqual([false, true]);
+  expect(await late).toBe('The terminal was closed while it started.');
+  expect((await terminals.ended(agent.id)).exitCode).toBe(129);
+});
+
+test('programs are compared by their plain names', () => {
+  expect(['/bin/bash', '-zsh', String.raw`C:\bin\pwsh.EXE`, undefined].map(programName)).toEqual(['bash', 'zsh', 'pwsh', '']);
+});
