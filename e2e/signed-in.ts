@@ -64,7 +64,11 @@ export const button = (name: string | RegExp) => page.getByRole('button', { name
 export const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
 
 /** The page knows its projects. Until then it may still write to its storage. */
-const isReady = () => button(/^Alpha/).waitFor();
+async function isReady(): Promise<void> {
+  await button(/^Alpha/).waitFor();
+  // Home starts with the keyboard in its message box, where the shortcuts of one letter would only write.
+  await page.evaluate(() => document.querySelector<HTMLElement>('[data-chat-composer]:focus')?.blur());
+}
 
 /** The workbench as it starts with this in its storage and nothing else. */
 export async function startAnew(stored: Record<string, string> = {}): Promise<void> {

@@ -43,7 +43,7 @@ test('the keyboard goes along with the tab in sight, and comes back to where it 
   await page.keyboard.press('Enter');
   await expect.poll(focused).toMatch(/^The work of your agents/);
   await tab('Home').click();
-  await expect.poll(focused).toMatch(/^Your chats/);
+  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
   await page.getByRole('button', { name: 'New tab' }).focus();
   await page.keyboard.press('a');
   await expect.poll(focused).toMatch(/^The work of your agents/);

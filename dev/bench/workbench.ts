@@ -55,6 +55,7 @@ export async function benchWorkbench(): Promise<BenchRow[]> {
     const pages = await AppPages.connect(dataDir, app);
     const page = await pages.page('/index.html');
     await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+    await page.getByRole('textbox', { name: 'Message' }).blur();
     await page.keyboard.press('t');
     await page.getByRole('tab', { name: 'Tasks' }).waitFor();
     const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page, () => heapOf(page)))];

@@ -1,6 +1,12 @@
 import { request, textAsGiven } from './channel.js';
 
+export interface VoiceStatus {
+  /** What turns a recording into text on this machine: whisper.cpp with a model, the `whisper` program, or nothing. */
+  engine: 'cpp' | 'openai' | null;
+}
+
 export const voice = {
-  status: request('voice:status').as<() => unknown>(),
-  transcribe: request('voice:transcribe', textAsGiven).as<(base64: string) => unknown>(),
+  status: request('voice:status').as<() => VoiceStatus>(),
+  /** Takes a WAV file as base64 and answers what was said. */
+  transcribe: request('voice:transcribe', textAsGiven).as<(base64: string) => string>(),
 };

@@ -44,6 +44,8 @@ import { terminalHandlers } from './terminals/handlers.js';
 import { createTerminals } from './terminals/terminals.js';
 import { integrateAppImage } from './updates/appimage.js';
 import { FEED_CONFIG_FILE } from './updates/feed.js';
+import { voiceHandlers } from './voice/handlers.js';
+import { createVoice } from './voice/voice.js';
 import { updateHandlers } from './updates/handlers.js';
 import { findUpdateSource } from './updates/source.js';
 import { createUpdater } from './updates/updater.js';
@@ -328,6 +330,7 @@ registerIpc(channels, getWorkbench, {
   ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
   ...updateHandlers(updater, quitGuard),
   ...storageHandlers(storage),
+  ...voiceHandlers(createVoice({ env: process.env, home: homedir(), temp: tmpdir(), now: Date.now })),
   ...folderHandlers(folders),
   ...gitHandlers(folders, settings),
   ...agentToolHandlers(agents),

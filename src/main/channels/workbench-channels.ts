@@ -8,10 +8,6 @@ const UNBUILT_CHANNELS = [
   // Agent tools
   'tools:icons',
   'usage:providers',
-
-  // Dictation
-  'voice:status',
-  'voice:transcribe',
 ] as const;
 type Unbuilt = (typeof UNBUILT_CHANNELS)[number];
 

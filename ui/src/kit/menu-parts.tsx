@@ -12,6 +12,8 @@ interface RowExtras {
   shortcut?: string | undefined;
   /** Small print at the right end. */
   hint?: ReactNode;
+  /** Small print in a second line. */
+  detail?: ReactNode;
 }
 
 const Tail = ({ hint, shortcut }: RowExtras) => (
@@ -52,7 +54,7 @@ export function menuParts(menu: Parts) {
       className,
       children,
       ...props
-    }: ComponentProps<Parts['Item']> & RowExtras & { danger?: boolean }) => (
+    }: ComponentProps<Parts['Item']> & Omit<RowExtras, 'detail'> & { danger?: boolean }) => (
       <menu.Item className={cx(row, danger ? 'text-destructive' : menuIcon, className)} {...props}>
         {icon}
         <span className="truncate">{children}</span>
@@ -67,10 +69,19 @@ export function menuParts(menu: Parts) {
       </menu.CheckboxItem>
     ),
     RadioGroup: menu.RadioGroup,
-    RadioItem: ({ hint, className, children, ...props }: ComponentProps<Parts['RadioItem']> & Pick<RowExtras, 'hint'>) => (
-      <menu.RadioItem className={cx(row, className)} {...props}>
+    RadioItem: ({
+      hint,
+      detail,
+      className,
+      children,
+      ...props
+    }: ComponentProps<Parts['RadioItem']> & Pick<RowExtras, 'hint' | 'detail'>) => (
+      <menu.RadioItem className={cx(row, Boolean(detail) && 'h-11!', className)} {...props}>
         {mark}
-        <span className="truncate">{children}</span>
+        <span className="truncate">
+          {children}
+          {detail && <span className="block truncate text-sm text-muted-foreground">{detail}</span>}
+        </span>
         <Tail hint={hint} />
       </menu.RadioItem>
     ),

@@ -4,6 +4,7 @@
 export const COMPOSER_MARK = 'data-chat-composer';
 /** The agent's own login, beside its saved accounts. */
 export const DEFAULT_LOGIN_VALUE = '';
+export const NO_PROJECT_LABEL = 'No project';
 export const FILE_DRAG_TYPE = 'Files';
 export const COMMANDS_MENU_TITLE = 'Commands';
 export const MENTIONS_MENU_TITLE = 'Mention a project, task, wiki page or file';
@@ -20,8 +21,6 @@ export const ACCESS_OPTIONS = [
   { value: 'ask', label: 'Ask before changes', hint: 'You approve each create, update or delete (not Codex)' },
   { value: 'read', label: 'Read only', hint: 'The agent can only look things up' },
 ] as const;
-export const ASK_ACCESS = 'ask';
-export const CODEX_ASK_MESSAGE = 'Codex cannot ask before changes. Pick Full access or Read only.';
 
 export const HOME_SUGGESTIONS = [
   'What is overdue for me?',
@@ -31,7 +30,3 @@ export const HOME_SUGGESTIONS = [
 ] as const;
 /** Those that change nothing. */
 export const READ_ONLY_SUGGESTIONS = HOME_SUGGESTIONS.slice(0, 2);
-
-export const CHAT_READY_TITLE = 'Chat reply ready';
-export const CHAT_FAILED_TITLE = 'Chat reply failed';
-export const CHAT_FALLBACK_TITLE = 'Home chat';

@@ -1,32 +1,50 @@
 // Markdown that people and agents wrote. HTML in it is shown as text: this page can start programs.
-import { memo } from 'react';
-import Markdown, { type Components } from 'react-markdown';
+import { createContext, memo, use, type ComponentProps, type MouseEvent } from 'react';
+import Markdown, { type Components, type ExtraProps } from 'react-markdown';
 import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
 import { cx } from '../../kit/cx.js';
+import { CodeBlock } from './CodeBlock.js';
+import { markdownSections } from './markdown-sections.js';
+import { WIKI_LINK, openWikiRef, rewriteWikiRefs } from './wiki-refs.js';
 
 const WEB_LINK = /^(https?|mailto):/i;
+const LANGUAGE_CLASS = /language-([\w+#.-]+)/;
+
+const Streaming = createContext(false);
+
+/** A link to anywhere but the web or the wiki has lost its target by now, and is just its text. */
+function Link({ href, children }: ComponentProps<'a'>) {
+  if (!href) return children;
+  const open = (event: MouseEvent<HTMLElement>) => {
+    event.preventDefault();
+    const wikiId = WIKI_LINK.exec(href)?.[1];
+    if (wikiId) openWikiRef(Number(wikiId), event.currentTarget.textContent);
+    else void window.qv.openExternal(href);
+  };
+  return (
+    <a href={href} onClick={open}>
+      {children}
+    </a>
+  );
+}
+
+function Preformatted({ node }: ExtraProps) {
+  const streaming = use(Streaming);
+  const element = node?.children[0];
+  if (element?.type !== 'element') return null;
+  const code = element.children.map(child => (child.type === 'text' ? child.value : '')).join('');
+  const language = LANGUAGE_CLASS.exec(String(element.properties['className']))?.[1] ?? 'text';
+  return <CodeBlock code={code.replace(/\n$/, '')} language={language} streaming={streaming} />;
+}
 
 const components: Components = {
-  // Only the system browser opens what they point at; a link to anywhere else is just its text.
-  a: ({ href, children }) =>
-    href ? (
-      <a
-        href={href}
-        onClick={event => {
-          event.preventDefault();
-          void window.qv.openExternal(href);
-        }}
-      >
-        {children}
-      </a>
-    ) : (
-      <>{children}</>
-    ),
+  a: Link,
+  pre: Preformatted,
   // Showing a picture would tell its server who reads this.
   img: ({ alt }) => <>{alt}</>,
   table: ({ children }) => (
-    <div className="overflow-x-auto">
+    <div className="chat-markdown-table-container">
       <table>{children}</table>
     </div>
   ),
@@ -34,22 +52,29 @@ const components: Components = {
 
 const plugins = [remarkGfm];
 const pluginsWithBreaks = [remarkGfm, remarkBreaks];
+const allowedTarget = (address: string) => (WEB_LINK.test(address) || WIKI_LINK.test(address) ? address : '');
 
-export interface ChatMarkdownProps {
+const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean }) => (
+  <Markdown remarkPlugins={lineBreaks ? pluginsWithBreaks : plugins} components={components} urlTransform={allowedTarget}>
+    {rewriteWikiRefs(text)}
+  </Markdown>
+));
+
+interface ChatMarkdownProps {
   text: string;
+  /** More of the text is on its way. */
+  streaming?: boolean;
   /** A single line break breaks the line, as people expect who write without a preview. */
   lineBreaks?: boolean;
   className?: string;
 }
 
-export const ChatMarkdown = memo(({ text, lineBreaks = false, className }: ChatMarkdownProps) => (
-  <div className={cx('markup', className)}>
-    <Markdown
-      remarkPlugins={lineBreaks ? pluginsWithBreaks : plugins}
-      components={components}
-      urlTransform={address => (WEB_LINK.test(address) ? address : '')}
-    >
-      {text}
-    </Markdown>
+export const ChatMarkdown = memo(({ text, streaming = false, lineBreaks = false, className }: ChatMarkdownProps) => (
+  <div data-streaming={streaming ? '' : undefined} className={cx('markup w-full min-w-0', className)}>
+    <Streaming value={streaming}>
+      {markdownSections(text).map((section, index) => (
+        <Section key={index} text={section} lineBreaks={lineBreaks} />
+      ))}
+    </Streaming>
   </div>
 ));

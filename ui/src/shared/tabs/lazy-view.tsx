@@ -1,4 +1,4 @@
-import { createElement, memo, useEffect, useState, type ComponentType, type FunctionComponent } from 'react';
+import { createElement, memo, useEffect, useState, type ComponentType, type FunctionComponent, type ReactNode } from 'react';
 import { ViewSkeleton } from './ViewSkeleton.js';
 
 /**
@@ -6,7 +6,10 @@ import { ViewSkeleton } from './ViewSkeleton.js';
  * and never asks again for code that failed to load; here "Try again" does.
  * What is around a screen renders more often than what the screen is given changes.
  */
-export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): FunctionComponent<Props> {
+export function lazyView<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  placeholder: ReactNode = <ViewSkeleton />,
+): FunctionComponent<Props> {
   let view: ComponentType<Props> | undefined;
   return memo(function LazyView(props: Props) {
     const [failure, setFailure] = useState<{ error: unknown }>();
@@ -22,6 +25,6 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
       );
     }, []);
     if (failure) throw failure.error;
-    return view ? createElement(view, props) : <ViewSkeleton />;
+    return view ? createElement(view, props) : placeholder;
   });
 }

@@ -5,8 +5,6 @@ export const VOICE_BUFFER_FRAMES = 4096;
 export const VOICE_MAX_MS = 120_000;
 export const WAV_HEADER_BYTES = 44;
 export const VOICE_SHORTCUT = 'chat.voice';
-/** The shortcut works only there. */
-export const VOICE_TAB = 'home';
 
 /** The online service cannot be had: record instead. */
 export const SPEECH_FALLBACK_ERRORS: readonly string[] = ['network', 'service-not-allowed', 'language-not-supported'];

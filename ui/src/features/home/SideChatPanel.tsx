@@ -1,0 +1,87 @@
+import { useState, type KeyboardEvent } from 'react';
+import { CornerDownLeft, MessagesSquare, X } from 'lucide-react';
+import { MAX_PROMPT_CHARS } from '#contract/chat.js';
+import { Button } from '../../kit/button.js';
+import { cx } from '../../kit/cx.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { toast } from '../../kit/toaster.js';
+import { PaneHeader } from '../../kit/view.js';
+import { findChat, useHomeChat } from '../../stores/chat/home-chat.js';
+import { insertIntoComposer } from './composer/composer-inserts.js';
+import { isPlainEnter } from './composer/keys.js';
+import { SendButton, StopButton, messageBox, messageText } from './composer/message-box.js';
+import { MessageList } from './timeline/MessageList.js';
+import { lastAnswerOf } from './timeline/reply.js';
+
+/** A question beside the thread that leaves no trace in it. Whoever closes the panel discards its chat. */
+export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: () => void }) {
+  const side = useHomeChat(state => findChat(state, sideId));
+  const sendTo = useHomeChat(state => state.sendTo);
+  const stopChat = useHomeChat(state => state.stopChat);
+  const [typed, setTyped] = useState('');
+  const text = typed.trim();
+  const answer = lastAnswerOf(side?.messages.at(-1));
+
+  function send() {
+    if (!text || !side || side.running) return;
+    if (text.length > MAX_PROMPT_CHARS) return void toast.error(`Write a message of at most ${MAX_PROMPT_CHARS} characters.`);
+    sendTo(sideId, text);
+    setTyped('');
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!isPlainEnter(event)) return;
+    event.preventDefault();
+    send();
+  }
+
+  function insertAnswer() {
+    insertIntoComposer(answer);
+    onClose();
+  }
+
+  return (
+    <aside aria-label="Side chat" className="flex h-full flex-col">
+      <PaneHeader
+        icon={<MessagesSquare />}
+        title="Side chat"
+        actions={<IconButton label="Close side chat" tooltip="Close and discard" icon={<X />} onClick={onClose} />}
+      />
+      {side?.messages.length ? (
+        <MessageList key={sideId} chat={side} compact />
+      ) : (
+        <p className="flex-1 content-center px-8 text-center text-pretty text-muted-foreground">
+          Ask a quick question without adding it to the thread. The side chat knows the conversation
+          {side?.projectName && ` and the project ${side.projectName}`}. Insert its answer into your message when you are done.
+        </p>
+      )}
+      <div className="grid gap-2 px-3 pb-4">
+        {answer && (
+          <Button icon={<CornerDownLeft />} onClick={insertAnswer}>
+            Insert answer into message
+          </Button>
+        )}
+        <div className={cx(messageBox, 'min-w-0')}>
+          <textarea
+            autoFocus
+            dir="auto"
+            aria-label="Side chat message"
+            placeholder="Ask on the side"
+            maxLength={MAX_PROMPT_CHARS}
+            value={typed}
+            onChange={event => setTyped(event.target.value)}
+            onKeyDown={onKeyDown}
+            className={cx(messageText, 'min-h-11')}
+          />
+          <div className="flex justify-end p-1.5">
+            {side?.running ? (
+              <StopButton onClick={() => stopChat(sideId)} />
+            ) : (
+              <SendButton label="Send" disabled={!text} onClick={send} />
+            )}
+          </div>
+        </div>
+      </div>
+    </aside>
+  );
+}

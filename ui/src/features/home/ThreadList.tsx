@@ -1,0 +1,142 @@
+import { memo, useState } from 'react';
+import { Folder, Plus, Trash2 } from 'lucide-react';
+import { usePoll } from '../../api/poll.js';
+import { cx } from '../../kit/cx.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { List, ListHeading } from '../../kit/list.js';
+import { ScrollArea } from '../../kit/scroll-area.js';
+import { SearchField } from '../../kit/search-field.js';
+import { Spinner } from '../../kit/spinner.js';
+import { Tick } from '../../kit/tick.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { useHomeChat } from '../../stores/chat/home-chat.js';
+import type { HomeChat } from '../../stores/chat/records.js';
+import { NO_PROJECT_LABEL } from './chat-choices.js';
+import { threadAge } from './chat-times.js';
+
+const AGE_REFRESH_MS = 60_000;
+
+/** Chats that run keep their order among themselves, or they would change places with every piece of text. */
+function newestFirst(a: HomeChat, b: HomeChat): number {
+  if (a.running || b.running) return Number(b.running) - Number(a.running);
+  return b.updatedAt.localeCompare(a.updatedAt);
+}
+
+function threadsByProject(chats: readonly HomeChat[], search: string) {
+  const found = chats.filter(
+    ({ side, title, projectName }) => !side && [title, projectName ?? ''].some(text => text.toLowerCase().includes(search)),
+  );
+  const groups = new Map<string, HomeChat[]>();
+  for (const chat of found.sort(newestFirst)) {
+    const name = chat.projectName ?? NO_PROJECT_LABEL;
+    groups.set(name, [...(groups.get(name) ?? []), chat]);
+  }
+  return [...groups];
+}
+
+const waitsForUser = ({ running, messages }: HomeChat) =>
+  running && Boolean(messages.at(-1)?.parts.some(part => part.kind === 'prompt' && part.state === 'pending'));
+
+/** Plain values, so that a reply that streams in does not render its row again. */
+interface ThreadRowProps extends Pick<HomeChat, 'id' | 'title' | 'cli' | 'running'> {
+  waits: boolean;
+  age: string;
+  active: boolean;
+  onLeave: () => void;
+}
+
+const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age, active, onLeave }: ThreadRowProps) {
+  const select = useHomeChat(state => state.select);
+  const remove = useHomeChat(state => state.remove);
+  function open() {
+    select(id);
+    onLeave();
+  }
+  return (
+    <li
+      className={cx(
+        'group/thread relative flex h-7 items-center gap-1.5 rounded-md px-2',
+        active ? 'bg-selected' : 'hover:bg-hover',
+      )}
+    >
+      <button
+        type="button"
+        data-list-row
+        dir="auto"
+        aria-current={active || undefined}
+        onClick={open}
+        className="min-w-0 flex-1 truncate text-left outline-none after:absolute after:inset-0 after:rounded-md focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-ring"
+      >
+        {title}
+      </button>
+      {waits && <Tick kind="asks" label="Waits for your answer" className="mx-[5px]" />}
+      {running && !waits && <Spinner label="Answering" className="pointer-events-none text-muted-foreground" />}
+      {!running && (
+        <span className="text-xs text-muted-foreground tabular-nums group-hover/thread:hidden group-has-focus-visible/thread:hidden">
+          {age}
+        </span>
+      )}
+      <span className="relative hidden group-hover/thread:flex group-has-focus-visible/thread:flex">
+        <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={() => remove(id)} />
+      </span>
+      <AgentIcon id={cli} className="size-3.5!" />
+    </li>
+  );
+});
+
+/** `onLeave` follows the choice of a thread, or of a new one. */
+export function ThreadList({ onLeave }: { onLeave: () => void }) {
+  const chats = useHomeChat(state => state.chats);
+  const activeId = useHomeChat(state => state.activeId);
+  const newChat = useHomeChat(state => state.newChat);
+  const [typed, setTyped] = useState('');
+  const [now, setNow] = useState(Date.now);
+  usePoll(() => setNow(Date.now()), { every: chats.length > 0 ? AGE_REFRESH_MS : null });
+  const search = typed.trim().toLowerCase();
+  const groups = threadsByProject(chats, search);
+
+  function startNew() {
+    newChat();
+    onLeave();
+  }
+
+  return (
+    <aside aria-label="Threads" className="flex h-full flex-col">
+      <div className="flex h-[45px] flex-none items-center gap-1 px-2">
+        <SearchField label="Search" value={typed} onChange={setTyped} />
+        <IconButton label="New thread" icon={<Plus />} onClick={startNew} />
+      </div>
+      <ScrollArea className="flex-1">
+        <List className="grid grid-cols-1 gap-2 px-2 pb-2">
+          {groups.map(([project, threads]) => (
+            <div key={project}>
+              <ListHeading icon={<Folder />} className="px-2!">
+                {project}
+              </ListHeading>
+              <ul aria-label={project}>
+                {threads.map(chat => (
+                  <ThreadRow
+                    key={chat.id}
+                    id={chat.id}
+                    title={chat.title}
+                    cli={chat.cli}
+                    running={chat.running}
+                    waits={waitsForUser(chat)}
+                    age={threadAge(chat.updatedAt, now)}
+                    active={chat.id === activeId}
+                    onLeave={onLeave}
+                  />
+                ))}
+              </ul>
+            </div>
+          ))}
+          {groups.length === 0 && (
+            <p className="px-2 py-6 text-center text-sm text-muted-foreground">
+              {search ? 'No threads match.' : 'Your chats show up here.'}
+            </p>
+          )}
+        </List>
+      </ScrollArea>
+    </aside>
+  );
+}

@@ -1,0 +1,97 @@
+// The effort, the access and the account of the next message.
+import { memo, type ReactNode } from 'react';
+import { Brain, ChevronDown, Eye, LockOpen, ShieldQuestion, UserRound } from 'lucide-react';
+import { Button } from '../../../kit/button.js';
+import { Menu } from '../../../kit/menu.js';
+import { useAccountsOf } from '../../../stores/agent-accounts.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { takesAccounts, type AccountAgent } from '../../../stores/chat/records.js';
+import { ACCESS_OPTIONS, DEFAULT_LOGIN_VALUE, EFFORT_OPTIONS } from '../chat-choices.js';
+
+const ACCESS_ICONS = { full: <LockOpen />, ask: <ShieldQuestion />, read: <Eye /> };
+const DEFAULT_LOGIN = { value: DEFAULT_LOGIN_VALUE, label: 'Default login' };
+
+interface MenuSelectProps<Value> {
+  title: string;
+  icon: ReactNode;
+  label: string;
+  value: Value;
+  options: readonly { value: Value; label: string; hint?: string }[];
+  onChange: (value: Value) => void;
+}
+
+/** With the divider before it. In a narrow composer only its icon is left. */
+const MenuSelect = <Value extends string>({ title, icon, label, value, options, onChange }: MenuSelectProps<Value>) => (
+  <Menu.Root>
+    <span aria-hidden className="mx-0.5 h-3.5 w-px flex-none bg-border @max-[480px]:hidden" />
+    <Menu.Trigger asChild>
+      <Button
+        kind="quiet"
+        size="sm"
+        aria-label={`${title}: ${label}`}
+        icon={icon}
+        trailing={<ChevronDown className="size-3 @max-[480px]:hidden" />}
+        className="max-w-44 @max-[480px]:[&>span]:hidden"
+      >
+        {label}
+      </Button>
+    </Menu.Trigger>
+    <Menu.Content side="top" align="start" sideOffset={4} className="max-w-96">
+      <Menu.Label>{title}</Menu.Label>
+      <Menu.RadioGroup value={value} onValueChange={picked => onChange(picked as Value)}>
+        {options.map(option => (
+          <Menu.RadioItem key={option.value} value={option.value} detail={option.hint}>
+            {option.label}
+          </Menu.RadioItem>
+        ))}
+      </Menu.RadioGroup>
+    </Menu.Content>
+  </Menu.Root>
+);
+
+function AccountMenu({ agent }: { agent: AccountAgent }) {
+  const saved = useAccountsOf(agent).map(({ id, label, dir }) => ({ value: id, label, hint: dir }));
+  const chosenId = useHomeChat(({ accounts }) => accounts[agent]);
+  const setAccount = useHomeChat(state => state.setAccount);
+  if (saved.length === 0) return null;
+  const { value, label } = saved.find(account => account.value === chosenId) ?? DEFAULT_LOGIN;
+  return (
+    <MenuSelect
+      title="Account"
+      icon={<UserRound />}
+      label={label}
+      value={value}
+      options={[DEFAULT_LOGIN, ...saved]}
+      onChange={id => setAccount(agent, id)}
+    />
+  );
+}
+
+export const ChoiceMenus = memo(function ChoiceMenus() {
+  const cli = useHomeChat(state => state.cli);
+  const effort = useHomeChat(state => state.effort);
+  const access = useHomeChat(state => state.access);
+  const setEffort = useHomeChat(state => state.setEffort);
+  const setAccess = useHomeChat(state => state.setAccess);
+  return (
+    <>
+      <MenuSelect
+        title="Reasoning effort"
+        icon={<Brain />}
+        label={EFFORT_OPTIONS.find(({ value }) => value === effort)!.label}
+        value={effort}
+        options={EFFORT_OPTIONS}
+        onChange={setEffort}
+      />
+      <MenuSelect
+        title="Access"
+        icon={ACCESS_ICONS[access]}
+        label={ACCESS_OPTIONS.find(({ value }) => value === access)!.label}
+        value={access}
+        options={ACCESS_OPTIONS.filter(({ value }) => value !== 'ask' || cli !== 'codex')}
+        onChange={setAccess}
+      />
+      {takesAccounts(cli) && <AccountMenu agent={cli} />}
+    </>
+  );
+});

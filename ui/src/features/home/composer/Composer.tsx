@@ -1,0 +1,174 @@
+// The message box of the Home chat. While a reply runs, it queues a follow-up in place of sending.
+import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
+import { CHAT_EFFORTS, CODEX_ASK_MESSAGE, MAX_PROMPT_CHARS } from '#contract/chat.js';
+import { cx } from '../../../kit/cx.js';
+import { toast } from '../../../kit/toaster.js';
+import { useContextChips } from '../../../stores/chat/context-chips.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import type { HomeChat } from '../../../stores/chat/records.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { COMPOSER_MARK, FILE_DRAG_TYPE } from '../chat-choices.js';
+import { DictationButton } from '../dictation/DictationButton.js';
+import { AttachImagesButton, ContextChipList, ImageThumbnails } from './attachment-views.js';
+import { checkContextChips, clipboardImages, toRequestImages, useAttachedImages } from './attachments.js';
+import { ChoiceMenus } from './ChoiceMenus.js';
+import { ContextMeter } from './ContextMeter.js';
+import { FollowUpQueue } from './FollowUpQueue.js';
+import { isPlainEnter } from './keys.js';
+import { SendButton, StopButton, messageBox, messageText } from './message-box.js';
+import { ModelPicker } from './ModelPicker.js';
+import { fillCommandTemplate, parseSlashCommand, type CommandAction, type CommandCall } from './slash-commands.js';
+import { COMPOSER_MENU_ID, SuggestionMenu, menuOptionId } from './SuggestionMenu.js';
+import { useDraft } from './use-draft.js';
+import { useSuggestions } from './use-suggestions.js';
+
+function placeholderOf(running: boolean, readOnly: boolean): string {
+  if (running) return 'Queue a follow-up for when this reply finishes';
+  return readOnly ? 'Ask about your projects, tasks and sprints' : 'Ask, add tasks, plan a sprint, or log time';
+}
+
+function useFileDrop(onFiles: (files: File[]) => void) {
+  const [over, setOver] = useState(false);
+  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes(FILE_DRAG_TYPE);
+  const handlers = {
+    onDragOver(event: DragEvent) {
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      setOver(true);
+    },
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
+    },
+    onDrop(event: DragEvent) {
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      setOver(false);
+      onFiles([...event.dataTransfer.files]);
+    },
+  };
+  return { over, handlers };
+}
+
+/** Without a chat, its first message starts one. It takes the focus whenever it is shown for another chat. */
+export function Composer({ chat }: { chat?: HomeChat }) {
+  const box = useRef<HTMLTextAreaElement>(null);
+  const [pickerOpen, setPickerOpen] = useState(false);
+  const project = useWorkbench(state => state.project);
+  const readOnly = useHomeChat(({ access }) => access === 'read');
+  const stop = useHomeChat(state => state.stop);
+  const { chips, clear: clearChips } = useContextChips();
+  const draft = useDraft(box);
+  const attached = useAttachedImages();
+  const drop = useFileDrop(attached.add);
+  const { menu, takesKey } = useSuggestions(draft, chat?.projectUniqId ?? project?.uniqId, runCommand);
+  useEffect(() => box.current?.focus({ preventScroll: true }), [chat?.id]);
+
+  const running = chat?.running ?? false;
+  const hasContent = Boolean(draft.text.trim()) || attached.images.length > 0 || chips.length > 0;
+
+  /** Answers why it was refused. */
+  function act(action: CommandAction, arg: string): string | undefined {
+    const { cli, newChat, setEffort, setAccess } = useHomeChat.getState();
+    if (action === 'new') newChat();
+    else if (action === 'model') setPickerOpen(true);
+    else if (action === 'effort') {
+      const effort = CHAT_EFFORTS.find(level => level === arg);
+      if (!effort) return 'Use /effort low, medium or high.';
+      setEffort(effort);
+    } else if (action === 'ask' && cli === 'codex') return CODEX_ASK_MESSAGE;
+    else setAccess(action);
+  }
+
+  function runCommand({ command, arg }: CommandCall) {
+    if ('template' in command) return draft.replace(fillCommandTemplate(command, arg));
+    const refusal = act(command.action, arg);
+    if (refusal) toast.error(refusal);
+    else draft.clear();
+  }
+
+  /** Answers why it was refused. */
+  function sendOrQueue(): string | null {
+    const { cli, access, send, enqueue } = useHomeChat.getState();
+    if (access === 'ask' && (chat?.running ? chat.cli : cli) === 'codex') return CODEX_ASK_MESSAGE;
+    const { problem, context } = checkContextChips(chips);
+    if (problem) return problem;
+    const images = toRequestImages(attached.images);
+    if (running) return enqueue(draft.text.trim(), images, context);
+    send(draft.text.trim(), project, images, context);
+    return null;
+  }
+
+  function submit() {
+    const call = parseSlashCommand(draft.text);
+    if (call) return runCommand(call);
+    if (attached.reading || !hasContent) return;
+    const refusal = sendOrQueue();
+    if (refusal) return void toast.error(refusal);
+    draft.replace('');
+    attached.clear();
+    clearChips();
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (takesKey(event)) event.preventDefault();
+    else if (isPlainEnter(event)) {
+      event.preventDefault();
+      submit();
+    }
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const files = clipboardImages(event.clipboardData);
+    if (files.length === 0) return;
+    event.preventDefault();
+    attached.add(files);
+  }
+
+  function stopReply() {
+    stop();
+    box.current?.focus(); // the button is about to go
+  }
+
+  const activeOption = menu && menu.items.length > 0 ? menuOptionId(menu.activeIndex) : undefined;
+  return (
+    <div className="@container relative z-10">
+      {chat && <FollowUpQueue chat={chat} />}
+      <div {...drop.handlers} className={cx(messageBox, drop.over && 'outline-2 outline-ring')}>
+        {menu && <SuggestionMenu {...menu} />}
+        <ContextChipList />
+        <ImageThumbnails images={attached.images} onRemove={attached.remove} />
+        <textarea
+          ref={box}
+          {...{ [COMPOSER_MARK]: '' }}
+          dir="auto"
+          aria-label="Message"
+          aria-controls={activeOption && COMPOSER_MENU_ID}
+          aria-activedescendant={activeOption}
+          placeholder={placeholderOf(running, readOnly)}
+          maxLength={MAX_PROMPT_CHARS}
+          value={draft.text}
+          onChange={event => draft.read(event.currentTarget)}
+          onSelect={event => draft.read(event.currentTarget)}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+          className={cx(messageText, chat ? 'min-h-11' : 'min-h-16')}
+        />
+        <div className="flex items-end gap-1 p-1.5">
+          <div className="flex min-h-7 min-w-0 flex-1 flex-wrap items-center">
+            <ModelPicker open={pickerOpen} onOpenChange={setPickerOpen} />
+            {chat && <ContextMeter chat={chat} />}
+            <ChoiceMenus />
+          </div>
+          <div className="flex">
+            <AttachImagesButton onFiles={attached.add} />
+            <DictationButton />
+          </div>
+          {running && <StopButton onClick={stopReply} />}
+          {(!running || hasContent) && (
+            <SendButton label={running ? 'Queue message' : 'Send'} disabled={!hasContent || attached.reading} onClick={submit} />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}

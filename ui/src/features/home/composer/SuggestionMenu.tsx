@@ -1,0 +1,72 @@
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import { cx } from '../../../kit/cx.js';
+import { menuLabel, menuRow } from '../../../kit/menu-look.js';
+import { floating } from '../../../kit/popover.js';
+
+export const COMPOSER_MENU_ID = 'composer-menu';
+export const menuOptionId = (index: number): string => `${COMPOSER_MENU_ID}-option-${index}`;
+
+const MAX_HEIGHT = 320;
+/** Between the menu and the box below it, and again to the edge above. */
+const GAPS = 16;
+
+export interface MenuItem {
+  key: string;
+  label: string;
+  description?: string;
+}
+
+interface SuggestionMenuProps {
+  title: string;
+  items: readonly MenuItem[];
+  activeIndex: number;
+  status: string | undefined;
+  onPick: (index: number) => void;
+}
+
+/** Stands above the composer's box. The keyboard stays in the text, which names the active option. */
+export function SuggestionMenu({ title, items, activeIndex, status, onPick }: SuggestionMenuProps) {
+  const panel = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    // On the empty Home screen the box is near the top of what scrolls, which would cut the menu off.
+    const { parentElement: box, style } = panel.current!;
+    const edge = box!.closest('[data-radix-scroll-area-viewport], [role="tabpanel"]')?.getBoundingClientRect().top ?? 0;
+    style.maxHeight = `${Math.min(MAX_HEIGHT, box!.getBoundingClientRect().top - edge - GAPS)}px`;
+  }, []);
+  useEffect(() => {
+    document.getElementById(menuOptionId(activeIndex))?.scrollIntoView({ block: 'nearest' });
+  }, [activeIndex, items.length]);
+
+  return (
+    <div
+      ref={panel}
+      data-state="open"
+      onMouseDown={event => event.preventDefault()}
+      className={cx(floating, 'absolute inset-x-0 bottom-full mb-2 flex min-h-24 flex-col p-1', items.length === 0 && 'min-h-0!')}
+    >
+      <p className={cx(menuLabel, 'flex-none')}>{title}</p>
+      <div id={COMPOSER_MENU_ID} role="listbox" aria-label={title} tabIndex={-1} className="min-h-0 overflow-y-auto">
+        {items.map(({ key, label, description }, index) => (
+          <div
+            key={key}
+            id={menuOptionId(index)}
+            role="option"
+            aria-selected={index === activeIndex}
+            onMouseDown={event => event.button === 0 && onPick(index)}
+            className={cx(menuRow, index === activeIndex ? 'bg-selected' : 'hover:bg-hover')}
+          >
+            <span dir="auto" className="max-w-3/4 flex-none truncate">
+              {label}
+            </span>
+            <span className="ml-auto truncate pl-2 text-sm text-muted-foreground">{description}</span>
+          </div>
+        ))}
+      </div>
+      {status && (
+        <p role="status" className="flex-none px-2 py-1.5 text-sm text-muted-foreground">
+          {status}
+        </p>
+      )}
+    </div>
+  );
+}

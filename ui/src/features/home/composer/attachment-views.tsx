@@ -1,0 +1,71 @@
+import { useRef } from 'react';
+import { AppWindow, FileDiff, FileText, ImagePlus, SquareTerminal, X } from 'lucide-react';
+import { CHAT_IMAGE_TYPES } from '#contract/chat.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { useContextChips } from '../../../stores/chat/context-chips.js';
+import type { AttachedImage } from './attachments.js';
+
+const CONTEXT_CHIP_ICONS = { terminal: <SquareTerminal />, diff: <FileDiff />, file: <FileText />, preview: <AppWindow /> };
+
+export function ContextChipList() {
+  const { chips, remove } = useContextChips();
+  if (chips.length === 0) return null;
+  return (
+    <ul aria-label="Context sent with the message" className="flex flex-wrap gap-1 px-2 pt-2">
+      {chips.map(({ id, source, label, text }) => (
+        <li
+          key={id}
+          className="flex h-6 max-w-[min(100%,18rem)] items-center gap-1.5 rounded-md bg-selected pr-0.5 pl-2 text-sm [&>.lucide]:text-muted-foreground"
+        >
+          {CONTEXT_CHIP_ICONS[source]}
+          <span dir="auto" title={`${text.length} characters`} className="truncate">
+            {label}
+          </span>
+          <IconButton size="xs" side="top" label={`Remove ${label}`} icon={<X className="size-3" />} onClick={() => remove(id)} />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+export function ImageThumbnails({ images, onRemove }: { images: readonly AttachedImage[]; onRemove: (id: string) => void }) {
+  if (images.length === 0) return null;
+  return (
+    <ul className="flex flex-wrap gap-2.5 px-3 pt-3">
+      {images.map(({ id, name, url }) => (
+        <li key={id} className="relative">
+          <img src={url} alt={name} draggable={false} className="size-14 rounded-md border object-cover" />
+          <span className="absolute -top-1.5 -right-1.5 flex rounded-md border bg-raised">
+            <IconButton
+              size="xs"
+              side="top"
+              label={`Remove ${name}`}
+              icon={<X className="size-3" />}
+              onClick={() => onRemove(id)}
+            />
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+export function AttachImagesButton({ onFiles }: { onFiles: (files: File[]) => void }) {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton label="Attach images" side="top" icon={<ImagePlus />} onClick={() => chooser.current?.click()} />
+      <input
+        ref={chooser}
+        hidden
+        multiple
+        type="file"
+        accept={CHAT_IMAGE_TYPES.join(',')}
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])]);
+          target.value = ''; // or choosing the same file again would be no change
+        }}
+      />
+    </>
+  );
+}

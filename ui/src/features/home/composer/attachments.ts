@@ -1,0 +1,89 @@
+// What goes along with a message: images, and the context that other screens have picked.
+import { useState } from 'react';
+import {
+  CHAT_IMAGE_TYPES,
+  MAX_CHAT_IMAGES,
+  MAX_CHAT_IMAGE_BYTES,
+  MAX_CONTEXT_CHARS,
+  MAX_CONTEXT_ITEMS,
+  MAX_CONTEXT_LABEL_CHARS,
+  type ChatContext,
+  type ChatImage,
+  type ChatImageType,
+} from '#contract/chat.js';
+import { sentenceOf } from '../../../api/sentence.js';
+import { toast } from '../../../kit/toaster.js';
+import type { ContextChip } from '../../../stores/chat/context-chips.js';
+
+export interface AttachedImage extends ChatImage {
+  id: string;
+  name: string;
+  /** The data URL, for the thumbnail. */
+  url: string;
+}
+
+/** Why the file cannot be attached beside `count` others. */
+function checkImageFile({ type, size }: File, count: number): string | null {
+  if (!CHAT_IMAGE_TYPES.includes(type as ChatImageType)) return 'Images must be PNG, JPEG, GIF or WebP.';
+  if (count >= MAX_CHAT_IMAGES) return `Attach at most ${MAX_CHAT_IMAGES} images.`;
+  return size === 0 || size > MAX_CHAT_IMAGE_BYTES ? 'Each image must be at most 5 MB.' : null;
+}
+
+function readImageFile(file: File): Promise<AttachedImage> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.addEventListener('error', () => reject(new Error('Could not read the image.')));
+    reader.addEventListener('load', () => {
+      const url = reader.result as string;
+      const data = url.slice(url.indexOf(',') + 1);
+      resolve({ id: crypto.randomUUID(), name: file.name || 'image', type: file.type as ChatImageType, data, url });
+    });
+    reader.readAsDataURL(file);
+  });
+}
+
+export const clipboardImages = (clipboard: DataTransfer | null): File[] =>
+  [...(clipboard?.files ?? [])].filter(file => file.type.startsWith('image/'));
+
+export const toRequestImages = (images: readonly AttachedImage[]): ChatImage[] | undefined =>
+  images.length > 0 ? images.map(({ type, data }) => ({ type, data })) : undefined;
+
+export function useAttachedImages() {
+  const [images, setImages] = useState<readonly AttachedImage[]>([]);
+  const [reads, setReads] = useState(0);
+
+  async function add(files: readonly File[]) {
+    const accepted: File[] = [];
+    for (const file of files) {
+      const problem = checkImageFile(file, images.length + accepted.length);
+      if (problem) toast.error(problem);
+      else accepted.push(file);
+    }
+    setReads(count => count + 1);
+    try {
+      const read = await Promise.all(accepted.map(readImageFile));
+      setImages(before => [...before, ...read].slice(0, MAX_CHAT_IMAGES));
+    } catch (error) {
+      toast.error(sentenceOf(error));
+    } finally {
+      setReads(count => count - 1);
+    }
+  }
+
+  return {
+    images,
+    reading: reads > 0,
+    add: (files: readonly File[]) => void add(files),
+    remove: (id: string) => setImages(before => before.filter(image => image.id !== id)),
+    clear: () => setImages([]),
+  };
+}
+
+export function checkContextChips(chips: readonly ContextChip[]): { problem?: string; context?: ChatContext[] } {
+  if (chips.length === 0) return {};
+  if (chips.length > MAX_CONTEXT_ITEMS)
+    return { problem: `Attach at most ${MAX_CONTEXT_ITEMS} context items. Remove some first.` };
+  if (chips.reduce((sum, chip) => sum + chip.text.length, 0) > MAX_CONTEXT_CHARS)
+    return { problem: `Context items can hold at most ${MAX_CONTEXT_CHARS} characters together. Remove some first.` };
+  return { context: chips.map(({ source, label, text }) => ({ source, label: label.slice(0, MAX_CONTEXT_LABEL_CHARS), text })) };
+}

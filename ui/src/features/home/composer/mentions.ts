@@ -1,0 +1,81 @@
+// What an "@" at the start of a word offers: projects, tasks, wiki pages and files.
+import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS } from '#contract/chat.js';
+import { listOf, textOf } from '#contract/values.js';
+import { searchWorkItems } from '../../../api/agent-board.js';
+import { anyText, integer, list, record } from '../../../api/readers.js';
+import { currentSource } from '../../../api/source.js';
+import { wikiGet } from '../../../api/wiki-request.js';
+import { wikiMentionText } from '../../../shared/markup/wiki-refs.js';
+import { useSearch } from '../../../shared/search/use-search.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import type { MenuItem } from './SuggestionMenu.js';
+
+const MENTION_PATTERN = /(?:^|\s)@([^\s@]*)$/;
+const MAX_PROJECT_MENTIONS = 3;
+const MAX_WIKI_MENTIONS = 5;
+const MIN_SEARCH_CHARS = 2;
+const SEARCH_DELAY_MS = 250;
+
+export interface MentionItem extends MenuItem {
+  /** Takes the place of the "@" and the query. */
+  insert: string;
+}
+
+/** What stands between an "@" and the caret, and where that "@" is. */
+export function mentionQuery(text: string, caret: number): { query: string; start: number } | null {
+  const before = text.slice(0, caret);
+  const query = MENTION_PATTERN.exec(before)?.[1];
+  return query === undefined ? null : { query, start: before.length - query.length - 1 };
+}
+
+const readWorkItems = list(record({ id: integer, key: anyText, title: anyText, project_name: textOf }));
+const readWikiHits = list(record({ id: integer, title: anyText, space: textOf }));
+
+async function findTasks(q: string): Promise<MentionItem[]> {
+  return readWorkItems(await searchWorkItems({ q })).map(({ id, key, title, project_name }) => {
+    const label = `${key} ${title}`;
+    return { key: `task:${id}`, label, description: project_name, insert: label };
+  });
+}
+
+async function findWikiPages(q: string): Promise<MentionItem[]> {
+  const { results } = await wikiGet('search', currentSource(), { q });
+  return readWikiHits(listOf(results).slice(0, MAX_WIKI_MENTIONS)).map(page => ({
+    key: `wiki:${page.id}`,
+    label: page.title,
+    description: page.space ? `Wiki, ${page.space}` : 'Wiki page',
+    insert: wikiMentionText(page),
+  }));
+}
+
+async function findFiles(projectId: string, query: string): Promise<MentionItem[]> {
+  const { files } = await window.qv.chat.files(projectId, query.slice(0, MAX_FILE_QUERY_CHARS));
+  return files
+    .slice(0, MAX_FILE_RESULTS)
+    .map(path => ({ key: `file:${path}`, label: path, description: 'File', insert: `@${path}` }));
+}
+
+/** `status` is the line under the items. Only a failed search for tasks is worth one. */
+export function useMentionSearch(query: string | null, projectId: string | undefined) {
+  const allProjects = useWorkbench(state => state.projects);
+  const typed = query ?? '';
+  const serverQuery = typed.length >= MIN_SEARCH_CHARS ? typed : '';
+  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS);
+  const pages = useSearch(serverQuery, () => findWikiPages(typed), SEARCH_DELAY_MS);
+  const files = useSearch(typed && projectId ? `${projectId} ${typed}` : '', () => findFiles(projectId!, typed), SEARCH_DELAY_MS);
+  if (query === null) return { items: [], status: undefined };
+
+  const projects = allProjects
+    .filter(({ name, shortName }) => [name, shortName].some(text => text.toLowerCase().includes(query.toLowerCase())))
+    .slice(0, MAX_PROJECT_MENTIONS)
+    .map(({ uniqId, name }) => ({ key: `project:${uniqId}`, label: name, description: 'Project', insert: `project ${name}` }));
+  const items: MentionItem[] = [projects, tasks.hits, pages.hits, files.hits].flatMap(hits => hits ?? []);
+
+  function statusLine() {
+    if (tasks.error) return tasks.error;
+    if (!serverQuery) return `Type ${MIN_SEARCH_CHARS} or more characters to search tasks.`;
+    if (tasks.searching) return 'Searching...';
+    return items.length === 0 ? 'No matches.' : undefined;
+  }
+  return { items, status: statusLine() };
+}

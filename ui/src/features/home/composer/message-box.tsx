@@ -1,0 +1,28 @@
+// The look that the composer and the side chat's box share.
+import { ArrowUp, Square } from 'lucide-react';
+import { Button } from '../../../kit/button.js';
+
+export const messageBox = 'relative rounded-xl border border-edge bg-raised transition-colors has-[>textarea:focus]:border-faint';
+export const messageText = 'block field-sizing-content max-h-[min(18rem,35vh)] w-full resize-none px-3 pt-2.5 outline-none';
+
+export const SendButton = ({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) => (
+  <Button
+    kind="primary"
+    aria-label={label}
+    title={label}
+    icon={<ArrowUp />}
+    disabled={disabled}
+    onClick={onClick}
+    className="w-7 px-0!"
+  />
+);
+
+export const StopButton = ({ onClick }: { onClick: () => void }) => (
+  <Button
+    aria-label="Stop"
+    title="Stop"
+    icon={<Square className="size-3 fill-current" />}
+    onClick={onClick}
+    className="w-7 px-0!"
+  />
+);

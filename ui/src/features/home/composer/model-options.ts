@@ -1,0 +1,58 @@
+// The models that the picker offers for each agent.
+import { CHAT_CLIS, isAcpCli, type ChatCli, type ChatModel } from '#contract/chat.js';
+import { textOf } from '#contract/values.js';
+import { fetchAgentProfiles } from '../../../api/agent-board.js';
+import { useAnswer } from '../../../api/answer.js';
+import { list, record } from '../../../api/readers.js';
+import { useTools } from '../../../api/tools.js';
+import { CLAUDE_MODEL_OPTIONS, modelLabel } from '../../../shared/agents/models.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { HOME_CHAT_AGENT_NAMES } from '../../../stores/chat/records.js';
+
+const DEFAULT_MODEL: ChatModel = { value: '', label: 'Default' };
+
+export interface ModelOption extends ChatModel {
+  cli: ChatCli;
+  /** One of Codex's older models, which the list folds away. */
+  legacy?: boolean;
+}
+
+export interface ChatAgent {
+  name: string;
+  installed: boolean;
+  /** The legacy ones last. */
+  options: ModelOption[];
+}
+export type ChatAgents = Record<ChatCli, ChatAgent>;
+
+const readProfiles = list(record({ cli: textOf, model: textOf }));
+
+/** A list that cannot be had leaves the built-in entries: the picker never shows an error. */
+export function useModelOptions(): ChatAgents {
+  const codexAccount = useHomeChat(({ accounts }) => accounts.codex ?? '');
+  const reported = useHomeChat(state => state.acpModels);
+  const kept = useAnswer(() => window.qv.chat.models(codexAccount), [codexAccount]).value;
+  const profiles = useAnswer(async () => readProfiles((await fetchAgentProfiles()).profiles), []).value ?? [];
+  const tools = useTools();
+
+  function modelsOf(cli: ChatCli): readonly Omit<ModelOption, 'cli'>[] {
+    if (isAcpCli(cli)) return [DEFAULT_MODEL, ...(reported[cli] ?? kept?.acp[cli] ?? [])];
+    if (cli === 'claude') return CLAUDE_MODEL_OPTIONS;
+    return kept?.codex.length ? kept.codex.map((model, index) => ({ ...model, legacy: index > 0 })) : [DEFAULT_MODEL];
+  }
+
+  function agentOf(cli: ChatCli): ChatAgent {
+    const options: ModelOption[] = modelsOf(cli).map(model => ({ ...model, cli }));
+    for (const { cli: agent, model } of profiles)
+      if (agent === cli && model && !options.some(({ value }) => value === model))
+        options.push({ cli, value: model, label: modelLabel(model) });
+    const tool = tools?.agents.find(({ id }) => id === cli);
+    return {
+      name: tool?.name ?? HOME_CHAT_AGENT_NAMES[cli],
+      installed: tool?.installed ?? false,
+      options: [...options.filter(({ legacy }) => !legacy), ...options.filter(({ legacy }) => legacy)],
+    };
+  }
+
+  return Object.fromEntries(CHAT_CLIS.map(cli => [cli, agentOf(cli)])) as ChatAgents;
+}

@@ -1,0 +1,19 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { ModelOption } from './model-options.js';
+
+/** Ctrl or Cmd with a digit picks the option at that position, among those that `optionsNow` answers at the key press. */
+export function useDigitKeys(optionsNow: () => readonly ModelOption[], onPick: (option: ModelOption) => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    // Windows reports AltGr as Ctrl with Alt.
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || !/^[1-9]$/.test(event.key)) return;
+    const option = optionsNow()[Number(event.key) - 1];
+    if (!option) return;
+    event.preventDefault();
+    onPick(option);
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    window.addEventListener('keydown', listener, true);
+    return () => window.removeEventListener('keydown', listener, true);
+  }, []);
+}

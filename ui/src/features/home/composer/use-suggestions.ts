@@ -1,0 +1,49 @@
+import { useState, type KeyboardEvent } from 'react';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { COMMANDS_MENU_TITLE, MENTIONS_MENU_TITLE } from '../chat-choices.js';
+import { isComposing, isPlainEnter } from './keys.js';
+import { mentionQuery, useMentionSearch } from './mentions.js';
+import { slashCommandMatches, type CommandCall } from './slash-commands.js';
+import type { ComposerDraft } from './use-draft.js';
+
+/** The menu of commands or mentions that fits the draft; `menu` is null while none shows. */
+export function useSuggestions(draft: ComposerDraft, projectId: string | undefined, runCommand: (call: CommandCall) => void) {
+  const { text, caret } = draft;
+  const agentCommands = useHomeChat(({ acpCommands, cli }) => acpCommands[cli]);
+  // Both choices hold only until the text changes.
+  const [chosen, setChosen] = useState({ text, index: 0, dismissed: false });
+  if (chosen.text !== text) setChosen({ text, index: 0, dismissed: false });
+
+  const commands = slashCommandMatches(text, agentCommands);
+  const mention = commands.length > 0 ? null : mentionQuery(text, caret);
+  const mentions = useMentionSearch(mention?.query ?? null, projectId);
+  const shown = !chosen.dismissed && (commands.length > 0 || mention !== null);
+  const items = mention ? mentions.items : commands;
+  const activeIndex = Math.max(0, Math.min(chosen.index, items.length - 1));
+
+  function onPick(index: number) {
+    if (mention) {
+      const before = `${text.slice(0, mention.start)}${mentions.items[index]!.insert} `;
+      return draft.replace(before + text.slice(caret), before.length);
+    }
+    const { command, arg } = commands[index]!;
+    if (command.options && !arg) draft.replace(`/${command.name} `);
+    else runCommand({ command, arg });
+  }
+
+  /** Whether the key was one of the menu's. */
+  function takesKey(event: KeyboardEvent): boolean {
+    if (!shown || isComposing(event)) return false;
+    const move = (step: number) => setChosen({ ...chosen, index: (activeIndex + step + items.length) % items.length });
+    if (event.key === 'Escape') setChosen({ ...chosen, dismissed: true });
+    else if (items.length === 0) return false;
+    else if (event.key === 'ArrowDown') move(1);
+    else if (event.key === 'ArrowUp') move(-1);
+    else if (event.key === 'Tab' || isPlainEnter(event)) onPick(activeIndex);
+    else return false;
+    return true;
+  }
+
+  const title = mention ? MENTIONS_MENU_TITLE : COMMANDS_MENU_TITLE;
+  return { menu: shown ? { title, items, activeIndex, status: mentions.status, onPick } : null, takesKey };
+}

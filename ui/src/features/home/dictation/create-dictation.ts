@@ -1,0 +1,138 @@
+// One button's dictation, from the click to the text in the composer.
+import { createStore } from 'zustand';
+import { sentenceOf } from '../../../api/sentence.js';
+import { toast } from '../../../kit/toaster.js';
+import { insertIntoComposer } from '../composer/composer-inserts.js';
+import { recordAudio, type Recorder } from './record-audio.js';
+import {
+  SPEECH_BLOCKED_ERROR,
+  SPEECH_FALLBACK_ERRORS,
+  SPEECH_QUIET_ERRORS,
+  speechRecognitionClass,
+  type SpeechRecognition,
+} from './voice.js';
+
+interface DictationState {
+  /** "none" also until the main process has said whether it can transcribe. */
+  mode: 'speech' | 'record' | 'none';
+  phase: 'idle' | 'listening' | 'transcribing';
+}
+
+export function createDictation() {
+  const store = createStore<DictationState>(() => ({ mode: 'none', phase: 'idle' }));
+  const set = store.setState;
+  let canTranscribe = false;
+  let recognizer: SpeechRecognition | null = null;
+  let recorder: Recorder | null = null;
+  let openingMicrophone = false;
+  let shown = false;
+
+  const modeWithoutSpeech = () => (canTranscribe ? 'record' : 'none');
+
+  function reportSpeechError(code: string) {
+    if (SPEECH_QUIET_ERRORS.includes(code)) return;
+    if (code === SPEECH_BLOCKED_ERROR)
+      toast.error('The microphone is blocked for the app. Allow it in your system privacy settings.');
+    else if (SPEECH_FALLBACK_ERRORS.includes(code)) giveUpSpeech();
+    else toast.error(`Voice dictation stopped: ${code}.`);
+  }
+
+  function giveUpSpeech() {
+    set({ mode: modeWithoutSpeech() });
+    if (canTranscribe)
+      toast.info('Online speech recognition is not available. Click the mic again to dictate with your local whisper install.');
+    else
+      toast.error(
+        'Voice dictation needs a speech service or a local whisper install (whisper.cpp with a model, or the whisper CLI with ffmpeg).',
+      );
+  }
+
+  function startRecognition() {
+    const Recognition = speechRecognitionClass();
+    if (!Recognition) return set({ mode: modeWithoutSpeech() });
+    const own = Object.assign(new Recognition(), {
+      lang: navigator.language || 'en-US',
+      continuous: true,
+      interimResults: false,
+    });
+    // One that was stopped may end after the next has begun.
+    const end = () => {
+      if (recognizer !== own) return;
+      recognizer = null;
+      set({ phase: 'idle' });
+    };
+    own.addEventListener('result', event => {
+      const { results, resultIndex } = event as SpeechRecognitionEvent;
+      for (const result of Array.from(results).slice(resultIndex))
+        if (result.isFinal) insertIntoComposer(result[0]?.transcript ?? '');
+    });
+    own.addEventListener('error', event => {
+      end();
+      reportSpeechError((event as SpeechRecognitionErrorEvent).error);
+    });
+    own.addEventListener('end', end);
+    own.start();
+    recognizer = own;
+    set({ phase: 'listening' });
+  }
+
+  async function startRecording() {
+    openingMicrophone = true;
+    try {
+      const opened = await recordAudio(() => void finishRecording());
+      // Without its button nobody could see or stop the recording.
+      if (!shown) return opened.cancel();
+      recorder = opened;
+      set({ phase: 'listening' });
+    } catch {
+      toast.error('The microphone is not available. Check that one is connected and allowed for the app.');
+    } finally {
+      openingMicrophone = false;
+    }
+  }
+
+  async function finishRecording() {
+    const finished = recorder;
+    if (!finished) return;
+    recorder = null;
+    set({ phase: 'transcribing' });
+    try {
+      insertIntoComposer(await window.qv.voice.transcribe(await finished.stop()));
+    } catch (error) {
+      toast.error(sentenceOf(error));
+    } finally {
+      set({ phase: 'idle' });
+    }
+  }
+
+  async function chooseMode() {
+    const status = await window.qv.voice.status().catch(() => null);
+    canTranscribe = Boolean(status?.engine);
+    set({ mode: speechRecognitionClass() ? 'speech' : modeWithoutSpeech() });
+  }
+
+  return {
+    store,
+    toggle(): void {
+      const { mode, phase } = store.getState();
+      if (phase === 'transcribing' || openingMicrophone) return;
+      if (phase === 'listening' && recognizer) {
+        recognizer.stop();
+        set({ phase: 'idle' });
+      } else if (phase === 'listening') void finishRecording();
+      else if (mode === 'speech') startRecognition();
+      else if (mode === 'record') void startRecording();
+    },
+    /** For as long as the button is there: the returned function discards whatever is being recorded. */
+    mount(): () => void {
+      shown = true;
+      void chooseMode();
+      return () => {
+        shown = false;
+        recognizer?.abort();
+        recorder?.cancel();
+        recognizer = recorder = null;
+      };
+    },
+  };
+}

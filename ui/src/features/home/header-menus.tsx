@@ -1,0 +1,66 @@
+import { Ellipsis, LayoutGrid, MessagesSquare } from 'lucide-react';
+import { Button } from '../../kit/button.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { Menu } from '../../kit/menu.js';
+import { toast } from '../../kit/toaster.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { useHomeChat } from '../../stores/chat/home-chat.js';
+import { HOME_CHAT_AGENT_NAMES, type HomeChat } from '../../stores/chat/records.js';
+import { WIDGETS, WIDGET_KINDS, newWidget, type HomeLayout } from './widgets/home-layout.js';
+
+interface ThreadMenuProps {
+  chat: Pick<HomeChat, 'id' | 'cli' | 'running'>;
+  sideOpen: boolean;
+  onOpenSide: () => void;
+}
+
+export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
+  const other = chat.cli === 'codex' ? 'claude' : 'codex';
+  function handOver() {
+    const refusal = useHomeChat.getState().handoff(chat.id, other);
+    if (refusal) toast.error(refusal);
+  }
+  /** Both items put the keyboard into a message box, where it is to stay. */
+  function keepFocus(event: Event) {
+    if (document.activeElement instanceof HTMLTextAreaElement) event.preventDefault();
+  }
+  return (
+    <Menu.Root modal={false}>
+      <Menu.Trigger asChild>
+        <IconButton label="Thread actions" icon={<Ellipsis />} />
+      </Menu.Trigger>
+      <Menu.Content align="end" sideOffset={4} onCloseAutoFocus={keepFocus}>
+        <Menu.Item icon={<MessagesSquare />} disabled={sideOpen} onSelect={onOpenSide}>
+          Side chat
+        </Menu.Item>
+        <Menu.Separator />
+        <Menu.Item icon={<AgentIcon id={other} className="size-3.5!" />} disabled={chat.running} onSelect={handOver}>
+          Continue in {HOME_CHAT_AGENT_NAMES[other]}
+        </Menu.Item>
+      </Menu.Content>
+    </Menu.Root>
+  );
+}
+
+export function AddWidgetMenu({ layout, onCommit }: { layout: HomeLayout; onCommit: (layout: HomeLayout) => void }) {
+  const missing = WIDGET_KINDS.filter(kind => !layout.some(widget => widget.kind === kind));
+  return (
+    <Menu.Root>
+      <Menu.Trigger asChild disabled={missing.length === 0}>
+        <Button kind="quiet" icon={<LayoutGrid />}>
+          Add widget
+        </Button>
+      </Menu.Trigger>
+      <Menu.Content align="end" sideOffset={4}>
+        {missing.map(kind => {
+          const { title, Icon } = WIDGETS[kind];
+          return (
+            <Menu.Item key={kind} icon={<Icon />} onSelect={() => onCommit([...layout, newWidget(kind)])}>
+              {title}
+            </Menu.Item>
+          );
+        })}
+      </Menu.Content>
+    </Menu.Root>
+  );
+}

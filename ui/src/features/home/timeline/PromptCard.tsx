@@ -1,0 +1,212 @@
+// The cards on which an agent asks for permission or puts a question.
+import { memo, useState, type ReactNode } from 'react';
+import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
+import {
+  BRIDGE_TOOL_PREFIX,
+  MAX_ANSWER_CHARS,
+  type PromptAnswer,
+  type PromptOutcome,
+  type PromptQuestion,
+} from '#contract/chat.js';
+import { Badge } from '../../../kit/badge.js';
+import { Button } from '../../../kit/button.js';
+import { cx } from '../../../kit/cx.js';
+import { TextField } from '../../../kit/text-field.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import type { ApprovalPrompt, PromptPart, QuestionPrompt } from '../../../stores/chat/records.js';
+import { normalizeToolName } from '../../../stores/chat/tool-summaries.js';
+
+const PROMPT_OUTCOME_LABELS: Record<PromptOutcome, string> = {
+  allowed: 'Allowed once',
+  always: 'Allowed for the rest of this chat',
+  denied: 'Denied',
+  answered: 'Answered',
+  expired: 'No longer waiting',
+};
+
+const approvalToolLabel = (tool: string) =>
+  tool.startsWith(BRIDGE_TOOL_PREFIX) ? normalizeToolName(tool).replaceAll('_', ' ') : tool;
+
+interface CardProps<Prompt> {
+  prompt: Prompt;
+  part: PromptPart;
+  sending: boolean;
+  onAnswer: (answer: PromptAnswer) => void;
+}
+
+/** Only a card that waits has colour. */
+const Frame = ({ label, icon, waits, children }: { label: string; icon: ReactNode; waits: boolean; children: ReactNode }) => (
+  <div
+    role="group"
+    aria-label={label}
+    className={cx('flex gap-2 rounded-lg border px-3 py-2.5', waits && 'border-warning/45 bg-warning/6')}
+  >
+    <span className={cx('flex h-5 items-center', waits ? 'text-warning-text' : 'text-muted-foreground')}>{icon}</span>
+    <div className="min-w-0 flex-1">{children}</div>
+  </div>
+);
+
+/** The buttons while the card waits, and then how it has ended. */
+function ActionsOrOutcome({ part: { state, answer }, children }: { part: PromptPart; children: ReactNode }) {
+  if (state === 'pending') return children;
+  return (
+    <p
+      className={cx(
+        'min-w-0 text-sm wrap-anywhere select-text',
+        (state === 'denied' || state === 'expired') && 'text-muted-foreground',
+      )}
+    >
+      {PROMPT_OUTCOME_LABELS[state]}
+      {answer && `: ${answer}`}
+    </p>
+  );
+}
+
+function ApprovalCard({ prompt: { tool, target, description, detail }, part, sending, onAnswer }: CardProps<ApprovalPrompt>) {
+  const [open, setOpen] = useState(false);
+  const label = approvalToolLabel(tool);
+  return (
+    <Frame label={`Approval: ${label}`} icon={<ShieldQuestion />} waits={part.state === 'pending'}>
+      <div className="flex flex-wrap items-center gap-x-2">
+        <h3 className="font-medium wrap-anywhere">Allow {label}?</h3>
+        {target && <Badge title={target}>{target}</Badge>}
+      </div>
+      <p dir="auto" className="wrap-anywhere text-muted-foreground select-text">
+        {description}
+      </p>
+      <div className={cx('flex flex-wrap items-center gap-1.5', part.state === 'pending' && 'mt-2')}>
+        <ActionsOrOutcome part={part}>
+          <Button kind="primary" disabled={sending} onClick={() => onAnswer({ decision: 'allow' })}>
+            Allow once
+          </Button>
+          <Button disabled={sending} onClick={() => onAnswer({ decision: 'always' })}>
+            Always for this chat
+          </Button>
+          <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
+            Deny
+          </Button>
+        </ActionsOrOutcome>
+        <Button
+          kind="quiet"
+          size="sm"
+          aria-expanded={open}
+          icon={<ChevronRight className={cx('size-3 transition-transform', open && 'rotate-90')} />}
+          onClick={() => setOpen(!open)}
+          className="-mr-1 ml-auto"
+        >
+          Details
+        </Button>
+      </div>
+      {open && (
+        <pre className="mt-2 max-h-48 overflow-y-auto rounded-md border bg-background px-3 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap">
+          {detail}
+        </pre>
+      )}
+    </Frame>
+  );
+}
+
+interface Reply {
+  /** In the order of clicking. */
+  picks: readonly string[];
+  /** Counts in place of the picks. */
+  typed: string;
+}
+
+const answerOf = ({ picks, typed }: Reply) => (typed.trim() || picks.join(', ')).slice(0, MAX_ANSWER_CHARS);
+
+interface QuestionFieldProps {
+  question: PromptQuestion;
+  reply: Reply;
+  disabled: boolean;
+  onChange: (reply: Reply) => void;
+}
+
+function QuestionField({ question: { question, header, options, multiSelect }, reply, disabled, onChange }: QuestionFieldProps) {
+  const { picks, typed } = reply;
+  function pick(label: string) {
+    const toggled = picks.includes(label) ? picks.filter(other => other !== label) : [...picks, label];
+    onChange({ typed, picks: multiSelect ? toggled : [label] });
+  }
+  return (
+    <fieldset disabled={disabled} className="mt-2 min-w-0">
+      <legend dir="auto" className="wrap-anywhere select-text">
+        {header && <span className="block text-xs font-medium text-muted-foreground">{header}</span>}
+        {question}
+      </legend>
+      <div className="my-1.5 flex flex-wrap gap-1.5">
+        {options.map(({ label, description }, index) => {
+          const counts = picks.includes(label) && !typed.trim();
+          return (
+            <button
+              key={index}
+              type="button"
+              title={description || undefined}
+              aria-pressed={picks.includes(label)}
+              onClick={() => pick(label)}
+              className={cx(
+                'flex min-h-7 items-center gap-1.5 rounded-md border px-2.5 py-[3px] text-left wrap-anywhere transition-colors disabled:opacity-45',
+                counts ? 'border-transparent bg-primary text-primary-foreground' : 'border-edge bg-raised enabled:hover:bg-muted',
+              )}
+            >
+              {multiSelect && <Check className={cx('size-3', !counts && 'opacity-25')} />}
+              {label}
+            </button>
+          );
+        })}
+      </div>
+      <TextField
+        aria-label="Or type your own answer"
+        placeholder="Or type your own answer"
+        maxLength={MAX_ANSWER_CHARS}
+        value={typed}
+        onChange={event => onChange({ picks, typed: event.target.value })}
+      />
+    </fieldset>
+  );
+}
+
+function QuestionCard({ prompt: { questions }, part, sending, onAnswer }: CardProps<QuestionPrompt>) {
+  const [replies, setReplies] = useState<readonly Reply[]>(() => questions.map(() => ({ picks: [], typed: '' })));
+  const waits = part.state === 'pending';
+  const send = () =>
+    onAnswer({ answers: Object.fromEntries(questions.map(({ question }, at) => [question, answerOf(replies[at]!)])) });
+  return (
+    <Frame label="Question from the agent" icon={<MessageCircleQuestion />} waits={waits}>
+      <h3 className="font-medium">The agent has a question</h3>
+      {questions.map((question, at) => (
+        <QuestionField
+          key={question.question}
+          question={question}
+          reply={replies[at]!}
+          disabled={!waits || sending}
+          onChange={reply => setReplies(replies.with(at, reply))}
+        />
+      ))}
+      <div className="mt-3 flex gap-1.5">
+        <ActionsOrOutcome part={part}>
+          <Button kind="primary" disabled={sending || !replies.every(answerOf)} onClick={send}>
+            Send answer
+          </Button>
+          <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
+            Skip
+          </Button>
+        </ActionsOrOutcome>
+      </div>
+    </Frame>
+  );
+}
+
+export const PromptCard = memo(function PromptCard({ chatId, part }: { chatId: string; part: PromptPart }) {
+  const [sending, setSending] = useState(false);
+  function onAnswer(answer: PromptAnswer) {
+    setSending(true);
+    void useHomeChat
+      .getState()
+      .answerPrompt(chatId, part.id, answer)
+      .finally(() => setSending(false));
+  }
+  const { prompt } = part;
+  const card = { part, sending, onAnswer };
+  return prompt.kind === 'question' ? <QuestionCard prompt={prompt} {...card} /> : <ApprovalCard prompt={prompt} {...card} />;
+});

@@ -1,0 +1,114 @@
+import { memo, useState, type ReactNode } from 'react';
+import { ChevronRight, CircleAlert, GitFork } from 'lucide-react';
+import { usePoll } from '../../../api/poll.js';
+import { cx } from '../../../kit/cx.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { Spinner } from '../../../kit/spinner.js';
+import { ChatMarkdown } from '../../../shared/markup/ChatMarkdown.js';
+import { CopyButton } from '../../../shared/markup/CopyButton.js';
+import { WikiRefText } from '../../../shared/markup/wiki-refs.js';
+import type { ChatMessage } from '../../../stores/chat/records.js';
+import { textsOf } from '../../../stores/chat/transcript.js';
+import { formatElapsed, formatMessageTime } from '../chat-times.js';
+import { PromptCard } from './PromptCard.js';
+import { splitReply, timelineItems, type TimelineItem } from './reply.js';
+import { ToolCallList } from './ToolCallList.js';
+
+const COPY_LABEL = 'Copy message';
+
+/** It reaches into the gap below its message, so that the room that it keeps free does not pull the messages apart. */
+const Footer = ({ children }: { children: ReactNode }) => (
+  <div className="-mb-4 flex h-7 items-center gap-0.5 text-xs text-muted-foreground tabular-nums opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100">
+    {children}
+  </div>
+);
+
+interface UserMessageProps {
+  message: ChatMessage;
+  onFork: ((messageId: string) => void) | undefined;
+}
+
+export const UserMessage = memo(function UserMessage({ message, onFork }: UserMessageProps) {
+  const text = textsOf(message.parts).join('\n');
+  return (
+    <div data-message-role="user" className="group/message relative flex flex-col items-end">
+      <h2 className="sr-only">You</h2>
+      <p dir="auto" className="max-w-4/5 rounded-xl bg-muted px-3 py-2 wrap-anywhere whitespace-pre-wrap select-text">
+        <WikiRefText text={text} />
+      </p>
+      <Footer>
+        <span className="px-1">{formatMessageTime(message.at)}</span>
+        {onFork && <IconButton size="sm" label="Fork from here" icon={<GitFork />} onClick={() => onFork(message.id)} />}
+        <CopyButton label={COPY_LABEL} text={text} />
+      </Footer>
+    </div>
+  );
+});
+
+function WorkingFor({ since }: { since: string }) {
+  const [now, setNow] = useState(Date.now);
+  usePoll(() => setNow(Date.now()), { every: 1000 });
+  return <p className="text-muted-foreground tabular-nums">Working for {formatElapsed(now - Date.parse(since))}</p>;
+}
+
+const TimelineItemsView = ({ chatId, items, live }: { chatId: string; items: readonly TimelineItem[]; live: boolean }) =>
+  // Items are only ever added at the end, so their places name them.
+  items.map((item, index) => {
+    if (item.kind === 'tools') return <ToolCallList key={index} calls={item.calls} live={live} />;
+    if (item.kind === 'prompt') return <PromptCard key={index} chatId={chatId} part={item} />;
+    if (item.kind === 'text') return <ChatMarkdown key={index} text={item.text} streaming={live} />;
+    return (
+      <p key={index} className="text-sm wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">
+        {item.text}
+      </p>
+    );
+  });
+
+export const AssistantMessage = memo(function AssistantMessage({ chatId, message }: { chatId: string; message: ChatMessage }) {
+  const [open, setOpen] = useState(false);
+  const { parts, at, doneAt, pending = false, thinking, error } = message;
+  const { work, answer } = splitReply(parts);
+  const items = timelineItems(work);
+  return (
+    <div data-message-role="assistant" className="group/message flex flex-col gap-2">
+      {pending && <WorkingFor since={at} />}
+      {!pending && items.length > 0 && (
+        <button
+          type="button"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+          className="flex items-center gap-1 self-start rounded-sm text-muted-foreground transition-colors hover:text-foreground"
+        >
+          {doneAt ? `Worked for ${formatElapsed(Date.parse(doneAt) - Date.parse(at))}` : 'Worked'}
+          <ChevronRight className={cx('transition-transform', open && 'rotate-90')} />
+        </button>
+      )}
+      {(pending || open) && <TimelineItemsView chatId={chatId} items={items} live={pending} />}
+      {pending && thinking && (
+        <p className="flex items-center gap-2 text-muted-foreground">
+          <Spinner />
+          <span className="animate-breathe">Thinking</span>
+        </p>
+      )}
+      {answer && (
+        <div className={cx(!pending && Boolean(error) && 'mb-2')}>
+          <ChatMarkdown text={answer} streaming={pending} />
+          {!pending && (
+            <Footer>
+              <span className="-ml-1.5 flex">
+                <CopyButton label={COPY_LABEL} text={answer} />
+              </span>
+              {formatMessageTime(doneAt ?? at)}
+            </Footer>
+          )}
+        </div>
+      )}
+      {error && (
+        <p className="flex gap-2 text-destructive select-text">
+          <CircleAlert className="mt-[3px]" />
+          <span className="min-w-0 wrap-anywhere whitespace-pre-wrap">{error}</span>
+        </p>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,130 @@
+import { use, useEffect, useRef, type ReactNode } from 'react';
+import { ArrowRight } from 'lucide-react';
+import { recordOf } from '#contract/values.js';
+import { fetchBoard } from '../../../api/agent-board.js';
+import { useAnswer } from '../../../api/answer.js';
+import { InSight } from '../../../api/poll.js';
+import { isV4 } from '../../../api/source.js';
+import { useTools } from '../../../api/tools.js';
+import { Badge } from '../../../kit/badge.js';
+import { Button } from '../../../kit/button.js';
+import { InlineError } from '../../../kit/inline-error.js';
+import { List, ListRow } from '../../../kit/list.js';
+import { Skeleton } from '../../../kit/skeleton.js';
+import { StatTile } from '../../../kit/stats.js';
+import { AgentIcon } from '../../../shared/agents/AgentIcon.js';
+import { formatDueDate } from '../../../shared/format/dates.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { loadDueTasks, type DueKind } from './due-tasks.js';
+
+const MAX_TOTALS = 6;
+const NO_TASKS = { overdue: 'Nothing overdue.', upcoming: 'Nothing coming up.' };
+
+const Note = ({ children }: { children: ReactNode }) => (
+  <p className="h-full content-center p-4 text-center text-pretty text-muted-foreground">{children}</p>
+);
+
+/** The Home tab stays mounted all day, so a widget asks whenever it comes into sight, and never while it is out of sight. */
+function useAnswerWhenShown<T>(ask: (() => Promise<T>) | null, about: readonly unknown[]) {
+  const shown = use(InSight);
+  const answer = useAnswer(shown && ask, about);
+  const { reload } = answer;
+  const wasShown = useRef(shown);
+  useEffect(() => {
+    if (shown && !wasShown.current) reload();
+    wasShown.current = shown;
+  }, [shown, reload]);
+  return answer;
+}
+
+export function DueTasksWidget({ kind }: { kind: DueKind }) {
+  const openTab = useWorkbench(state => state.openTab);
+  const { value: tasks, error, loading, reload } = useAnswerWhenShown(() => loadDueTasks(kind), [kind]);
+  if (error) return <InlineError message={error} onRetry={reload} retrying={loading} className="m-3" />;
+  if (!tasks)
+    return (
+      <div aria-busy className="grid gap-4 p-4 pt-2">
+        <Skeleton className="h-4 w-4/5" />
+        <Skeleton className="h-4 w-3/5" />
+        <Skeleton className="h-4 w-2/3" />
+      </div>
+    );
+  if (tasks.length === 0) return <Note>{NO_TASKS[kind]}</Note>;
+  return (
+    <List>
+      {tasks.map(({ id, case_no, title, due_date, source }) => (
+        <ListRow
+          key={`${source} ${id}`}
+          mark={<span className="min-w-7 font-mono text-xs">#{case_no ?? id}</span>}
+          title={title}
+          time={due_date && <Badge tone={kind === 'overdue' ? 'danger' : 'muted'}>{formatDueDate(due_date)}</Badge>}
+          onOpen={() => openTab({ kind: 'task', title, params: { taskId: id, source } })}
+          className="pl-4"
+        />
+      ))}
+    </List>
+  );
+}
+
+export function QuickLaunchWidget() {
+  const openTab = useWorkbench(state => state.openTab);
+  const tools = useTools();
+  if (!tools) return <Skeleton className="m-4 h-20" />;
+  const installed = [...tools.agents, ...tools.shells].filter(tool => tool.installed);
+  if (installed.length === 0) return <Note>No shells or agents detected.</Note>;
+  return (
+    <div className="grid grid-cols-[repeat(auto-fill,minmax(132px,1fr))] gap-2 p-4">
+      {installed.map(({ id, name }) => (
+        <Button
+          key={id}
+          size="lg"
+          icon={<AgentIcon id={id} />}
+          onClick={() => openTab({ kind: 'terminal', title: name, params: { toolId: id } })}
+          className="justify-start!"
+        >
+          {name}
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+async function loadTotals(projectId: string) {
+  const { totals } = recordOf(await fetchBoard(projectId, 14, 'mine'));
+  return Object.entries(recordOf(totals))
+    .flatMap(([key, value]) => (typeof value === 'number' ? { key, value } : []))
+    .slice(0, MAX_TOTALS);
+}
+
+export function AgentActivityWidget() {
+  const openTab = useWorkbench(state => state.openTab);
+  const project = useWorkbench(state => state.project);
+  const ask = project && !isV4(project) ? () => loadTotals(project.uniqId) : null;
+  const { value: totals, error, loading, reload } = useAnswerWhenShown(ask, [project?.uniqId]);
+  if (!project) return <Note>Select a project to see its agent activity.</Note>;
+  if (isV4(project)) return <Note>Agent activity for v4 projects arrives with the Agent Board link to v4.</Note>;
+  if (error)
+    return <InlineError message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} className="m-3" />;
+  if (!totals) return <Skeleton className="m-4 h-20" />;
+  return (
+    <>
+      <dl className="grid grid-cols-2 *:pl-4 *:even:border-r-0">
+        {totals.map(({ key, value }) => (
+          <StatTile
+            key={key}
+            label={<span className="capitalize">{key.replaceAll('_', ' ')}</span>}
+            value={value.toLocaleString(undefined, { maximumFractionDigits: 2 })}
+          />
+        ))}
+      </dl>
+      <Button
+        kind="quiet"
+        trailing={<ArrowRight />}
+        onClick={() => openTab({ kind: 'agents', title: 'Agent Board' })}
+        className="m-1.5"
+      >
+        Open Agent Board
+      </Button>
+    </>
+  );
+}

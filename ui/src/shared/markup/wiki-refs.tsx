@@ -1,0 +1,49 @@
+// "[wiki:42 Release plan]" is how the user and the agents name a wiki page in a chat.
+import type { ReactNode } from 'react';
+import { openWikiPreview } from '../tabs/open-preview.js';
+
+const WIKI_REF = /\[wiki:(\d{1,10}) ([^\]\n]{1,200})\]/g;
+/** A fence, closed or not, or a span in two backticks or in one. */
+const CODE = /(```[\s\S]*?(?:```|$)|``[^\n]*?``|`[^`\n]*`)/;
+export const WIKI_LINK = /^#qv-wiki-(\d{1,10})$/;
+
+export const wikiMentionText = ({ id, title }: { id: number; title: string }): string =>
+  `[wiki:${id} ${title.replace(/[[\]]/g, '')}]`;
+
+export const openWikiRef = (id: number, title: string): void => void openWikiPreview({ id, title });
+
+const asLink = (reference: string, id: string, title: string) =>
+  title.trim() ? `[${title.trim().replace(/[[\]\\]/g, '\\$&')}](#qv-wiki-${id})` : reference;
+
+/** Turns the references in Markdown into links, except those in code. */
+export function rewriteWikiRefs(text: string): string {
+  if (!text.includes('[wiki:')) return text;
+  // Splitting at a pattern with one group leaves the code at the odd places.
+  return text
+    .split(CODE)
+    .map((piece, index) => (index % 2 ? piece : piece.replace(WIKI_REF, asLink)))
+    .join('');
+}
+
+/** Plain text whose references are buttons. */
+export function WikiRefText({ text }: { text: string }) {
+  const pieces: ReactNode[] = [];
+  let end = 0;
+  for (const { 0: reference, 1: id, 2: written = '', index } of text.matchAll(WIKI_REF)) {
+    const title = written.trim();
+    if (!title) continue;
+    pieces.push(
+      text.slice(end, index),
+      <button
+        key={index}
+        type="button"
+        onClick={() => openWikiRef(Number(id), title)}
+        className="text-left underline underline-offset-2"
+      >
+        {title}
+      </button>,
+    );
+    end = index + reference.length;
+  }
+  return [...pieces, text.slice(end)];
+}
