@@ -65,7 +65,7 @@ test('two tabs stand side by side until one of them is chosen', async () => {
   await button('Board').click();
   await split('Board'); // the active one: the first other takes its place
   expect(await selected()).toEqual(['Home', 'Board']);
-  await page.getByRole('heading', { name: 'Board' }).waitFor();
+  await page.getByRole('heading', { name: 'Board', level: 2 }).waitFor();
   await split('Tasks');
   expect(await selected()).toEqual(['Home', 'Tasks']);
   await button('Close split view').click();

@@ -2,7 +2,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { button, desktop, goTo, hasFocus, openTabs, page, press, startAnew, tabTo, v4 } from './signed-in.js';
 
-const filter = (name: string) => page.getByRole('toolbar', { name: 'Tasks' }).getByRole('button', { name, exact: true });
+/** Beside the details pane the filters are folded behind one button. */
+const filter = (name: string) => page.getByRole('dialog', { name: 'Filters' }).getByRole('button', { name, exact: true });
 const tick = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true }).click();
 const row = (title: string) => page.getByRole('row').filter({ hasText: title });
 const header = (name: string) => page.getByRole('columnheader', { name, exact: true });
@@ -15,6 +16,7 @@ const choose = async (name: string, option: string) => {
 };
 
 beforeEach(async () => {
+  await page.setViewportSize({ width: 1360, height: 800 });
   await startAnew();
   await button('Tasks').click();
   await expect.poll(listed).toBe('1 6 8 3 4 5 7');
@@ -64,14 +66,17 @@ describe.each([
 test('tasks are searched, filtered and grouped by the server', async () => {
   await page.getByRole('textbox', { name: 'Search tasks' }).pressSequentially('the');
   await expect.poll(listed).toBe('6 8 5 7');
+  await button('Filters').click();
   await filter('Assignee').click();
   await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
   await expect.poll(listed).toBe('8 5');
   await page.keyboard.press('Escape');
+  await filter('Hide closed').click();
+  await expect.poll(listed).toBe('5');
+  await filter('Hide closed').click();
+  await button('Filters 1').click();
   await choose('Group by', 'Status');
   await expect.poll(listed).toBe('5 8');
-  await button('Hide closed').click();
-  await expect.poll(listed).toBe('5');
   await choose('Quick filter', 'Unassigned');
   await page.getByText('No tasks match the current filters.').waitFor();
 });
@@ -90,18 +95,20 @@ test('taking the ticks off all tasks leaves none on those that a search keeps ou
 });
 
 test('what another project does not know is no longer filtered by', async () => {
+  await button('Filters').click();
   await filter('Assignee').click();
   await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
   await page.getByRole('checkbox', { name: 'Cy Orr' }).click();
   await page.keyboard.press('Escape');
   await filter('Assignee 2').waitFor();
   await goTo('Beta');
+  await button('Filters 1').click();
   await filter('Assignee 1').waitFor();
 });
 
 test('a click shows a task beside the list, and a double click opens it, wherever its row has gone', async () => {
   await button('Hide details pane').click();
-  await page.setViewportSize({ width: 1440, height: 900 });
+  await page.setViewportSize({ width: 660, height: 900 });
   const place = async () => (await page.getByText('Customer accounts').boundingBox())!;
   const { x, y } = await place();
   await page.mouse.click(x + 20, y + 5);
@@ -117,12 +124,11 @@ test('the first task stays in sight when the toolbar takes more room', async () 
   await page.mouse.move(0, 0);
   const top = async () => (await header('Title').boundingBox())!.y;
   const before = await top();
-  await page.setViewportSize({ width: 900, height: 420 });
+  await page.setViewportSize({ width: 660, height: 420 });
   await expect.poll(top).toBeGreaterThan(before + 20);
   await page.waitForTimeout(100); // the list would follow a frame later
   const [row, heading] = [await page.getByText('Customer accounts').boundingBox(), await header('Title').boundingBox()];
   expect(row!.y).toBeGreaterThan(heading!.y + 40); // below the heading of its group
-  await page.setViewportSize({ width: 1440, height: 900 });
 });
 
 test('columns are moved, sorted by and hidden, and stay so', async () => {
@@ -181,7 +187,7 @@ test('further tasks come by keyboard too, and with the last ones it goes on in t
   const more = button('Load more');
   await more.focus();
   await press('Return');
-  await page.getByRole('row').filter({ hasText: '#40' }).waitFor();
+  await page.getByRole('row').filter({ hasText: '#32' }).waitFor();
   expect(await hasFocus(more)).toBe(true);
   await press('Return');
   await more.waitFor({ state: 'detached' });

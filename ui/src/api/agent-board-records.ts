@@ -103,7 +103,7 @@ export type BoardScope = 'all' | 'mine';
 
 export interface Spinoff {
   id: number;
-  /** The new session names it, and so finds its way to the task. */
+  /** A session that is started with it names it to the server, which links the session to the task. */
   uuid: string;
   purpose: string;
   cli: string;

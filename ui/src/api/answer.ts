@@ -1,4 +1,4 @@
-// Answers can overtake each other. These two hooks see to it that only the newest one is shown.
+// Answers can arrive out of order. These two hooks make sure that only the newest one is shown.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { usePoll, type PollOptions } from './poll.js';
 import { sentenceOf } from './sentence.js';

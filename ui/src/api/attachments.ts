@@ -3,7 +3,7 @@ import { list } from './readers.js';
 import type { Source } from './source.js';
 import { readTaskFile, type TaskFile } from './task-record.js';
 
-/** More at once would be too many arguments for one call. */
+/** The bytes are converted in chunks, because one call cannot take a whole file as arguments. */
 const SLICE_BYTES = 32_768;
 
 async function base64Of(file: Blob): Promise<string> {
@@ -14,7 +14,10 @@ async function base64Of(file: Blob): Promise<string> {
   return btoa(slices.join(''));
 }
 
-/** Answers the first page of the task's files, the new one among them. The main process and the server test it again. */
+/**
+ * Returns the first page of the task's files, the new one among them. The main process and the server validate the file
+ * again.
+ */
 export async function uploadTaskAttachment(
   { taskId, source }: { taskId: number; source: Source },
   file: Blob,

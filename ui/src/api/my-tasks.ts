@@ -26,7 +26,7 @@ export interface MyTaskItem {
 
 export interface MyTasksPage {
   items: MyTaskItem[];
-  /** The project has more. */
+  /** Whether the project has further tasks. */
   truncated: boolean;
 }
 
@@ -59,7 +59,7 @@ export async function myTasksPage(project: ProjectSummary, offset = 0): Promise<
   return { items, truncated: hasMore[MY_TASKS_OFFSET_GROUP] === true };
 }
 
-/** A few projects at a time, in their order. `goesOn` is asked before each; false when not all had their turn. */
+/** Visits a few projects at a time, in order. `goesOn` is checked before each; returns false when it stopped the walk early. */
 export async function forEachProject(
   projects: readonly ProjectSummary[],
   run: (project: ProjectSummary) => Promise<void>,
@@ -73,7 +73,7 @@ export async function forEachProject(
   return queue.length === 0;
 }
 
-/** For work in the background. Of a project that fails in part, nothing is told but its uniq id. */
+/** For background work. A project that fails part of the way is reported by its uniq id only, without its tasks. */
 export async function allMyTasks(): Promise<{ items: MyTaskItem[]; failed: string[] }> {
   const { projects } = await loadProjects();
   const all: { items: MyTaskItem[]; failed: string[] } = { items: [], failed: [] };

@@ -1,4 +1,4 @@
-// What parts of the page tell each other without knowing each other.
+// Typed window events, by which parts of the page notify each other without importing each other.
 import type { Source } from './source.js';
 
 export interface PageEvents {
@@ -15,7 +15,7 @@ export interface PageEvents {
 export const tellPage = <Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]): void =>
   void window.dispatchEvent(new CustomEvent(name, { detail }));
 
-/** Answers the function that stops listening. */
+/** Returns the function that stops listening. */
 export function onPageEvent<Name extends keyof PageEvents>(name: Name, take: (detail: PageEvents[Name]) => void): () => void {
   const listener = (event: Event) => take((event as CustomEvent<PageEvents[Name]>).detail);
   window.addEventListener(name, listener);

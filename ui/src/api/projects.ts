@@ -55,7 +55,7 @@ export async function loadProjects() {
     projects,
     latest: projects.find(project => project.uniqId === latestId) ?? projects[0] ?? null,
     v4Connected: v4.error === null,
-    /** Why its projects are missing, unless nobody is connected to it. */
+    /** Why the projects of v4 production are missing. Null when they are there, or when the user is not connected to it. */
     v4Error: v4.error === V4_NOT_CONNECTED || v4.error === V4_IS_DESKTOP ? null : v4.error,
   };
 }

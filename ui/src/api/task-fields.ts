@@ -1,4 +1,4 @@
-// What may stand in the fields of a task, and how an estimate is written.
+// The validation of a task's fields, and the format of estimates.
 import { numberOf } from '#contract/values.js';
 
 export const PRIORITY_OPTIONS = [

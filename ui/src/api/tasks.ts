@@ -44,7 +44,7 @@ export interface Sprint {
   completed_date?: string | null;
 }
 
-/** Every screen that shows tasks reads them again. */
+/** Makes every screen that shows tasks load them again. */
 export const notifyTaskUpdated = (taskId: number, source?: Source): void => tellPage('qv:task-updated', { taskId, source });
 
 /** "PAX-412", or "#412" in a project without a short name. */

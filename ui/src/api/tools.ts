@@ -3,11 +3,11 @@ import type { ToolCatalogue } from '#contract/tools.js';
 import { useAnswer } from './answer.js';
 import { sharedLoad } from './shared-load.js';
 
-/** Whether the main process is to look anew at the load that starts next. */
+/** Whether the next load makes the main process scan again. */
 let rescan = false;
 const catalogue = sharedLoad(async () => window.qv.tools(rescan));
 
-/** `refresh` looks again, for what was installed since. */
+/** With `refresh` the main process scans again, to find what was installed since. */
 export function loadTools(refresh = false): Promise<ToolCatalogue> {
   rescan = refresh;
   return refresh ? catalogue.reload() : catalogue.load();

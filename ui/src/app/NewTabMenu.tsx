@@ -35,7 +35,7 @@ async function openTerminal(title: string, toolId: string, account?: string): Pr
 
 const startApp = async (toolId: string) => void (await window.qv.launchExternal(toolId, await currentFolder()));
 
-/** The agent with its own login, then with each that is saved beside it. */
+/** The agent's entries: one for its own login, then one for each saved account. */
 function agentEntries(agent: AgentTool, accounts: readonly AgentAccount[]): CommandEntry[] {
   const { id, name, bin } = agent;
   const own = agentEntry(agent, () => void openTerminal(name, id).catch(tellFailure));

@@ -29,7 +29,7 @@ const byId = (a: Tab, b: Tab) => (a.id < b.id ? -1 : 1);
 
 const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'PageDown', 'PageUp', 'Home', 'End'];
 
-/** Before anything in a tab was chosen, these keys go to its list, or scroll it. */
+/** While the focus is on the tab's layer itself, these keys are passed on to its list, or scroll it. */
 function giveToList(event: KeyboardEvent<HTMLElement>) {
   const { key, target, currentTarget, nativeEvent } = event;
   if (target !== currentTarget || !SCROLL_KEYS.includes(key)) return;

@@ -139,7 +139,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
   );
 });
 
-/** A wheel that only turns up and down moves the row too; a trackpad does it by itself. */
+/** A vertical wheel scrolls the row sideways; a trackpad can do that by itself. */
 function scrollSideways({ deltaX, deltaY, currentTarget }: WheelEvent<HTMLElement>) {
   if (deltaX === 0) currentTarget.scrollLeft += deltaY;
 }
@@ -183,7 +183,7 @@ function NewTab() {
   const focusBefore = useRef<Element>(null);
   const keys = bindingText(useBindings()['tabs.newMenu']);
   useEffect(() => {
-    // Looked up before it is needed, or the menu would grow under the pointer when it first opens.
+    // The tools are looked up early, or the menu would grow under the pointer when it first opens.
     const timer = setTimeout(() => void loadTools().catch(() => {}), TOOLS_AFTER_MS);
     return () => clearTimeout(timer);
   }, []);
@@ -249,7 +249,7 @@ export function TabStrip() {
       )}
       <Tabs />
       <NewTab />
-      {/* However many tabs there are, the window can be moved. */}
+      {/* This gap always stays free, so that the window can be dragged however many tabs there are. */}
       <span className="min-w-8 flex-1" />
       <IconButton
         label={detailsHidden ? 'Show details pane' : 'Hide details pane'}

@@ -98,5 +98,5 @@ function screenOf({ tab, ...props }: TabViewProps): ReactNode {
   }
 }
 
-/** Every open tab has one all the time, so it renders only when something of its own tab changes. */
+/** Memoised, because every open tab stays mounted: a view renders only when something of its own tab changes. */
 export const TabView = memo((props: TabViewProps) => <InSight value={props.active}>{screenOf(props)}</InSight>);

@@ -66,7 +66,7 @@ function Ready({ version, running }: { version: string | null; running: RunningC
   );
 }
 
-/** Goes with the ready state, so that an installation that fails leaves no waiting button behind. */
+/** Mounted only in the ready state, so that a failed installation leaves no busy button behind. */
 function UpdateButton() {
   const [installing, setInstalling] = useState(false);
   const install = () => {
@@ -91,7 +91,7 @@ export function UpdateToast() {
       <div role="status" className="fixed right-4 bottom-4 z-30">
         {update && (
           <div
-            // It may have stood here for hours: what it says about running work has to be true when somebody reaches for it.
+            // The card may have been open for hours, so the running work is counted again on hover.
             onPointerEnter={reload}
             onFocus={reload}
             className="w-89 animate-appear rounded-lg bg-raised p-3 pt-2 text-raised-foreground shadow-float [anchor-name:--under-toasts]"

@@ -49,13 +49,13 @@ function useStart() {
   };
 }
 
-/** A task that was picked by key takes the keyboard with it into the details, and gives it back when it is closed. */
+/** A task that was picked by keyboard moves the focus into the details pane, and closing it moves the focus back. */
 function useDetailsByKey(details: RefObject<HTMLElement | null>) {
   const taskId = useWorkbench(state => state.quickTaskId);
   const pickedAt = useRef<HTMLElement>(null);
   useEffect(() => {
     const at = document.activeElement as HTMLElement;
-    const lost = at === document.body; // it was on a part of the task before, which has gone
+    const lost = at === document.body; // the focus was in the previous task's details, which are gone
     if (!lost) pickedAt.current = taskId !== null && at.matches('button:focus-visible') ? at : null;
     if (pickedAt.current) (taskId === null ? pickedAt : details).current?.focus();
   }, [taskId, details]);
@@ -103,7 +103,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
           </SplitPane>
         </>
       )}
-      {/* The Agent Board has details of its own; only a session to go on with needs the pane. */}
+      {/* The Agent Board shows its own details, and needs the pane only to resume a session. */}
       {active && !contextHidden && (active.kind !== 'agents' || resuming) && (
         <>
           <SplitHandle />

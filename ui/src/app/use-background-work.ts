@@ -3,7 +3,7 @@ import { useThemeMode } from '../stores/theme-mode.js';
 import { useAgentPreviewOpen } from './use-agent-preview-open.js';
 import { useGoToShortcuts } from './use-go-to-shortcuts.js';
 
-/** Everything that goes on for as long as the page is open, whatever is in sight. In this order. */
+/** Starts the background work that runs for as long as the page is open. The order matters. */
 export function useBackgroundWork(): void {
   useThemeMode();
   useGoToShortcuts();

@@ -9,7 +9,7 @@ export function useGoToShortcuts(): void {
     const forget = GO_TO_VIEWS.map(({ command, kind, title }) =>
       onShortcut(command, () => {
         const { activeTabId, openTab } = useWorkbench.getState();
-        // A view that comes in sight takes a keyboard that is free.
+        // A view that opens takes the focus only if nothing else holds it.
         if (openTab({ kind, title }) !== activeTabId) (document.activeElement as HTMLElement | null)?.blur();
       }),
     );

@@ -6,7 +6,7 @@ import { Tooltip, type TooltipProps } from './tooltip.js';
 const sizes = { xs: 'size-5', sm: 'size-6', md: 'size-7' };
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
-  /** Accessible name and tooltip in one: an icon alone tells nobody enough. */
+  /** Both the accessible name and the tooltip. */
   label: string;
   /** A longer tooltip than the name. */
   tooltip?: string;

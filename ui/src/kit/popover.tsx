@@ -2,7 +2,10 @@ import type { ComponentProps } from 'react';
 import { Popover as Radix } from 'radix-ui';
 import { cx } from './cx.js';
 
-/** The plane of everything that opens over the page. Over the title bar, a click on it would otherwise move the window. */
+/**
+ * The look of everything that floats over the page. It is no drag region, or a click over the title bar would move the
+ * window.
+ */
 export const floating =
   '[app-region:no-drag] z-50 rounded-lg bg-raised text-raised-foreground shadow-float outline-none data-[state=open]:animate-appear';
 

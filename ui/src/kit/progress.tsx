@@ -4,7 +4,7 @@ import { toneClasses, type Tone } from './tone.js';
 
 export interface ProgressProps extends ComponentProps<'div'> {
   label: string;
-  /** 0 to 100; without it, work goes on and nobody knows how long. */
+  /** From 0 to 100; without it the bar is indeterminate. */
   value?: number;
   tone?: Tone;
   /** Any CSS colour, in place of a tone. */

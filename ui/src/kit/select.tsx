@@ -30,7 +30,7 @@ export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'o
 
 const OPEN_KEYS = ['Enter', ' ', 'ArrowDown', 'ArrowUp'];
 
-/** Lends the button to the list, which opens beside it and gives the focus back to it. */
+/** Makes the button the anchor of the list, which opens beside it and returns the focus to it. */
 function OpenedBy({ button, ref }: { button: HTMLButtonElement; ref?: Ref<HTMLButtonElement> }) {
   useImperativeHandle(ref, () => button, [button]);
   return null;

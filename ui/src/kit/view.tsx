@@ -38,7 +38,7 @@ export const StatusLine = ({ className, ...props }: ComponentProps<'p'>) => (
   <p className={cx('min-w-0 truncate text-sm text-muted-foreground tabular-nums', className)} {...props} />
 );
 
-export interface ViewHeaderProps extends Omit<ComponentProps<'header'>, 'title'> {
+export interface ViewHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
   /** Left out where the children say where one is, as a breadcrumb does. */
   title?: ReactNode;
   /** Stands beside the title: 12, or "3 open tasks". */
@@ -54,7 +54,7 @@ const row = 'flex flex-none flex-wrap items-center gap-x-2 gap-y-1.5 border-b px
 /** The first row of a screen; its children are controls that follow the title. It wraps rather than cut a control off. */
 export function ViewHeader({ title, count, status, actions, className, children, ...props }: ViewHeaderProps) {
   return (
-    <header className={cx(row, 'min-h-[45px] py-2', className)} {...props}>
+    <div className={cx(row, 'min-h-[45px] py-2', className)} {...props}>
       {title && (
         <h1 dir="auto" className="mr-1 min-w-0 truncate text-lg font-semibold">
           {title}
@@ -66,7 +66,7 @@ export function ViewHeader({ title, count, status, actions, className, children,
         {status && <StatusLine className="w-0 grow text-right">{status}</StatusLine>}
         {actions && <div className="flex min-w-0 flex-wrap items-center justify-end gap-1.5">{actions}</div>}
       </div>
-    </header>
+    </div>
   );
 }
 

@@ -7,10 +7,10 @@ import { sentenceOf } from '../api/sentence.js';
 interface AgentAccounts {
   accounts: readonly AgentAccount[];
   limits: AccountLimits;
-  /** A failed attempt counts too. */
+  /** Whether a load has ended, successfully or not. */
   loaded: boolean;
   error: string | null;
-  /** Again after one was added or removed. */
+  /** Loads the accounts again, such as after one was added or removed. */
   load: () => Promise<void>;
 }
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 
-/** How well the inbox is fed. */
+/** The state of the inbox's background sync. */
 export const useInboxSyncStatus = create<{
   /** End of the last look at my tasks in which no project failed. */
   lastTaskSync: number | null;

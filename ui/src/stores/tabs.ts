@@ -19,7 +19,7 @@ const SINGLETON_KINDS = [
 export type SingletonKind = (typeof SINGLETON_KINDS)[number];
 export type TabKind = SingletonKind | 'task' | 'wiki-page' | 'terminal' | 'web' | 'preview';
 
-// Params come back from storage, where a number may have become a text and the other way round.
+// Params are restored from storage, where a number may be stored as text and the other way round.
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
 const number = (value: unknown) => numberOf(value) ?? undefined;
 const flag = (value: unknown) => (value === 1 ? value : undefined);

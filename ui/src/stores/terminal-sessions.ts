@@ -115,7 +115,7 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
   return session.ready;
 }
 
-/** One listener for each key. The function it answers leaves the listener of a newer view alone. */
+/** There is one listener for each key. The returned function does not remove the listener of a newer view. */
 export function onTerminalOutput(key: string, tell: Listener['tell']): () => void {
   const listener = { tell, behind: 0 };
   removeListener(key);

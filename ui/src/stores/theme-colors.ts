@@ -1,4 +1,4 @@
-// The colours that users may choose, and what follows from them. No state, no page.
+// The colours that users may choose, and the values derived from them. All functions are pure.
 
 export type Palette = 'light' | 'dark';
 export type ThemeColor = 'accent' | 'background' | 'foreground' | 'muted' | 'border';

@@ -14,7 +14,7 @@ interface CurrentProject {
 export function useProject(): CurrentProject {
   const current = useWorkbench(state => state.project);
   const uniqId = current?.uniqId;
-  // Not about the whole record: the lists of projects bring a new one of the same project.
+  // The request depends on the project's id only, because reloading the lists gives a new object for the same project.
   const { value, error, reload } = useAnswer(uniqId !== undefined && (() => resolveProject(uniqId)), [uniqId]);
   useEffect(() => {
     if (error !== undefined) reload(); // a new record came from a server that answers again

@@ -17,11 +17,11 @@ export interface ResumeTarget {
   cli: string;
   cwd: string | null;
   title: string;
-  /** It still runs elsewhere, so it goes on as a new one. */
+  /** Whether the session still runs elsewhere, so that it has to be forked. */
   fork: boolean;
 }
 
-/** Comes back after a restart. */
+/** The part of the state that is stored and restored after a restart. */
 interface Saved {
   /** In the order of the strip; never empty. */
   tabs: Tab[];
@@ -40,7 +40,7 @@ export interface Workbench extends Saved {
   quickTaskSource: Source | null;
   resumeTarget: ResumeTarget | null;
 
-  /** Shows the tab of this id, or adds it; answers the id. An open tab keeps its title and params. */
+  /** Activates the tab of this id, or adds it, and returns the id. An open tab keeps its title and params. */
   openTab: (tab: NewTab) => string;
   /** Ends its terminals too. */
   closeTab: (id: string) => void;
@@ -69,7 +69,7 @@ const initial: Saved = {
   project: null,
 };
 
-/** A restored terminal starts its tool again, but must never run an agent that nobody asked for just now. */
+/** A restored terminal starts its tool again, but without its prompt: an agent must never start work unasked. */
 function withoutOrders(tab: Tab): Tab {
   if (tab.kind !== 'terminal' || !tab.params) return tab;
   const { prompt: _, autoApprove: __, startHidden: ___, ...params } = tab.params;

@@ -12,7 +12,7 @@ const TaskSummary = lazyView(async () => (await import('./TaskSummary.js')).Task
 
 /** A session that is resumed from them runs beside them. */
 const RESUME_TAB_KINDS: readonly TabKind[] = ['agents', 'task', 'threads', 'board'];
-/** A task that is picked in them is shown beside them. */
+/** The kinds of tab in which a picked task is shown in the details pane. */
 const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
 
 /** What belongs to the active tab: a resumed session, the task picked in a list, facts about the tab, else what agents do. */

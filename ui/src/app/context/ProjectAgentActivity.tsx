@@ -27,13 +27,13 @@ export function countLanes({ lanes, cards }: Pick<AgentBoardSnapshot, 'lanes' | 
 const labelOf = (lane: string) =>
   Object.hasOwn(sessionStatusLabels, lane) ? sessionStatusLabels[lane as keyof typeof sessionStatusLabels].label : lane;
 
-/** How many tasks of the project agents are at, and how they fare. */
+/** How many tasks of the project have agents working on them, by status. */
 export function ProjectAgentActivity({ project, tabId }: { project: ProjectSummary; tabId: string }) {
   const [scope, setScope] = useStoredChoice('qv.agentActivity.scope', SCOPES, 'all');
   const v4 = isV4(project);
   const { uniqId } = project;
   const { value, error, loading, reload } = useAnswer(!v4 && (() => fetchBoard(uniqId, 14, scope)), [uniqId, scope]);
-  useEffect(() => reload, [tabId, reload]); // as a clean-up: not for the first tab, which asks anyway
+  useEffect(() => reload, [tabId, reload]); // the clean-up reloads on each change of tab, but not on mount
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
   return (

@@ -16,13 +16,13 @@ import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { AgentActions } from './AgentActions.js';
 import { AgentSessionList } from './AgentSessionList.js';
 
-/** Of the checklist; without one, of the subtasks. */
+/** The progress of the checklist or, without one, of the subtasks. */
 export function taskProgress({ checklist, subtasks }: Pick<TaskRecord, 'checklist' | 'subtasks'>) {
   if (checklist?.enabled && checklist.total > 0) return { label: 'Checklist', done: checklist.done, total: checklist.total };
   return { label: 'Subtasks', done: subtasks.filter(({ legend }) => legend === CLOSED_LEGEND).length, total: subtasks.length };
 }
 
-/** Those that the Agent Board has on the task. After a failed look the last ones stay. */
+/** The sessions that the Agent Board has for the task. After a failed request the last ones stay. */
 function Agents({ task, source }: { task: TaskRecord; source: Source }) {
   const v4 = isV4({ source });
   const { id, project } = task;

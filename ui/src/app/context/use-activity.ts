@@ -1,24 +1,20 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import type { ActivityEntry } from '#contract/bridge.js';
+import { useAnswer } from '../../api/answer.js';
 import type { Source } from '../../api/source.js';
 
 /** The calls of the app's tools, oldest first, and further ones as they happen: all, or those on one task. */
 export function useActivity(taskId?: number, source?: Source): readonly ActivityEntry[] {
-  const [entries, setEntries] = useState<readonly ActivityEntry[]>([]);
-  useEffect(() => {
-    let late = false;
-    window.qv.agentActivity(taskId, source).then(
-      found => late || setEntries(found),
-      () => {}, // new ones still come
-    );
-    const stop = window.qv.onAgentActivity(entry => {
-      const belongs = taskId === undefined || (entry.taskId === taskId && (entry.source ?? source) === source);
-      if (belongs) setEntries(old => [...old, entry]);
-    });
-    return () => {
-      late = true;
-      stop();
-    };
-  }, [taskId, source]);
-  return entries;
+  // If the earlier calls fail to load, the new ones are still shown.
+  const earlier = (): Promise<readonly ActivityEntry[]> => window.qv.agentActivity(taskId, source).catch(() => []);
+  const { value: entries, patch } = useAnswer(earlier, [taskId, source]);
+  useEffect(
+    () =>
+      window.qv.onAgentActivity(entry => {
+        const belongs = taskId === undefined || (entry.taskId === taskId && (entry.source ?? source) === source);
+        if (belongs) patch(old => [...old, entry]);
+      }),
+    [taskId, source, patch],
+  );
+  return entries ?? [];
 }

@@ -10,13 +10,13 @@ import { isDialogOpen } from '../focus.js';
 import { actionEntries, tabEntries, taskEntry, viewEntries } from './entries.js';
 import { matchesQuery, useTaskSearch } from './search.js';
 
-/** Lives while the palette is open, so each opening starts afresh. */
+/** Mounted only while the palette is open, so each opening starts afresh. */
 function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () => void }) {
   const [query, setQuery] = useState('');
   const { tabs, activeTabId, project } = useWorkbench();
   const bindings = useBindings();
   const { hits, error, searching } = useTaskSearch(project?.uniqId, query);
-  // Hits come in above the highlighted entry, which Enter would choose: it has to stay in sight.
+  // Search results are inserted above the highlighted entry, which has to stay in sight because Enter chooses it.
   useEffect(() => {
     document.querySelector('[role="dialog"] [role="option"][aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
   }, [hits]);

@@ -20,7 +20,7 @@ import { sidebarRow } from './SidebarRow.js';
 
 const themeLabels: Record<ThemeSource, string> = { system: 'System', light: 'Light', dark: 'Dark' };
 
-/** Mounts with the submenu, so it knows what the settings have changed. It stays open, so that one can compare. */
+/** Mounted with the submenu, so it reads the current mode. Choosing one keeps the menu open, so that the user can compare. */
 function ThemeChoices() {
   const { theme, setTheme } = useThemeMode();
   return (

@@ -27,7 +27,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
   const formId = useId();
   const { begin } = useNewest();
   const [name, setName] = useState('');
-  /** Null as long as it follows the name. */
+  /** The short name that the user typed; null while it is derived from the name. */
   const [ownShortName, setOwnShortName] = useState<string | null>(null);
   const [description, setDescription] = useState('');
   const [source, setSource] = useState<Source>(SOURCE_DESKTOP);
@@ -152,10 +152,10 @@ export interface NewProjectDialogProps {
   onOpenChange: (open: boolean) => void;
 }
 
-/** On either server. The new project becomes the current one. */
+/** Creates a project on either server, and makes it the current one. */
 export const NewProjectDialog = ({ open, onOpenChange }: NewProjectDialogProps) => (
   <Dialog open={open} onOpenChange={onOpenChange}>
-    {/* Each time it opens it starts anew. */}
+    {/* The form is mounted anew each time the dialog opens. */}
     {open && <NewProjectForm onDone={() => onOpenChange(false)} />}
   </Dialog>
 );

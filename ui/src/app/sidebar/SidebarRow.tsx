@@ -6,7 +6,7 @@ export const sidebarRow =
 
 export interface SidebarEntryProps extends ComponentProps<'button'> {
   icon: ReactNode;
-  /** What it leads to is in sight. */
+  /** Whether the view that the entry opens is the active one. */
   current?: boolean;
   trailing?: ReactNode;
 }

@@ -17,7 +17,7 @@ export const UsageBar = ({ window: { label, usedPercent, resetsAt } }: { window:
   >
     {label}
     <span className="h-1 w-12 overflow-hidden rounded-full bg-selected">
-      {/* The first percents would be too short to see. */}
+      {/* The bar has a minimum width, or a few percent would be invisible. */}
       <span
         className={cx('block h-full rounded-full', fillOf(usedPercent))}
         style={{ width: `${usedPercent > 0 ? Math.max(3, usedPercent) : 0}%` }}

@@ -33,7 +33,7 @@ export interface NewProject {
   source: Source;
 }
 
-/** Makes the project and goes to it. Once the server has it, trouble with the lists no longer counts as a failure. */
+/** Creates the project and switches to it. Once the server has it, a failed reload of the lists is not reported as a failure. */
 export async function createProject(asked: NewProject): Promise<ProjectSummary> {
   const { source } = asked;
   const [name, shortName, description] = [asked.name.trim(), asked.shortName.trim(), asked.description.trim()];

@@ -42,7 +42,7 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
         <TaskTypeBadge shortName={type_short_name} />
       </div>
       <h3 dir="auto" className="line-clamp-2 font-medium">
-        {/* As large as the card, so that a click anywhere on it counts. */}
+        {/* The button covers the card, so that a click anywhere on it counts. */}
         <button
           type="button"
           onClick={open}
@@ -81,7 +81,7 @@ export const BoardCard = memo((props: CardProps) => {
   );
 });
 
-/** What follows the pointer. */
+/** The copy of a card that follows the pointer during a drag. */
 export const DraggedCard = (props: CardProps) => (
   <Card asks={asks(props)} drag="held">
     <Face {...props} />

@@ -8,7 +8,7 @@ import { FoldingFilters, ViewHeader } from '../../kit/view.js';
 import { ALL, type BoardFilters } from './board-page.js';
 
 export interface BoardToolbarProps {
-  /** With the search as it is typed. */
+  /** The filters, with the search text as typed and not yet debounced. */
   filters: BoardFilters;
   onChange: (change: Partial<BoardFilters>) => void;
   sprints: readonly Sprint[];
@@ -28,7 +28,12 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
   ];
   const narrowing = [filters.sprint !== ALL, filters.assignee !== ALL, filters.hideClosed];
   return (
-    <ViewHeader role="toolbar" aria-label="Board" title="Board" status={totals}>
+    <ViewHeader
+      role="toolbar"
+      aria-label="Board"
+      title="Board"
+      status={totals && <span className="@max-[400px]:hidden">{totals}</span>}
+    >
       <SearchField
         label="Search tasks"
         className={searchInRow}

@@ -19,7 +19,7 @@ function openCli(session: CardAgentSession, terminalId: string | undefined) {
   const { activateTab, setResumeTarget } = useWorkbench.getState();
   if (terminalId) return activateTab(terminalId);
   const target = session.local && runResumeTarget(session.local);
-  // One that is still at work elsewhere goes on as a new session.
+  // A session that is still running elsewhere is forked.
   const busy = session.local?.status === 'working' || session.local?.status === 'needs_attention';
   if (target) setResumeTarget({ ...target, fork: busy });
 }
@@ -65,7 +65,7 @@ export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions
         ({ kind, params }) =>
           kind === 'terminal' &&
           params?.taskId === task.id &&
-          // Numbers of the two servers can be the same.
+          // Task ids can be the same on both servers.
           (params.taskUniqId ?? task.uniq_id) === task.uniq_id,
       )?.id,
   );

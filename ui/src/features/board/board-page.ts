@@ -20,7 +20,7 @@ import {
   type TaskStatus,
 } from '../../api/tasks.js';
 
-/** Further tasks come for a group of statuses, not for a column. */
+/** The server pages tasks by group of statuses, not by column. */
 export type StatusGroup = 'todo' | 'inProgress' | 'done';
 
 export interface BoardPage {
@@ -85,7 +85,7 @@ export async function fetchSprintBoard(
 
 export const openSprints = ({ milestones = [] }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);
 
-/** Sprints and people of one project may be unknown in the next, where they would hide everything. */
+/** Drops a sprint or assignee that this project does not know, because such a filter would hide every task. */
 export function knownIn(page: BoardPage, filters: BoardFilters): BoardFilters {
   const sprint = openSprints(page).some(({ id }) => String(id) === filters.sprint) ? filters.sprint : ALL;
   const assignee = page.filterOptions.assignee.some(({ value }) => String(value) === filters.assignee) ? filters.assignee : ALL;
@@ -134,7 +134,10 @@ export const inStatus = (task: BacklogTask, { id, name, status_master_id }: Task
   status_name: name,
 });
 
-/** At the top of the column that its status names, and in no other. A task that is not on the board stays away. */
+/**
+ * Puts the task at the top of the column of its status, and removes it from the others. A task that is not on the board is
+ * not added.
+ */
 export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
   const status = currentStatus(task, page.statuses);
   if (!status || !hasTask(page, task.id)) return page;
@@ -143,7 +146,7 @@ export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
   return { ...page, tasksByStatus: { ...tasksByStatus, [status.name]: [task, ...(tasksByStatus[status.name] ?? [])] } };
 }
 
-/** A further answer may repeat what is on the board. */
+/** Adds a further page, leaving out the tasks that are on the board already. */
 export function addTasks(page: BoardPage, more: BoardPage): BoardPage {
   const tasksByStatus = { ...page.tasksByStatus };
   for (const { name } of page.statuses) {

@@ -30,7 +30,7 @@ const toNextColumn: KeyboardCoordinateGetter = (event, { currentCoordinates, con
 
 export const useCardSensors = () =>
   useSensors(
-    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }), // less is a click
+    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }), // a shorter movement is a click
     useSensor(KeyboardSensor, {
       coordinateGetter: toNextColumn,
       scrollBehavior: 'auto',

@@ -74,6 +74,6 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     const own = moves.filter(({ projectUniqId }) => projectUniqId === board.project.uniqId);
     return own.map(({ card }) => card).reduce(placeTask, board.page);
   }, [board, moves]);
-  // A board with other filters than those chosen would pass for what was asked for.
+  // After a failed load with new filters the old board is hidden, or it would look like their result.
   return { page: error && !value ? undefined : page, error, loading, reload, loadMore, loadingGroup, move };
 }

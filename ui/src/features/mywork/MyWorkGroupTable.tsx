@@ -55,7 +55,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
   const { task, projectName, source, statusColor } = item;
   const { id, case_no, title, type_short_name, status_name, priority, due_date } = task;
   const shown = useWorkbench(state => state.quickTaskId === id && state.quickTaskSource === source);
-  /** Enter opens a task, as in the other lists; Space shows it, as a click does. */
+  /** Enter opens a task, as in the other lists; Space shows it in the details pane, as a click does. */
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return;
     event.preventDefault();
@@ -70,7 +70,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
       <Cell title={title}>
         <span className="flex items-center gap-2">
           <TaskTypeIcon shortName={type_short_name} />
-          {/* For the keyboard; the row takes the clicks. */}
+          {/* This button is for the keyboard; clicks are handled by the row. */}
           <button type="button" dir="auto" onKeyDown={press} className="min-w-0 truncate rounded-sm text-left">
             {title}
           </button>

@@ -25,7 +25,7 @@ export interface MyTasksState {
   failedProjects: readonly ProjectSummary[];
   loading: boolean;
   error: string | null;
-  /** Every project had its turn. */
+  /** Whether the last load went through all projects. */
   complete: boolean;
 }
 
@@ -129,7 +129,7 @@ async function loadMore({ project, loaded }: PartlyLoaded): Promise<void> {
 /** Loads when the list was never read to its end, and whenever a task changes. */
 export function useMyTasks() {
   const state = useStore();
-  /** Many tasks may change in one pass: that is one reason to load. */
+  /** A counter batches the updates, so that many changed tasks cause one load. */
   const [updates, setUpdates] = useState(0);
   useTaskUpdated(() => setUpdates(n => n + 1));
   useEffect(() => {

@@ -34,7 +34,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   /** The item that is being changed. */
   const [busy, setBusy] = useState<number | 'add' | null>(null);
 
-  /** One change at a time: each answer is the whole checklist, and an older one must not come last. */
+  /** Changes are sent one at a time: each answer is the whole checklist, and an older one must not arrive last. */
   const change = async (what: number | 'add', method: string, body?: object): Promise<boolean> => {
     if (busy !== null) return false;
     setBusy(what);
@@ -79,7 +79,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
             {group.items.map(({ id, label, is_completed }) => (
               <li key={id} className="group flex items-start rounded-md px-1 hover:bg-hover">
                 <span className="relative mt-[7px] mr-2 flex">
-                  {/* It stays under the spinner, or the keyboard would lose its place. */}
+                  {/* The checkbox stays mounted under the spinner, or it would lose the focus. */}
                   <Checkbox
                     aria-label={`Complete ${label}`}
                     checked={is_completed}

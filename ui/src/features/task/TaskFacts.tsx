@@ -1,4 +1,4 @@
-// What one wants to know of a task at a glance.
+// The key facts of a task, as tiles.
 import { CalendarDays, Clock, ListChecks, MonitorPlay, Target } from 'lucide-react';
 import { sourceOf } from '../../api/source.js';
 import { formatDuration } from '../../api/task-fields.js';

@@ -35,7 +35,7 @@ export interface TaskFileRowProps {
   file: TaskFile;
   source: Source;
   compact?: boolean;
-  /** Stands in the title of its preview. */
+  /** The task's key, for the title of the file's preview. */
   taskKey: string;
 }
 

@@ -29,7 +29,7 @@ export function TaskTitle({ task, onTaskPatched, className }: Props) {
       validate={checkTaskTitle}
       onSave={save}
       wrap
-      // Its text, not its edge, is in line with what stands around it.
+      // The negative margin aligns the field's text, not its border, with the text around it.
       className={cx('-ml-[9px] w-[calc(100%+18px)]! font-semibold text-balance', className)}
       inputClassName={cx('font-semibold', className)}
     />

@@ -5,7 +5,7 @@ import { toolIdOf } from '../../shared/agents/agent-icons.js';
 
 export interface AgentCellProps {
   agent: TaskAgent | null | undefined;
-  /** Said of an agent that nobody assigned. */
+  /** The tooltip of an agent that worked on the task without being assigned to it. */
   hint: string;
 }
 

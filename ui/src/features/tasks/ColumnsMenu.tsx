@@ -5,7 +5,7 @@ import { Menu } from '../../kit/menu.js';
 export interface ColumnsMenuProps {
   options: readonly { id: string; label: string }[];
   hidden: readonly string[];
-  /** Those for which the pane is too narrow. */
+  /** The columns that are left out because the pane is too narrow. */
   autoHidden?: readonly string[];
   onToggle: (id: string, visible: boolean) => void;
 }

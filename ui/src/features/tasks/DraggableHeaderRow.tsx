@@ -11,7 +11,7 @@ export interface HeaderCell {
   content: ReactNode;
   /** In pixels; the cell without one takes the rest. */
   width?: number | undefined;
-  /** It can be dragged, and others can be dropped on it. */
+  /** Whether the column can be dragged, and others dropped on it. */
   sortable: boolean;
   onClick?: (() => void) | undefined;
   sort?: 'ascending' | 'descending' | undefined;
@@ -39,7 +39,7 @@ function DraggableHeaderCell({ id, content, width, sortable, onClick, sort, clas
 
 export interface DraggableHeaderRowProps {
   cells: readonly HeaderCell[];
-  /** Stands after the cells and stays there. */
+  /** A last cell, which cannot be moved. */
   trailing?: ReactNode;
   onReorder: (ids: string[]) => void;
 }

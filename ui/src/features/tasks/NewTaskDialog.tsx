@@ -48,7 +48,7 @@ interface SheetProps extends Pick<NewTaskDialogProps, 'types' | 'members' | 'spr
   another: boolean;
   onAnother: (another: boolean) => void;
   creating: boolean;
-  /** Asks `isOpen` whether the sheet that it was called from is still there. */
+  /** `isOpen` tells whether the dialog that started the request is still open. */
   create: (isOpen: () => boolean) => Promise<void>;
 }
 
@@ -202,7 +202,7 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
   );
 }
 
-/** Keeps what was typed until the task is made. Give it the project as its key. */
+/** Keeps what was typed until the task is created. Use the project as its React key. */
 export function NewTaskDialog({ open, onOpenChange, project, onCreated, onOpenTask, ...lists }: NewTaskDialogProps) {
   const [form, setForm] = useState(NEW_TASK_DEFAULTS);
   const [another, setAnother] = useState(false);
@@ -217,7 +217,7 @@ export function NewTaskDialog({ open, onOpenChange, project, onCreated, onOpenTa
         action: {
           label: 'Open',
           onClick() {
-            onOpenChange(false); // it would stand in front of the task; what was typed stays
+            onOpenChange(false); // the dialog would cover the task; what was typed is kept
             onOpenTask(task);
           },
         },
@@ -227,7 +227,7 @@ export function NewTaskDialog({ open, onOpenChange, project, onCreated, onOpenTa
         title: typedSince(form.title, now.title),
         description: typedSince(form.description, now.description),
       });
-      // Whoever closed the dialog and opened it again meanwhile is at the next task already.
+      // If the dialog was closed and opened again meanwhile, the user is already typing the next task.
       setForm(now => (another || now !== form ? rest(now) : NEW_TASK_DEFAULTS));
       if (!another && isOpen()) onOpenChange(false);
     } finally {

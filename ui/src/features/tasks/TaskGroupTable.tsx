@@ -22,11 +22,11 @@ export const ColumnWidths = ({ columns }: { columns: readonly ListColumn[] }) =>
   </colgroup>
 );
 
-/** What can be done to the tasks of the list. These functions stay the same, so that a row is drawn only when it changes. */
+/** The actions on the list's tasks. The functions are stable, so that a memoised row renders only when it changes. */
 export interface TaskActions {
   onOpen: (task: Pick<BacklogTask, 'id' | 'title'>) => void;
   onPreview: (task: BacklogTask) => void;
-  /** Hears of every click in the list before the rows do. */
+  /** A capture handler, which sees every click in the list before the rows do. */
   onClick: (event: MouseEvent) => void;
   onActive: (taskId: number) => void;
   onSelect: (tasks: readonly BacklogTask[], on: boolean) => void;
@@ -38,7 +38,7 @@ interface TaskRowProps {
   task: BacklogTask;
   columns: readonly ListColumn[];
   selected: boolean;
-  /** Some are selected: then every row shows its checkbox. */
+  /** Whether any task is selected, in which case every row shows its checkbox. */
   selecting: boolean;
   active: boolean;
   previewed: boolean;
@@ -83,7 +83,7 @@ export interface TaskGroupTableProps {
   columns: readonly ListColumn[];
   collapsed: boolean;
   onToggle: (key: string) => void;
-  /** The rows to draw: from this one to before that one. */
+  /** The range of rows to render; the end is exclusive. */
   from: number;
   to: number;
   selected: ReadonlySet<number>;

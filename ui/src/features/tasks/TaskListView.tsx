@@ -28,7 +28,7 @@ import type { TableLayout } from './use-table-layout.js';
 import type { TaskSelection } from './use-task-selection.js';
 
 const HEADER_HEIGHT = 28;
-/** Drawn above and below what is in sight, so that a turn of the wheel finds rows. */
+/** Extra rows above and below the viewport, so that scrolling shows no gap. */
 const SPARE_ROWS = 12;
 /** Room at the sides that the columns leave free. */
 const SIDE_ROOM = 26;
@@ -124,7 +124,7 @@ export function TaskListView(props: TaskListViewProps) {
 
   function press(event: KeyboardEvent<HTMLElement>) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    // Enter on a button or a checkbox inside the list is theirs.
+    // Enter on a button or a checkbox inside the list belongs to that control.
     if (!step && (event.key !== 'Enter' || event.target !== event.currentTarget)) return;
     const shown = places.flatMap(({ group, first }) =>
       isOpen(group, collapsed) ? group.tasks.map((task, position) => ({ task, line: first + position })) : [],
@@ -137,7 +137,7 @@ export function TaskListView(props: TaskListViewProps) {
     event.preventDefault();
     const next = at < 0 ? shown[0] : shown[at + step];
     if (!next) return;
-    // A checkbox that has the focus may be scrolled away, and the keys with it.
+    // A focused checkbox can be scrolled out and unmounted, and the list would then get no more keys.
     event.currentTarget.focus({ preventScroll: true });
     actions.onActive(next.task.id);
     rows.scrollToIndex(next.line);

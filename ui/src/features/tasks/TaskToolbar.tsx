@@ -23,7 +23,7 @@ interface SearchBoxProps {
 /** Searches once the typing pauses. */
 function SearchBox({ search, onSearch, placeholder }: SearchBoxProps) {
   const [text, setText] = useState(search);
-  /** What the box itself has searched for last. Anything else came from outside, and only that may replace what is typed. */
+  /** The last search that this box sent. Only a different value, which came from outside, may replace what is typed. */
   const [sent, setSent] = useState(search);
   if (search !== sent) {
     setSent(search);

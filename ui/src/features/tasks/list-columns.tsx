@@ -201,7 +201,7 @@ type Sized = Pick<ListColumn, 'id' | 'width'>;
 export const widthOf = (columns: readonly Sized[], titleWidth = TITLE_WIDTH): number =>
   columns.reduce((sum, { width = titleWidth }) => sum + width, TRAILING_WIDTH);
 
-/** Leaves out what the user has hidden, and then what the room is too narrow for. Without a known width all have room. */
+/** Leaves out the columns that the user has hidden, and then those that do not fit. While the width is unknown, all fit. */
 export function fitColumns<Column extends Sized>(columns: readonly Column[], hidden: readonly string[], available: number) {
   let visible = columns.filter(column => !hidden.includes(column.id));
   const autoHidden: string[] = [];

@@ -38,7 +38,7 @@ export interface CreatedTask {
 export const offeredTypes = (types: readonly TaskType[]): TaskType[] =>
   types.filter(({ short_name, name }) => ![short_name, name].some(text => /^feat/i.test(text)));
 
-/** What is wrong with each field, in words for the user. The first one is what the form has to say. */
+/** What is wrong with each field, in words for the user. The form shows the first problem. */
 export const newTaskProblems = (form: NewTaskForm, hasDefaultType: boolean) => ({
   title: checkTaskTitle(form.title),
   type: hasDefaultType || form.typeId !== NONE ? null : 'Choose a type. This project has no default task type.',
@@ -62,7 +62,7 @@ export const newTaskBody = (projectId: number, form: NewTaskForm) => ({
   estimated_hours: form.estimate.trim() || undefined,
 });
 
-/** Once the server has the task, trouble with its agent no longer counts as a failure. */
+/** Creates the task. Once the server has it, a failure to assign its agent is not reported as a failed creation. */
 export async function createTask({ id, source }: ProjectDetail, form: NewTaskForm): Promise<CreatedTask> {
   const body = newTaskBody(id, form);
   const task = readTaskRecord(dueRecord(await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source })));

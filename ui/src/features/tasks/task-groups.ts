@@ -14,7 +14,7 @@ export type GroupBy = (typeof GROUP_BY_OPTIONS)[number]['value'];
 export interface TaskGroup {
   key: string;
   label: string;
-  /** Also of those that are not loaded yet. */
+  /** The number of the group's tasks, including those that are not loaded yet. */
   count: number;
   /** The loaded ones, in the order of the server. */
   tasks: readonly BacklogTask[];

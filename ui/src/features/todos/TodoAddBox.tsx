@@ -8,7 +8,7 @@ import { Tooltip } from '../../kit/tooltip.js';
 import { typedSince } from '../../shared/fields/typed-since.js';
 import { TODO_MAX_LENGTH } from './todos.js';
 
-/** From here on the box counts down. */
+/** From this length on the box shows how many characters are left. */
 const TODO_COUNTER_FROM = 50;
 
 export interface TodoAddBoxProps {

@@ -15,7 +15,7 @@ function TodoTime({ item: { is_completed, completed_at, created }, now }: { item
     <time
       dateTime={new Date(time).toISOString()}
       title={`${is_completed ? 'Done' : 'Added'} ${new Date(time).toLocaleString()}`}
-      className="flex-none text-sm leading-7 text-muted-foreground tabular-nums"
+      className="flex-none text-sm leading-7 text-muted-foreground tabular-nums @max-[360px]:hidden"
     >
       {is_completed && 'Done '}
       {timeAgo(time, now)}
@@ -46,7 +46,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         validate={validateTodo}
         onSave={text => rename(item, text)}
         wrap
-        // Of several lines the first is the one beside the checkbox.
+        // With several lines of text, the checkbox lines up with the first.
         className={cx('flex-1 hover:bg-transparent [button&]:py-[3px]', is_completed && 'text-muted-foreground line-through')}
       />
       <IconButton

@@ -37,7 +37,7 @@ export function useTodos() {
 
   const replace = (item: TodoItem) => patch(all => all.map(other => (other.id === item.id ? item : other)));
 
-  /** False when the text has to stay where it was typed. */
+  /** Returns false when the to-do was not added, and its text has to stay in the box. */
   async function add(text: string): Promise<boolean> {
     const problem = validateTodo(text);
     if (problem) {

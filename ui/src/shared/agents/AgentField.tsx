@@ -32,7 +32,7 @@ export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
       </span>
     );
   const [profiles, agent] = value ?? [[], null];
-  const none = value && 'No agent'; // before the answer it may have one
+  const none = value && 'No agent'; // until the answer has come, the task may have an agent
   const save = async (id: string | null) => {
     await setTaskAgent(taskUniqId, id === null ? null : Number(id));
     tellPage(TASK_AGENT_CHANGED_EVENT, taskUniqId);

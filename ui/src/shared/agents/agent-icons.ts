@@ -1,4 +1,4 @@
-// One agent goes by many names: that of its maker, of its command, of its sessions. These tables lead them to one icon.
+// An agent has several names: its maker's, its command's and that in its sessions. These tables map all of them to one icon.
 import { AppWindow, Boxes, Globe, Hexagon, Settings, SquareChevronRight, SquareTerminal, type LucideIcon } from 'lucide-react';
 import { AgentBoardIcon } from './agent-board-icon.js';
 
@@ -24,7 +24,7 @@ export const AGENT_ICON_ALIASES: Record<string, string> = {
 
 /** Drawn in the colour of the text. */
 export const MONOCHROME_ICON_IDS: readonly string[] = ['cursor', 'copilot', 'codex', 'opencode', 'grok'];
-/** So are these, which could not be seen on black. */
+/** These icons also take the colour of the text, because their own is invisible on a dark background. */
 export const DARK_BRAND_COLOURS: readonly string[] = ['000000', '191919'];
 
 interface FallbackIcon {

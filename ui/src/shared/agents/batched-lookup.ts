@@ -1,4 +1,4 @@
-// Hundreds of rows ask for the same kind of fact at once. What is asked for within a moment, by any screen, goes together.
+// Hundreds of rows ask for the same kind of fact at once. Requests made within a moment, by any screen, are sent as one batch.
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 
 export const AGENT_LOOKUP_DELAY_MS = 50;
@@ -16,9 +16,9 @@ export class BatchedLookup<Entry> {
   private version = 0;
 
   constructor(
-    /** Answers what it found, by id. */
+    /** Resolves to what was found, by id. */
     private readonly fetch: (ids: readonly number[]) => Promise<(id: number) => Entry>,
-    /** False for an entry that is to be asked for again; until the answer is there, it still holds. */
+    /** False for a stale entry, which is fetched again and stays in use until then. */
     private readonly isCurrent: (entry: Entry) => boolean,
   ) {}
 
@@ -40,7 +40,7 @@ export class BatchedLookup<Entry> {
     this.timer = setTimeout(() => void this.flush(), AGENT_LOOKUP_DELAY_MS);
   }
 
-  /** Everything is asked for again by the screens that still show it. */
+  /** Marks all entries as stale, so that the screens that show them fetch them again. */
   forget(): void {
     this.forgotten++;
     this.entries.clear();
@@ -61,7 +61,7 @@ export class BatchedLookup<Entry> {
     for (let start = 0; start < ids.length; start += AGENT_LOOKUP_BATCH_SIZE) {
       const slice = ids.slice(start, start + AGENT_LOOKUP_BATCH_SIZE);
       const found = await this.fetch(slice).catch(() => null);
-      if (round !== this.forgotten) return; // it may tell how things were before the change
+      if (round !== this.forgotten) return; // the answer may predate the change
       const now = Date.now();
       for (const id of slice)
         if (found) this.entries.set(id, found(id));

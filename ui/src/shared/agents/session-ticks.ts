@@ -16,7 +16,7 @@ const statuses = Object.keys(kinds) as SessionStatus[];
 export const knownStatus = (status: string): SessionStatus => statuses.find(known => known === status) ?? 'idle';
 export const tickOf = (status: string): TickKind => kinds[knownStatus(status)];
 
-/** "1 needs attention, 2 working": what a `Tally` amounts to. */
+/** The accessible text of a `Tally`, such as "1 needs attention, 2 working". */
 export const tallyLabel = (ticks: readonly TickKind[]): string =>
   tickOrder
     .flatMap(kind => {

@@ -44,7 +44,7 @@ const asked = (taskIds: readonly number[], source: Source) => (source === SOURCE
 
 export type TaskAgentMap = ReadonlyMap<number, TaskAgent | null>;
 
-/** By task id. Nobody is in it for a task without an agent, before the answer, and for tasks of v4. */
+/** The agents by task id. There is no entry for a task without an agent, for tasks of v4, or before the answer. */
 export const useTaskAgents = (taskIds: readonly number[], source: Source = currentSource()): TaskAgentMap =>
   useLookup(agents, asked(taskIds, source), agentOf);
 export const useTaskQaAgents = (taskIds: readonly number[], source: Source = currentSource()): TaskAgentMap =>

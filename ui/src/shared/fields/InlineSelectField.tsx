@@ -8,7 +8,7 @@ export interface SelectOption {
   label: ReactNode;
 }
 
-/** Stands for "no value" in the list; nobody is asked to save it. */
+/** The list's value for "no value". It is never passed to `onSave`. */
 const NONE_OPTION = '__none__';
 
 export interface InlineSelectFieldProps {

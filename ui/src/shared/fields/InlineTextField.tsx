@@ -124,7 +124,7 @@ export function InlineTextField({
         ref={focusAll}
         dir="auto"
         value={text}
-        // Disabled, it would lose the focus, and with it the next try after a failed save.
+        // The input is read-only, not disabled, so that it keeps the focus for another try after a failed save.
         readOnly={saving}
         aria-disabled={saving || undefined}
         aria-busy={saving || undefined}

@@ -72,7 +72,7 @@ export function RichTextEditor({ html, onSave, onClose }: RichTextEditorProps) {
   const onPaste = (event: ClipboardEvent) => {
     const pasted = event.clipboardData.getData('text/html');
     if (!pasted && event.clipboardData.types.includes('text/plain')) return;
-    event.preventDefault(); // what would not be saved should not appear either
+    event.preventDefault(); // formatting that would not be saved must not appear either
     document.execCommand('insertHTML', false, text.toPasted(pasted));
   };
 

@@ -12,7 +12,7 @@ export interface RichTextFieldProps {
   onSave: (html: string) => Promise<unknown>;
 }
 
-/** Editors leave empty paragraphs behind. A picture is not shown, but it is something. */
+/** Editors leave empty paragraphs behind, which count as no text. A picture counts as content although it is not shown. */
 const isBlank = (html: string) => !/<img\b/i.test(html) && sanitizeHtml(html).replace(/<(?!hr)[^>]*>|&nbsp;|\s/g, '') === '';
 
 /** The description of a task, and its editor in the same place. */

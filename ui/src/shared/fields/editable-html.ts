@@ -23,7 +23,7 @@ export interface EditableHtml {
   html: string;
   /** What is to be saved of the edited HTML. */
   toSaved: (edited: string) => string;
-  /** What may be put into the text, from the text itself or from elsewhere. */
+  /** Cleans HTML that is pasted or dropped into the text, whether it comes from the text itself or from elsewhere. */
   toPasted: (pasted: string) => string;
 }
 

@@ -1,7 +1,7 @@
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 
-/** True when it was saved. A failure is told here and nowhere else. */
+/** Resolves to true when the save succeeded. A failure is shown as a toast, so callers need not report it. */
 export async function saveWithToast(save: () => Promise<unknown>): Promise<boolean> {
   try {
     await save();

@@ -30,7 +30,7 @@ export function formatDueDate(value: string | null | undefined): string {
   return day ? formatDay(day) : (value ?? '');
 }
 
-/** From the first moment of the next day on. */
+/** A task is overdue from the first moment of the day after its due date. */
 export function isPast(value: string | null | undefined, now = Date.now()): boolean {
   const day = localDay(value);
   return day !== null && day < today(now);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** The time, in milliseconds, as new as `everyMs`: ages on screen grow while nobody does anything. */
+/** The current time in milliseconds, updated every `everyMs`, so that the ages on screen keep growing. */
 export function useNow(everyMs: number): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

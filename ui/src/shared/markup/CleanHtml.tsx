@@ -5,5 +5,5 @@ import { sanitizeHtml } from './sanitize-html.js';
 /** HTML that people wrote: descriptions, comments. */
 export function CleanHtml({ html, className }: { html: string | null | undefined; className?: string }) {
   const __html = useMemo(() => sanitizeHtml(html), [html]);
-  return <div dir="auto" className={cx('markup', className)} dangerouslySetInnerHTML={{ __html }} />;
+  return <div className={cx('markup', className)} dangerouslySetInnerHTML={{ __html }} />;
 }

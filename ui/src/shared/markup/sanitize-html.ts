@@ -5,7 +5,7 @@ const ALLOWED_TAGS = new Set(
   `a b blockquote br code div em h1 h2 h3 h4 hr i li ol p pre span strong sub sup table tbody td th thead tr u ul`.split(' '),
 );
 const ALLOWED_ATTRIBUTES = ['href', 'title', 'target', 'rel'];
-/** These go with everything inside them; of all others the text stays. */
+/** These elements are removed with their content. Of other unknown elements the text is kept. */
 const DROPPED_TAGS = new Set(['script', 'style', 'iframe', 'object', 'embed', 'form']);
 const SAFE_SCHEMES = ['http', 'https', 'mailto'];
 

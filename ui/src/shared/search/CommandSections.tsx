@@ -21,7 +21,7 @@ export interface CommandEntry {
   hint?: ReactNode;
   /** After the hint. */
   trailing?: ReactNode;
-  /** In sight, but not to be chosen. */
+  /** The entry is shown, but cannot be chosen. */
   disabled?: boolean;
   muted?: boolean;
   onSelect: () => void;
@@ -30,13 +30,13 @@ export interface CommandEntry {
 export interface CommandSectionsProps {
   sections: readonly (readonly CommandEntry[])[];
   placeholder?: string;
-  /** Without the two the list keeps its text itself. */
+  /** Without `query` and its setter the list keeps the search text itself. */
   query?: string;
   onQueryChange?: (query: string) => void;
-  /** False when the caller has left out already what does not match. */
+  /** False when the caller has already filtered the entries. */
   shouldFilter?: boolean;
   emptyText?: string;
-  /** Before the chosen entry does its work: closes what the list stands in. */
+  /** Called before the chosen entry runs, to close the dialog or menu around the list. */
   onChosen?: () => void;
   className?: string;
 }

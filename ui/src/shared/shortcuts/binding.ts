@@ -13,7 +13,7 @@ export interface ParsedBinding {
 /** What is read of an event, whether it is the browser's or React's. */
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
-/** They type, or move around in what is typed. */
+/** The keys that type text or move the cursor. */
 export const TYPING_KEYS: readonly string[] = [
   ...['enter', 'escape', 'tab', 'space', 'backspace', 'delete'],
   ...['up', 'down', 'left', 'right', 'home', 'end', 'pageup', 'pagedown'],

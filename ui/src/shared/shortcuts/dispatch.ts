@@ -6,7 +6,7 @@ import { SHORTCUTS, type ShortcutCommand, type ShortcutId } from './commands.js'
 import { bindingOf, singleKeyShortcutsOn } from './user-bindings.js';
 
 const TERMINAL = '.xterm';
-/** Here a plain key is typed, or picks from a list. */
+/** The elements in which a plain key types text or picks from a list. */
 const TYPING_TARGETS = [
   'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
   TERMINAL,

@@ -10,7 +10,7 @@ import { SHORTCUTS, commandById, type ShortcutCommand, type ShortcutContext, typ
 export type Bindings = Readonly<Record<ShortcutId, string | null>>;
 type OwnBindings = Readonly<Partial<Bindings>>;
 
-/** Copy, paste and the like: people rely on them everywhere. */
+/** Copy, paste and the like cannot be rebound, because people rely on them everywhere. */
 export const RESERVED_BINDINGS: readonly string[] = [
   ...['Mod+C', 'Mod+V', 'Mod+X', 'Mod+A', 'Mod+Z', 'Mod+Y', 'Mod+Shift+Z'],
   ...['Mod+Q', 'Mod+R'],
@@ -26,7 +26,7 @@ const effective = (own: OwnBindings): Bindings =>
     }),
   ) as Bindings;
 
-/** Any version may have written it, and users may have edited it: only what makes sense is taken. */
+/** Any version may have written the stored bindings, and users may have edited them, so only valid entries are kept. */
 function stored(): OwnBindings {
   const entries = Object.entries(recordOf(readStoredJson(BINDINGS_KEY))).flatMap(([id, text]) => {
     const command = commandById(id);

@@ -4,9 +4,9 @@ import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 
 interface Props {
-  /** Around the whole app there is nothing left to go back to, so it only offers to reload. */
+  /** Set on the boundary around the whole app, which can only offer to reload. */
   scope?: 'app';
-  /** What the children are about: they get another try whenever it changes. */
+  /** The children are rendered again after a failure whenever this value changes. */
   about?: string;
   children: ReactNode;
 }

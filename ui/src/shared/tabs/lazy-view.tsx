@@ -4,7 +4,7 @@ import { ViewSkeleton } from './ViewSkeleton.js';
 /**
  * A screen whose code loads when it is first shown. React's own `lazy` shows nothing new for 300 ms after a placeholder,
  * and never asks again for code that failed to load; here "Try again" does.
- * What is around a screen renders more often than what the screen is given changes.
+ * The screen is memoised, because its parent renders more often than its props change.
  */
 export function lazyView<Props extends object>(
   load: () => Promise<ComponentType<Props>>,

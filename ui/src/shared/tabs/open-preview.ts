@@ -1,4 +1,4 @@
-// Opens preview tabs: of a dev server, a file or a wiki page. Each opening makes a tab of its own; all answer its id.
+// Opens preview tabs of a dev server, a file or a wiki page. Each function opens a new tab and returns its id.
 import type { TaskIdentity } from '#contract/task.js';
 import type { Source } from '../../api/source.js';
 import type { TabParams } from '../../stores/tabs.js';

@@ -7,7 +7,7 @@ interface WikiPageRef {
   title: string;
 }
 
-/** To read: a page that is open already comes to the front. */
+/** Opens the page for reading. A tab that already shows it comes to the front. */
 export const openWikiPageTab = ({ id, title }: WikiPageRef, source: Source): string =>
   useWorkbench.getState().openTab({ kind: 'wiki-page', title, params: { docId: id, source } });
 

@@ -11,7 +11,7 @@ export function rowClicks<T>(show: (row: T) => void, open: (row: T) => void) {
       clicked = row;
       show(row);
     },
-    /** For the list: it has to hear of every click before the rows do. */
+    /** The list's capture handler, which has to see every click before the rows do. */
     onListClickCapture(event: MouseEvent) {
       if (event.detail < 2) clicked = null;
       else if (clicked) {

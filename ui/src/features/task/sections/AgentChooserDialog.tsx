@@ -13,7 +13,7 @@ export interface AgentChooserDialogProps {
   title: string;
   description: string;
   profiles: readonly AgentProfile[];
-  /** Chosen at first. */
+  /** The agent that is preselected. */
   defaultId: number | undefined;
   /** The dialog stays open when it fails, and shows why. */
   onStart: (profile: AgentProfile) => Promise<unknown>;
@@ -64,7 +64,7 @@ function Chooser({ onOpenChange, title, description, profiles, defaultId, onStar
 /** Picks the agent for a start. */
 export const AgentChooserDialog = ({ open, ...chooser }: AgentChooserDialogProps) => (
   <Dialog open={open} onOpenChange={chooser.onOpenChange}>
-    {/* Each time it opens it starts anew. */}
+    {/* The form is mounted anew each time the dialog opens. */}
     {open && <Chooser {...chooser} />}
   </Dialog>
 );

@@ -23,7 +23,7 @@ const firstChoice = ({ own, others, offersNew }: SpaceChoices): string | undefin
 
 export interface WikiPageDraft {
   title: string;
-  // What a creation that failed halfway has left on the server: the next one goes on from there.
+  // What a half-failed attempt has already created on the server. The next attempt continues from there.
   spaceId?: number;
   page?: { id: number; spaceId: number; title: string };
 }

@@ -142,6 +142,6 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
 
 /** The wiki pages of a task: agents read them before they work on it. */
 export const TaskWikiSection = (props: TaskWikiSectionProps) => (
-  // Another task starts with another list, and no form that was meant for the one before.
+  // The key resets the list and the form when the task changes.
   <TaskWiki key={`${sourceOf(props.task)} ${props.task.id}`} {...props} />
 );

@@ -46,7 +46,7 @@ export function humanizeDefectValue(value: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** What agents need to know of the defects. Without the details, the row of the list has to do. */
+/** What agents need to know of the defects. Where a defect's details fail to load, its list row is used. */
 export function buildDefectBriefs(defects: readonly Defect[], source: Source): Promise<DefectBrief[]> {
   const detailOf = async (row: Defect): Promise<DefectDetail> => {
     const path = `${TEST_LAB_API_BASE}/defects/detail/${row.id}`;

@@ -26,24 +26,24 @@ export interface SheetBodyProps {
 
 const HEADER_HEIGHT = 28;
 const LINE_HEIGHT = 32;
-/** Drawn beyond each edge, so that neither the wheel nor the Tab key meets the end. */
+/** Extra rows beyond each edge, so that neither scrolling nor the Tab key runs out of rendered rows. */
 const SPARE_LINES = 4;
 
 const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block" style={{ height }} />;
 
-/** Draws the lines in sight: a component of its own, since it does so again with every step of the wheel. */
+/** Renders the visible lines. It is a component of its own because it renders again on every scroll step. */
 export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rights, ...props }: SheetBodyProps) {
   // Rows with the focus or an open editor are drawn whole however far the table is scrolled, so that typing and Tab go on.
   const [edited, setEdited] = useState<readonly number[]>([]);
   const noteFocus = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
     const row = Number(target.closest<HTMLElement>('[data-task]')?.dataset['task']);
-    if (!row) return; // in the list that a cell has opened, or on a heading
+    if (!row) return; // the focus is in a cell's open list, or on a heading
     const isOpen = (id: number) => currentTarget.querySelector(`[data-task="${id}"] input:not([type="date"])`) !== null;
     if (edited.at(-1) !== row) setEdited([...edited.filter(id => id !== row && isOpen(id)), row]);
   };
 
   const getScrollElement = () => viewport.current;
-  // These two stay the same as long as the list does, or all places would be worked out again with every step of the wheel.
+  // These two callbacks are stable, or the virtualizer would compute all positions again on every scroll step.
   const getItemKey = useCallback((index: number) => lines[index]!.key, [lines]);
   const getColumnKey = useCallback((index: number) => shown[index]!, [shown]);
   const columns = useVirtualizer({

@@ -4,10 +4,10 @@ import { sheetColumn, type SheetCell } from './sheet-columns.js';
 export interface SheetRowProps extends SheetCell {
   /** Ids of the shown columns, in order. */
   shown: readonly string[];
-  /** The cells that are drawn: from this one to before that one. */
+  /** The range of cells to render; the end is exclusive. */
   from: number;
   to: number;
-  /** Among all rows, drawn or not. */
+  /** The row's index among all rows, rendered or not. */
   index: number;
 }
 

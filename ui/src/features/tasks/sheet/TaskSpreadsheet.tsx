@@ -18,13 +18,13 @@ import { SHEET_SORTABLE_COLUMNS } from './sheet-sort.js';
 export interface TaskSpreadsheetProps extends Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>, TableLayout {
   source: Source;
   groups: readonly TaskGroup[];
-  /** Otherwise there is one group, without a heading. */
+  /** Whether the tasks are grouped. If not, there is one group without a heading. */
   grouped: boolean;
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
   loadMore: (group: string) => void;
   // The next two must keep their identity, or every row is drawn again.
-  /** A field was saved: the loaded row takes it over. */
+  /** Called when a field was saved, to patch the loaded row. */
   onPatched: (taskId: number, fields: Partial<BacklogTask>) => void;
   onOpenTask: (task: BacklogTask) => void;
 }
@@ -79,7 +79,7 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
 
   return (
     <ScrollArea viewportRef={viewport} className="flex-1" viewportClassName="scroll-pt-15">
-      {/* Laid out row by row: as a table, the browser would measure and paint all of it again for each row that comes. */}
+      {/* The rows are grids: with table layout the browser would measure and paint all of them again for each new row. */}
       <table
         aria-rowcount={lines.length + 1}
         className="block"

@@ -17,7 +17,7 @@ import { SheetDate } from './SheetDate.js';
 
 type Lists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>;
 
-/** What all rows share: made once, or every row would be drawn again with each change of one. */
+/** What all rows share. It is memoised, or a change of one row would render all of them. */
 export interface Sheet extends Lists {
   /** By column; their values are ids. */
   options: Record<'status' | 'priority' | 'assignee' | 'type' | 'sprint' | 'agent', readonly SelectOption[]>;
@@ -44,7 +44,7 @@ export interface SheetCell {
   sheet: Sheet;
 }
 
-/** Sends the change; then the loaded row takes it over, and the other screens hear of it. */
+/** Sends the change, patches the loaded row and notifies the other screens. */
 async function save(
   { task, sheet }: SheetCell,
   send: (source: Source) => Promise<unknown>,
@@ -60,7 +60,7 @@ const saveField = (cell: SheetCell, field: string, body: object, change: Partial
 
 const idOf = (value: string | null) => (value === null ? null : Number(value));
 const textOf = (id: number | null | undefined) => (id ? String(id) : null);
-/** Text that is no editor stands where the text of the editors does. */
+/** Read-only text gets the padding of the editors, so that both line up. */
 const plain = 'block px-[9px]';
 const dash = <span className={cx(plain, 'text-muted-foreground')}>-</span>;
 
