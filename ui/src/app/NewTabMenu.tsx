@@ -33,7 +33,9 @@ async function openTerminal(title: string, toolId: string, account?: string): Pr
   openTab({ kind: 'terminal', title, params: { toolId, ...(cwd && { cwd }), ...(account && { account }) } });
 }
 
-const startApp = async (toolId: string) => void (await window.qv.launchExternal(toolId, await currentFolder()));
+async function startApp(toolId: string): Promise<void> {
+  await window.qv.launchExternal(toolId, await currentFolder());
+}
 
 /** The agent's entries: one for its own login, then one for each saved account. */
 function agentEntries(agent: AgentTool, accounts: readonly AgentAccount[]): CommandEntry[] {

@@ -15,8 +15,20 @@ export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey
 
 /** The keys that type text or move the cursor. */
 export const TYPING_KEYS: readonly string[] = [
-  ...['enter', 'escape', 'tab', 'space', 'backspace', 'delete'],
-  ...['up', 'down', 'left', 'right', 'home', 'end', 'pageup', 'pagedown'],
+  'enter',
+  'escape',
+  'tab',
+  'space',
+  'backspace',
+  'delete',
+  'up',
+  'down',
+  'left',
+  'right',
+  'home',
+  'end',
+  'pageup',
+  'pagedown',
 ];
 const FUNCTION_KEY = /^f([1-9]|1[0-2])$/;
 

@@ -12,8 +12,15 @@ type OwnBindings = Readonly<Partial<Bindings>>;
 
 /** Copy, paste and the like cannot be rebound, because people rely on them everywhere. */
 export const RESERVED_BINDINGS: readonly string[] = [
-  ...['Mod+C', 'Mod+V', 'Mod+X', 'Mod+A', 'Mod+Z', 'Mod+Y', 'Mod+Shift+Z'],
-  ...['Mod+Q', 'Mod+R'],
+  'Mod+C',
+  'Mod+V',
+  'Mod+X',
+  'Mod+A',
+  'Mod+Z',
+  'Mod+Y',
+  'Mod+Shift+Z',
+  'Mod+Q',
+  'Mod+R',
 ];
 
 const defaultOf = (command: ShortcutCommand) => command.binding ?? null;
