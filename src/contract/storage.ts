@@ -58,6 +58,18 @@ export interface TemplateInfo {
   placeholder: string;
 }
 
+export const TEMPLATE_MAX_LENGTH = 8000;
+export const REPORT_PLACEHOLDER = '{{REPORT_PATH}}';
+export const OS_PLACEHOLDER = '{{OS}}';
+
+/** Why a text cannot be the template, or null. A blank one stands for the built-in template. */
+export function templateError(text: string): string | null {
+  if (!text.trim()) return null;
+  if (text.length > TEMPLATE_MAX_LENGTH) return `The template is too long (${text.length} of ${TEMPLATE_MAX_LENGTH} characters).`;
+  if (text.includes(REPORT_PLACEHOLDER)) return null;
+  return `The template must contain ${REPORT_PLACEHOLDER} so the agent knows where to write its report.`;
+}
+
 export type CleanupRisk = 'low' | 'medium' | 'high';
 
 export interface CleanupItem {

@@ -3,13 +3,19 @@
 import { mkdirSync } from 'node:fs';
 import { lstat, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { CleanupItem, CleanupReport, CleanupRisk, TemplateInfo } from '../../contract/storage.js';
+import {
+  OS_PLACEHOLDER,
+  REPORT_PLACEHOLDER,
+  TEMPLATE_MAX_LENGTH,
+  templateError,
+  type CleanupItem,
+  type CleanupReport,
+  type CleanupRisk,
+  type TemplateInfo,
+} from '../../contract/storage.js';
 import type { Settings } from '../settings.js';
 
 const TEMPLATE_SETTING = 'storageCleanupTemplate';
-const TEMPLATE_MAX_LENGTH = 8000;
-const REPORT_PLACEHOLDER = '{{REPORT_PATH}}';
-const OS_PLACEHOLDER = '{{OS}}';
 
 const REPORT_DIR = 'storage';
 const REPORT_FILE = 'cleanup-report.json';
@@ -49,13 +55,6 @@ Write the result as JSON to ${REPORT_PLACEHOLDER} (create the folder if needed) 
 {"generatedAt": "<ISO 8601 time>", "items": [{"title": "", "location": "", "bytes": 0, "command": "", "risk": "low", "note": ""}]}
 
 Sort the items by bytes, largest first. When the file is written, say so and give a one-line summary of the total.`;
-
-function templateError(text: string): string | null {
-  if (!text.trim()) return null;
-  if (text.length > TEMPLATE_MAX_LENGTH) return `The template is too long (${text.length} of ${TEMPLATE_MAX_LENGTH} characters).`;
-  if (text.includes(REPORT_PLACEHOLDER)) return null;
-  return `The template must contain ${REPORT_PLACEHOLDER} so the agent knows where to write its report.`;
-}
 
 /** Cuts a text and removes its control characters, except line breaks and tabs. */
 function clean(value: unknown, maxLength: number): string {

@@ -7,7 +7,8 @@ export function keepPageInPlace({ tell }: ScriptLine): void {
   let reloading = false;
   navigation.addEventListener('navigate', e => {
     reloading = !e.destination.sameDocument && e.destination.url.split('#')[0] === entry;
-    if (!e.destination.sameDocument && !reloading) e.preventDefault();
+    const savesOwnFile = e.downloadRequest !== null && e.destination.url.startsWith('blob:');
+    if (!e.destination.sameDocument && !reloading && !savesOwnFile) e.preventDefault();
   });
   addEventListener('beforeunload', e => {
     if (!reloading) e.preventDefault();

@@ -79,17 +79,20 @@ export function contrastRatio(a: unknown, b: unknown): number {
   return (lighter + 0.05) / (darker + 0.05);
 }
 
+/** White or black, whichever is easier to read on the colour. */
+export const textOn = (color: string): string =>
+  contrastRatio(color, '#ffffff') >= contrastRatio(color, '#000000') ? '#ffffff' : '#000000';
+
 /** The style variables that the colours of one palette set. */
 export function cssDeclarations(colors: ThemeColors): string {
   const set = (names: readonly string[], color: string) => names.map(name => `${name}: ${color};`);
   const accent = normalizeHex(colors.accent);
-  const textOnAccent = contrastRatio(accent, '#ffffff') >= contrastRatio(accent, '#000000') ? '#ffffff' : '#000000';
   return [
     ...THEME_COLORS.flatMap(({ name }) => {
       const color = normalizeHex(colors[name]);
       return color ? set(THEME_CSS_VARIABLES[name], color) : [];
     }),
-    ...(accent ? set(TEXT_ON_ACCENT, textOnAccent) : []),
+    ...(accent ? set(TEXT_ON_ACCENT, textOn(accent)) : []),
   ].join(' ');
 }
 

@@ -13,6 +13,9 @@ export const loadActiveProfiles = async (): Promise<AgentProfile[]> =>
 const NONE: readonly AgentProfile[] = [];
 const profiles = sharedLoad(loadActiveProfiles);
 
+/** After a profile was changed: the next screen asks again. */
+export const forgetAgentProfiles = profiles.forget;
+
 /** Without those that are switched off; empty until they are known. */
 export const useAgentProfiles = (): readonly AgentProfile[] => useAnswer(() => profiles.load(), []).value ?? NONE;
 

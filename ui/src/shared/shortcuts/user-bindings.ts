@@ -81,6 +81,7 @@ export function resetAllBindings(): void {
 
 /** Read at each key press, as the settings write it there. */
 export const singleKeyShortcutsOn = (): boolean => readStored(SINGLE_KEY_SHORTCUTS_KEY) !== '0';
+export const setSingleKeyShortcuts = (on: boolean): void => writeStored(SINGLE_KEY_SHORTCUTS_KEY, on ? '1' : '0');
 
 const EXCLUSIVE_CONTEXTS: readonly (readonly ShortcutContext[])[] = [
   ['idle', 'terminal'],

@@ -1,0 +1,36 @@
+import { useAnswer } from '../../api/answer.js';
+import { Button } from '../../kit/button.js';
+import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
+import { useSaving } from '../../shared/fields/use-saving.js';
+import { useWorkbench } from '../../stores/workbench.js';
+
+export function CodeFoldersSection() {
+  const projects = useWorkbench(state => state.projects);
+  const folders = useAnswer(async () => new Map(Object.entries(await window.qv.projectFolders())), []);
+  const [, save] = useSaving();
+  const choose = (key: string) => save(() => window.qv.chooseProjectFolder(key).then(folders.reload));
+  const remove = (key: string) => save(() => window.qv.removeProjectFolder(key).then(folders.reload));
+  return (
+    <SettingsSection
+      title="Code folders"
+      description="Agents started from a task run in its project's folder. New task worktrees are created beside that repository, in <repo>-worktrees."
+    >
+      {projects.length === 0 && <SettingsRow label="No projects loaded yet." />}
+      {projects.map(({ uniqId, name, source }) => {
+        const folder = folders.value?.get(uniqId);
+        return (
+          <div key={`${source}-${uniqId}`} role="group" aria-label={name}>
+            <SettingsRow label={name} hint={folder ?? 'No folder linked'}>
+              {folder && (
+                <Button kind="quiet" onClick={() => remove(uniqId)}>
+                  Remove
+                </Button>
+              )}
+              <Button onClick={() => choose(uniqId)}>{folder ? 'Change' : 'Choose'}</Button>
+            </SettingsRow>
+          </div>
+        );
+      })}
+    </SettingsSection>
+  );
+}

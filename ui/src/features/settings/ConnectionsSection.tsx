@@ -1,0 +1,48 @@
+import { useAnswer } from '../../api/answer.js';
+import { fetchMyProfile } from '../../api/profile.js';
+import { Button } from '../../kit/button.js';
+import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
+import { useSaving } from '../../shared/fields/use-saving.js';
+import { RowWarning } from './RowWarning.js';
+
+function signedInTo(address: string, who: string | undefined): string {
+  const host = URL.parse(address)?.host ?? address;
+  return who ? `Signed in to ${host} as ${who}` : `Signed in to ${host}`;
+}
+
+export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefined }) {
+  const status = useAnswer(() => window.qv.liveStatus(), []);
+  const { value: profile } = useAnswer(fetchMyProfile, []);
+  const [busy, save] = useSaving();
+  const v4 = status.value?.signedIn ? status.value : undefined;
+  const [desktopEmail, v4Email] = [profile?.email, v4?.user?.email];
+  // The main process reloads the page when the connection has changed.
+  const switchV4 = () =>
+    save(async () => {
+      await (v4 ? window.qv.liveSignOut() : window.qv.liveSignIn());
+      status.reload();
+    });
+  const notConnected =
+    status.loading && !status.value ? 'Checking...' : 'Not connected. Connect to see and edit your v4 projects.';
+  return (
+    <SettingsSection
+      title="Connections"
+      description="Projects from v4 production are read and written on v4; projects created here stay on the desktop server. The wiki follows each project's server; Agent Board is on the desktop server."
+    >
+      <SettingsRow label="Desktop server" hint={serverUrl && profile ? signedInTo(serverUrl, desktopEmail) : 'Signed in'}>
+        <span className="text-muted-foreground">Connected</span>
+      </SettingsRow>
+      <SettingsRow label="v4 production" hint={v4 ? signedInTo(v4.origin, v4Email || v4.user?.name || 'you') : notConnected}>
+        <Button busy={busy || status.loading} onClick={switchV4}>
+          {v4 ? 'Disconnect' : 'Connect'}
+        </Button>
+      </SettingsRow>
+      {desktopEmail && v4Email && desktopEmail.toLowerCase() !== v4Email.toLowerCase() && (
+        <RowWarning>
+          You are signed in with different emails ({desktopEmail} here, {v4Email} on v4). Agents and changes will appear under two
+          different people.
+        </RowWarning>
+      )}
+    </SettingsSection>
+  );
+}

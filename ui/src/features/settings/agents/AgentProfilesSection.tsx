@@ -1,0 +1,82 @@
+import { useState } from 'react';
+import { Pencil, Plus, Trash2 } from 'lucide-react';
+import type { AgentProfile } from '../../../api/agent-board-records.js';
+import { deleteAgentProfile, fetchAgentProfiles } from '../../../api/agent-board.js';
+import { useAnswer } from '../../../api/answer.js';
+import { Badge } from '../../../kit/badge.js';
+import { Button } from '../../../kit/button.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { RowsPlaceholder } from '../../../kit/placeholders.js';
+import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
+import { toolIdOf } from '../../../shared/agents/agent-icons.js';
+import { forgetAgentProfiles } from '../../../shared/agents/agent-profiles.js';
+import { modelLabel } from '../../../shared/agents/models.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
+import { AgentLabel } from '../AgentLabel.js';
+import { AgentProfileDialog } from './AgentProfileDialog.js';
+import { cliLabel } from './cli-label.js';
+
+async function loadProfiles() {
+  const { profiles, limits } = await fetchAgentProfiles();
+  return { active: profiles.filter(profile => profile.is_active), limits };
+}
+
+function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onEdit: () => void; onRemoved: () => void }) {
+  const { id, name, cli, model, is_builtin, can_edit } = profile;
+  const [removing, save] = useSaving();
+  const label = (
+    <AgentLabel toolId={toolIdOf(profile)} name={name}>
+      {!is_builtin && <Badge>Custom</Badge>}
+    </AgentLabel>
+  );
+  const hint = [cli ? cliLabel(cli) : 'No CLI on this computer', modelLabel(model)].filter(Boolean).join(' · ');
+  return (
+    <SettingsRow label={label} hint={hint}>
+      {can_edit && !is_builtin && (
+        <IconButton
+          label={`Remove ${name}`}
+          tooltip="Remove"
+          icon={<Trash2 />}
+          busy={removing}
+          onClick={() => save(() => deleteAgentProfile(id).then(onRemoved))}
+        />
+      )}
+      {can_edit && <IconButton label={`Edit ${name}`} tooltip="Edit" icon={<Pencil />} onClick={onEdit} />}
+    </SettingsRow>
+  );
+}
+
+export function AgentProfilesSection() {
+  const { value: agents, error, loading, reload } = useAnswer(loadProfiles, []);
+  const [editing, setEditing] = useState<{ profile: AgentProfile | null }>();
+  function changed(): void {
+    forgetAgentProfiles();
+    reload();
+  }
+  return (
+    <SettingsSection
+      title="Assignable agents"
+      description="Agents your company can assign to tasks and spin off from an AI thread. Add a custom agent for any CLI or model, such as an open-source model through OpenCode."
+    >
+      {error && (
+        <SettingsRow label="Agents unavailable" hint={error}>
+          <Button busy={loading} onClick={reload}>
+            Retry
+          </Button>
+        </SettingsRow>
+      )}
+      {!agents && !error && <RowsPlaceholder rows={3} twoLines />}
+      {agents?.active.map(profile => (
+        <ProfileRow key={profile.id} profile={profile} onEdit={() => setEditing({ profile })} onRemoved={changed} />
+      ))}
+      <SettingsRow label="Add a custom agent" hint="Name it, pick the CLI it runs on, and optionally a model and instructions.">
+        <Button icon={<Plus />} disabled={!agents} onClick={() => setEditing({ profile: null })}>
+          Add agent
+        </Button>
+      </SettingsRow>
+      {editing && agents && (
+        <AgentProfileDialog {...editing} {...agents} onSaved={changed} onClose={() => setEditing(undefined)} />
+      )}
+    </SettingsSection>
+  );
+}

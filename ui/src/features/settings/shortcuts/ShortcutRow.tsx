@@ -1,0 +1,70 @@
+import { RotateCcw } from 'lucide-react';
+import { Button } from '../../../kit/button.js';
+import { IconButton } from '../../../kit/icon-button.js';
+import { KeyHint } from '../../../kit/key-hint.js';
+import { SettingsRow } from '../../../kit/settings-rows.js';
+import { bindingText } from '../../../shared/shortcuts/binding.js';
+import type { ShortcutCommand } from '../../../shared/shortcuts/commands.js';
+import { isCustomBinding, resetBinding, setBinding } from '../../../shared/shortcuts/user-bindings.js';
+import type { Recording } from './use-recording.js';
+
+function RecordingHint({ error, clash }: Recording) {
+  const problem = clash
+    ? `${bindingText(clash.binding)} is already used by ${clash.commands.map(({ label }) => label).join(', ')}.`
+    : error;
+  return (
+    <span role="status" className={problem && 'whitespace-normal text-destructive'}>
+      {problem ?? 'Press the new keys. Esc cancels, Backspace clears.'}
+    </span>
+  );
+}
+
+interface ShortcutRowProps {
+  command: ShortcutCommand;
+  keys: readonly string[];
+  /** Null unless this command is being recorded. */
+  recording: Recording | null;
+  onRecording: (recording: Recording | null) => void;
+}
+
+export function ShortcutRow({ command: { id, label, fixed }, keys, recording, onRecording }: ShortcutRowProps) {
+  const caps =
+    keys.length > 0 ? (
+      <KeyHint keys={keys.join('+')} className="align-middle" />
+    ) : (
+      <span className="font-normal text-muted-foreground">Not set</span>
+    );
+  if (fixed)
+    return (
+      <SettingsRow label={label}>
+        <span className="px-[11px] text-muted-foreground">{caps}</span>
+      </SettingsRow>
+    );
+
+  const clash = recording?.clash;
+  function replace({ binding, commands }: NonNullable<typeof clash>): void {
+    for (const other of commands) setBinding(other.id, null);
+    setBinding(id, binding);
+    onRecording(null);
+  }
+  return (
+    <SettingsRow label={label} hint={recording && <RecordingHint {...recording} />}>
+      {clash && !clash.commands.some(other => other.fixed) && <Button onClick={() => replace(clash)}>Replace</Button>}
+      {clash && (
+        <Button kind="quiet" onClick={() => onRecording(null)}>
+          Cancel
+        </Button>
+      )}
+      {!recording && isCustomBinding(id) && (
+        <IconButton label={`Reset ${label}`} tooltip="Reset to default" icon={<RotateCcw />} onClick={() => resetBinding(id)} />
+      )}
+      <Button
+        aria-label={`Change shortcut for ${label}`}
+        className={recording ? 'outline-2 outline-ring' : undefined}
+        onClick={() => onRecording(recording ? null : { id })}
+      >
+        {recording ? 'Press keys...' : caps}
+      </Button>
+    </SettingsRow>
+  );
+}

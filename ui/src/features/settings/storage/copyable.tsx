@@ -1,0 +1,20 @@
+import { Copy } from 'lucide-react';
+import { IconButton } from '../../../kit/icon-button.js';
+import { copyToClipboard } from '../../../shared/markup/copy.js';
+
+export const CopyablePath = ({ path }: { path: string }) => (
+  <div className="flex items-center gap-1 text-muted-foreground">
+    <span title={path} className="truncate font-mono text-sm">
+      {path}
+    </span>
+    <IconButton size="xs" label="Copy path" icon={<Copy className="size-3" />} onClick={() => copyToClipboard(path, 'Path')} />
+  </div>
+);
+
+/** Never cut: the user has to see all that they would run. */
+export const CopyableCommand = ({ command }: { command: string }) => (
+  <div className="flex items-start gap-2 rounded-md bg-well py-0.5 pr-0.5 pl-2">
+    <code className="min-w-0 flex-1 py-1 font-mono text-sm wrap-anywhere whitespace-pre-wrap">{command}</code>
+    <IconButton size="sm" label="Copy command" icon={<Copy />} onClick={() => copyToClipboard(command, 'Command')} />
+  </div>
+);
