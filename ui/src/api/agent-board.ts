@@ -14,7 +14,9 @@ import type {
   TaskThreadSummary,
   WorkItem,
 } from './agent-board-records.js';
-import { apiGet, requestApi } from './request.js';
+import { readAgentProfile, readLimits, readSpinoff, readThread } from './agent-thread-readers.js';
+import { list } from './readers.js';
+import { apiGet, dueRecord, requestApi } from './request.js';
 
 const BASE = '/agent-board/api';
 const send = <T>(method: string, path: string, body?: object) =>
@@ -26,8 +28,10 @@ const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref
 export const fetchBoard = (project: string, days = 14, scope: BoardScope = 'all') =>
   apiGet<AgentBoardSnapshot>(`${BASE}/board`, { project, scope, days });
 
-export const fetchAgentProfiles = () =>
-  apiGet<{ profiles: AgentProfile[]; limits: AgentProfileLimits }>(`${BASE}/agent-profiles`);
+export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
+  const { profiles, limits } = dueRecord(await apiGet(`${BASE}/agent-profiles`));
+  return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
+}
 export const createAgentProfile = (body: AgentProfileInput) => send<AgentProfile>('POST', '/agent-profiles', body);
 export const updateAgentProfile = (id: number, body: AgentProfileInput) => send<AgentProfile>('PATCH', profilePath(id), body);
 export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', profilePath(id));
@@ -46,8 +50,10 @@ export const fetchTaskAgents = byTask<TaskAgent | null>('/task-agents');
 export const fetchTaskQaAgents = byTask<TaskAgent | null>('/task-qa-agents');
 export const fetchTaskAgentRights = byTask<boolean>('/task-agent-rights');
 
-export const fetchTaskThread = (ref: string) => apiGet<TaskAgentThread>(BASE + taskPath(ref, 'thread'));
-export const createSpinoffs = (ref: string, body: SpinoffRequest) => send<Spinoff>('POST', taskPath(ref, 'spinoffs'), body);
+export const fetchTaskThread = async (ref: string): Promise<TaskAgentThread> =>
+  readThread(dueRecord(await apiGet(BASE + taskPath(ref, 'thread'))));
+export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise<Spinoff> =>
+  readSpinoff(dueRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
 /** Of all projects without `project`. */
 export const fetchThreads = (query: { project?: string | undefined; days: number; q?: string | undefined }) =>
   apiGet<TaskThreadSummary[]>(`${BASE}/threads`, query);

@@ -21,6 +21,8 @@ export interface ComboboxProps extends Omit<ComponentProps<'button'>, 'value' | 
   placeholder?: string;
   searchPlaceholder?: string;
   emptyText?: string;
+  /** Hears what is typed, for options that a server finds. Those are not filtered here. */
+  onSearch?: (text: string) => void;
   size?: keyof typeof fieldSizes;
   quiet?: boolean;
 }
@@ -33,15 +35,20 @@ export function Combobox({
   placeholder = 'Select',
   searchPlaceholder = 'Search',
   emptyText = 'Nothing found.',
+  onSearch,
   size = 'md',
   quiet,
   className,
   ...props
 }: ComboboxProps) {
   const [open, setOpen] = useState(false);
+  function toggle(next: boolean): void {
+    setOpen(next);
+    if (next) onSearch?.('');
+  }
   const chosen = options.find(option => option.value === value);
   return (
-    <Popover open={open} onOpenChange={setOpen}>
+    <Popover open={open} onOpenChange={toggle}>
       <PopoverTrigger
         role="combobox"
         aria-expanded={open}
@@ -60,8 +67,8 @@ export function Combobox({
         <ChevronsUpDown className="size-3 text-muted-foreground" />
       </PopoverTrigger>
       <PopoverContent className="w-(--radix-popover-trigger-width) min-w-56">
-        <Command defaultValue={value ?? ''}>
-          <CommandInput placeholder={searchPlaceholder} />
+        <Command defaultValue={value ?? ''} shouldFilter={!onSearch}>
+          <CommandInput placeholder={searchPlaceholder} onValueChange={text => onSearch?.(text)} />
           <CommandList className="max-h-72!">
             <CommandEmpty>{emptyText}</CommandEmpty>
             {options.map(option => (

@@ -8,6 +8,12 @@ import type { ResumeTarget } from './workbench.js';
 
 const INBOX_MAX = 200;
 
+export interface MergedPullRequest {
+  number: number;
+  url: string | null;
+  base: string;
+}
+
 export interface InboxEvent {
   /** The same for the same event, so that telling it again changes its row. */
   id: string;
@@ -23,7 +29,7 @@ export interface InboxEvent {
   /** The server's own notification, which is read too when the row is opened. */
   wikiNotice?: { id: number; source: Source } | undefined;
   /** `merged` is the pull request whose merge the row tells of. */
-  handoff?: (HandoffRecord & { merged?: { number: number; url: string; base: string } | null | undefined }) | undefined;
+  handoff?: (HandoffRecord & { merged?: MergedPullRequest | null | undefined }) | undefined;
   resume?: ResumeTarget | undefined;
   chatId?: string | undefined;
 }

@@ -1,11 +1,8 @@
+export type { DefectBrief } from './agent-brief.js';
 export { AiThread } from './AiThread.js';
-export {
-  AgentStartCancelled,
-  launchTaskAgent,
-  openToolForTask,
-  startAgentOnTask,
-  type AgentPurpose,
-  type DefectBrief,
-  type TaskLaunchRef,
-} from './launch-task-agent.js';
+export { launchTaskAgent } from './launch-task-agent.js';
+export type { AgentPurpose } from './purposes.js';
+export { moveToInProgress, openToolForTask, startAgentOnInboxTask, startAgentOnTask } from './start-on-task.js';
+export { startOnce } from './start-once.js';
+export { launchRefOf, type TaskLaunchRef } from './task-launch-ref.js';
 export { taskStartPrompt } from './task-start-prompt.js';

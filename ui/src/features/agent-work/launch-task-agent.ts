@@ -1,61 +1,81 @@
-// Starting agents on tasks.
-import type { WorkspaceTool } from '#contract/tools.js';
-import type { AgentProfile, Spinoff } from '../../api/agent-board-records.js';
-import type { TaskDetail } from '../../api/tasks.js';
+// The full start of an agent on a task: a folder, a record on the server, a brief, and a terminal.
+import { createSpinoffs } from '../../api/agent-board.js';
+import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
+import { tellPage } from '../../api/page-events.js';
+import { toast } from '../../kit/toaster.js';
+import { PROMPT_CLIS } from '../../shared/agents/prompt-clis.js';
+import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
 import type { Workbench } from '../../stores/workbench.js';
+import { agentDisplayName, taskAgentBrief, type BriefTask, type DefectBrief, type MainSession } from './agent-brief.js';
+import { PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
+import { agentWorkFolder } from './work-folder.js';
 
-/** What the agent is to do. */
-export type AgentPurpose = 'work' | 'qa' | 'fix' | 'review' | 'custom';
-
-/** A defect as the agent gets it. */
-export interface DefectBrief {
-  id: number;
-  /** "BUG-7" */
-  defect_no: string;
-  title: string;
-  severity: string | null;
-  status: string | null;
-  description: string | null;
-}
-
-/** A task for the agents and tools that only need to know which one it is. */
-export interface TaskLaunchRef {
-  taskId: number;
-  caseNo: number;
-  title: string;
-  uniqId: string;
-  /** HTML; may be empty. */
-  description: string;
-  projectKey: string;
-  /** Missing when the project has no short name. */
-  taskKey?: string;
-}
-
-/** The user changed their mind: nothing to report. */
-export class AgentStartCancelled extends Error {
-  override name = 'AgentStartCancelled';
-}
-
-type OpenTab = Workbench['openTab'];
-type ToolRef = Pick<WorkspaceTool, 'id' | 'name'>;
-
-const notYet = () => Promise.reject<never>(new Error('This version cannot start agents on tasks yet.'));
-
-/** Opens a terminal in which the profile's agent works on the task. */
-export const launchTaskAgent: (options: {
-  task: TaskDetail;
+export interface AgentLaunchOptions {
+  task: BriefTask;
   purpose: AgentPurpose;
   profile: AgentProfile;
+  /** In place of the profile's model; empty for the tool's default. */
+  model?: string;
+  extra?: string;
+  /** The session to continue from, as the server lists it. */
+  from?: ThreadSession | undefined;
+  /** The same session, when it ran on this computer. */
+  localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
-  openTab: OpenTab;
-}) => Promise<Spinoff> = notYet;
+  autoApprove?: boolean;
+  openTab: Workbench['openTab'];
+}
 
-/** Without a profile: the tool gets a short prompt. */
-export const startAgentOnTask: (tool: ToolRef, task: TaskLaunchRef, openTab: OpenTab) => Promise<void> = notYet;
+async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSession): Promise<MainSession> {
+  const lastMessage = await window.qv.agentLastMessage(uuid).catch(() => null);
+  return { cli, model, branch, user: user_name, lastMessage };
+}
 
-/** A workspace app in the folder of the task. */
-export const openToolForTask: (
-  tool: ToolRef & Pick<WorkspaceTool, 'mode'>,
-  task: TaskLaunchRef,
-  openTab: OpenTab,
-) => Promise<void> = notYet;
+/** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
+export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spinoff> {
+  const { task, purpose, profile, from, localFrom, defects, autoApprove, openTab } = options;
+  const cli = profile.cli ?? '';
+  const model = (options.model ?? profile.model ?? '').trim();
+  const extra = options.extra?.trim() || null;
+
+  const cwd = await agentWorkFolder(task, purpose, localFrom);
+  const spinoff = await createSpinoffs(task.uniq_id, {
+    purpose,
+    agent_profile_id: profile.id,
+    cli,
+    model: model || null,
+    instructions: extra,
+    from_session_id: from?.id ?? null,
+  });
+  const prompt = taskAgentBrief({
+    purpose,
+    task,
+    mainSession: from && (await mainSessionOf(from)),
+    agentInstructions: profile.instructions,
+    extraInstructions: extra,
+    defects,
+    agentName: agentDisplayName(profile),
+  });
+  if (!PROMPT_CLIS.includes(cli)) {
+    await navigator.clipboard.writeText(prompt).catch(() => {}); // the agent starts all the same
+    toast.info(`${profile.name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
+  }
+  openTab({
+    kind: 'terminal',
+    title: `${PURPOSE_TAB_LABELS[purpose]} #${task.case_no}`,
+    params: {
+      toolId: cli,
+      prompt,
+      ...(model && { model }),
+      cwd,
+      taskUniqId: task.uniq_id,
+      taskId: task.id,
+      source: task.source,
+      projectKey: task.project.uniq_id,
+      spinoffRef: spinoff.uuid,
+      ...(autoApprove && { autoApprove: 1 }),
+    },
+  });
+  tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
+  return spinoff;
+}

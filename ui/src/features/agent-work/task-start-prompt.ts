@@ -1,16 +1,9 @@
-import type { TaskLaunchRef } from './launch-task-agent.js';
+import { shortText } from './agent-brief.js';
+import type { TaskLaunchRef } from './task-launch-ref.js';
 
 const START_PROMPT_DESCRIPTION_MAX = 1500;
 
 type PromptedTask = Pick<TaskLaunchRef, 'title' | 'uniqId'> & Partial<TaskLaunchRef>;
-
-function shortDescription(html: string): string {
-  const text = html
-    .replace(/<[^>]*>/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
-  return text.length > START_PROMPT_DESCRIPTION_MAX ? `${text.slice(0, START_PROMPT_DESCRIPTION_MAX)}...` : text;
-}
 
 const toolInstructions = (taskId: number, agentName: string | undefined): string =>
   `Use the quorvel MCP tools: get_task with task id ${taskId} for full context, add_task_comment to post progress and a ` +
@@ -20,5 +13,7 @@ const toolInstructions = (taskId: number, agentName: string | undefined): string
 /** The one paragraph with which an agent without a profile starts on a task. */
 export function taskStartPrompt({ taskId, caseNo, title, uniqId, description = '' }: PromptedTask, agentName?: string): string {
   const opening = `Work on Quorvel task #${caseNo ?? ''} ${title} (task ${uniqId}).`;
-  return [opening, shortDescription(description), taskId && toolInstructions(taskId, agentName)].filter(Boolean).join(' ');
+  return [opening, shortText(description, START_PROMPT_DESCRIPTION_MAX), taskId && toolInstructions(taskId, agentName)]
+    .filter(Boolean)
+    .join(' ');
 }

@@ -1,20 +1,191 @@
+import { useState, type ChangeEvent } from 'react';
+import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
+import { useAnswer } from '../../api/answer.js';
+import { createHandoff } from '../../api/handoffs.js';
 import type { Source } from '../../api/source.js';
-import { Dialog, DialogContent } from '../../kit/dialog.js';
+import type { WikiPerson } from '../../api/wiki-records.js';
+import { wikiMentionUsers } from '../../api/wiki-teamwork.js';
+import { Button } from '../../kit/button.js';
+import { Combobox, type ComboboxProps } from '../../kit/combobox.js';
+import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Field } from '../../kit/field.js';
+import { Segmented } from '../../kit/segmented.js';
+import { Select } from '../../kit/select.js';
+import { TextArea } from '../../kit/text-area.js';
+import { TextField } from '../../kit/text-field.js';
+import { toast } from '../../kit/toaster.js';
+import { useSaving } from '../../shared/fields/use-saving.js';
+import { useSettled } from '../../shared/search/use-settled.js';
+import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
+import { askAgent } from './ask-agent.js';
 
-export interface HandoffDialogProps {
+const PERSON_SEARCH_DELAY_MS = 250;
+const MODES = [
+  { value: 'agent', label: 'Ask the agent' },
+  { value: 'manual', label: 'Write it myself' },
+] as const;
+const STATES = HANDOFF_STATE_KEYS.map(value => ({ value, label: HANDOFF_STATES[value] }));
+const NO_TEXTS = { summary: '', nextStep: '', openQuestions: '', branch: '', pullRequest: '', extra: '' };
+
+interface HandoffDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   task: { id: number; key: string; title: string; source: Source };
-  /** The terminal session of an agent that can be asked to write the handoff. */
+  /** The terminal of an agent that can be asked to write the handoff. */
   agentSessionKey?: string | undefined;
   agentName?: string | undefined;
 }
 
-/** Hands a task on to the next person. */
-export const HandoffDialog = ({ open, onOpenChange, task }: HandoffDialogProps) => (
-  <Dialog open={open} onOpenChange={onOpenChange}>
-    <DialogContent title={`Hand off ${task.key}`} description={<span className="line-clamp-1">{task.title}</span>}>
-      <p className="text-muted-foreground">This version cannot hand tasks off yet.</p>
-    </DialogContent>
-  </Dialog>
-);
+interface PersonFieldProps extends Pick<ComboboxProps, 'disabled' | 'placeholder'> {
+  source: Source;
+  person: WikiPerson | undefined;
+  onChange: (person: WikiPerson | undefined) => void;
+}
+
+function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
+  const [text, setText] = useState('');
+  const query = useSettled(text.trim(), PERSON_SEARCH_DELAY_MS);
+  const { value: found = [], loading } = useAnswer(() => wikiMentionUsers(query, source), [query, source]);
+  const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
+  return (
+    <Combobox
+      options={people.map(({ id, name }) => ({ value: String(id), label: name }))}
+      value={person && String(person.id)}
+      onChange={value => onChange(people.find(({ id }) => String(id) === value))}
+      onSearch={setText}
+      searchPlaceholder="Search by name"
+      emptyText={loading || query !== text.trim() ? 'Searching...' : 'Nobody found.'}
+      {...props}
+    />
+  );
+}
+
+/** Hands a task on to the next person. What was typed stays when the dialog is closed, until the handoff is made. */
+export function HandoffDialog({ open, onOpenChange, task, agentSessionKey, agentName }: HandoffDialogProps) {
+  const [mode, setMode] = useState<'agent' | 'manual'>('agent');
+  const [state, setState] = useState<HandoffState>('ready_for_qa');
+  const [person, setPerson] = useState<WikiPerson>();
+  const [texts, setTexts] = useState(NO_TEXTS);
+  const [busy, run] = useSaving();
+  const bound = (name: keyof typeof texts) => ({
+    value: texts[name],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setTexts({ ...texts, [name]: target.value }),
+  });
+  const askedAgent = mode === 'agent' ? agentSessionKey : undefined;
+  const isDone = state === 'done';
+  const isWritten = Boolean(texts.summary.trim() && (isDone || texts.nextStep.trim()));
+
+  async function writeHandoff(): Promise<void> {
+    const { id: taskId, key, source } = task;
+    const { to, page_id } = await createHandoff({
+      taskId,
+      source,
+      state,
+      toUser: isDone ? undefined : person?.id,
+      summary: texts.summary.trim(),
+      nextStep: texts.nextStep.trim(),
+      openQuestions: texts.openQuestions.trim(),
+      branch: texts.branch.trim(),
+      pullRequest: texts.pullRequest.trim(),
+    });
+    const action = { label: 'Open page', onClick: () => openWikiPageTab({ id: page_id, title: `Handoff ${key}` }, source) };
+    toast.success(to ? `Handed ${key} to ${to}.` : `Closed the handoff of ${key}.`, { action });
+  }
+
+  async function handOff(): Promise<void> {
+    if (askedAgent) {
+      askAgent(askedAgent, { task, state, person, extra: texts.extra, agentName });
+      toast.success('Asked the agent to write the handoff.');
+    } else await writeHandoff();
+    setTexts(NO_TEXTS);
+    onOpenChange(false);
+  }
+
+  const manualAction = busy ? 'Handing off...' : 'Hand off';
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent
+        className="[--width:540px]"
+        title={`Hand off ${task.key}`}
+        description={
+          <span dir="auto" className="line-clamp-1">
+            {task.title}
+          </span>
+        }
+        footer={
+          <>
+            <DialogClose asChild>
+              <Button>Cancel</Button>
+            </DialogClose>
+            <Button
+              kind="primary"
+              disabled={busy || !(isDone || person) || !(askedAgent || isWritten)}
+              onClick={() => void run(handOff)}
+            >
+              {askedAgent ? 'Ask the agent' : manualAction}
+            </Button>
+          </>
+        }
+      >
+        {agentSessionKey && (
+          <Segmented
+            aria-label="Who writes the handoff"
+            className="mb-3 self-start"
+            options={MODES}
+            value={mode}
+            onChange={setMode}
+          />
+        )}
+        <div className="grid grid-cols-2 gap-3 *:min-w-0">
+          <Field label="State">
+            <Select
+              aria-label="Handoff state"
+              options={STATES}
+              value={state}
+              onChange={value => setState(value as HandoffState)}
+            />
+          </Field>
+          <Field label="Next person">
+            <PersonField
+              source={task.source}
+              person={person}
+              onChange={setPerson}
+              disabled={isDone}
+              placeholder={isDone ? 'Nobody, it is done' : 'Choose a person'}
+            />
+          </Field>
+          {askedAgent ? (
+            <Field
+              className="col-span-2"
+              label="Anything the agent should add (optional)"
+              hint="The agent gets the instruction in its terminal and writes the handoff from what it did."
+            >
+              <TextArea rows={3} {...bound('extra')} />
+            </Field>
+          ) : (
+            <>
+              <Field className="col-span-2" label="What was done and how it was tested (Markdown)">
+                <TextArea rows={4} {...bound('summary')} />
+              </Field>
+              <Field className="col-span-2" label="Next step">
+                <TextField
+                  placeholder={isDone ? 'Next step (optional)' : 'Next step for them, in one sentence'}
+                  {...bound('nextStep')}
+                />
+              </Field>
+              <Field className="col-span-2" label="Open questions or risks (optional)">
+                <TextArea rows={2} {...bound('openQuestions')} />
+              </Field>
+              <Field label="Branch (optional)">
+                <TextField {...bound('branch')} />
+              </Field>
+              <Field label="Pull request URL (optional)">
+                <TextField {...bound('pullRequest')} />
+              </Field>
+            </>
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

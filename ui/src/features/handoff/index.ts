@@ -1,2 +1,3 @@
 export { HandoffDialog } from './HandoffDialog.js';
+export { startAgentFromInboxItem } from './pick-up.js';
 export { DEFAULT_DEPLOY_INSTRUCTIONS, useHandoffSettings, type HandoffSettings } from './handoff-settings.js';

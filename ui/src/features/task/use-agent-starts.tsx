@@ -2,18 +2,20 @@ import type { AgentTool } from '#contract/tools.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
-import { notifyTaskUpdated, startTaskIfNew, taskKeyOf } from '../../api/tasks.js';
+import { taskKeyOf } from '../../api/tasks.js';
 import { useTools } from '../../api/tools.js';
 import { toast } from '../../kit/toaster.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { toolIdOf } from '../../shared/agents/agent-icons.js';
-import { useAgentProfiles } from '../../shared/agents/agent-profiles.js';
+import { QA_KIND, useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import {
-  AgentStartCancelled,
+  launchRefOf,
   launchTaskAgent,
+  moveToInProgress,
   openToolForTask,
   startAgentOnTask,
+  startOnce,
   type TaskLaunchRef,
 } from '../agent-work/index.js';
 import { modelLabel } from '../../shared/agents/models.js';
@@ -27,31 +29,10 @@ import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/t
 import { useWorkbench } from '../../stores/workbench.js';
 import type { TaskRecord } from '../../api/task-record.js';
 
-const QA_KIND = 'qa_agent';
-
-const launchRefOf = (task: TaskRecord): TaskLaunchRef => ({
-  taskId: task.id,
-  caseNo: task.case_no,
-  title: task.title,
-  uniqId: task.uniq_id,
-  description: task.message ?? '',
-  projectKey: task.project.uniq_id,
-  ...(task.project.short_name && { taskKey: taskKeyOf(task) }),
-});
-
 /** The profile that an agent tool starts with when the user has chosen none. */
 function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentProfile | undefined {
   const own = profiles.filter(({ cli, kind }) => cli === toolId && kind !== QA_KIND);
   return own.find(profile => profile.is_builtin) ?? own[0];
-}
-
-/** A task that gets an agent is being worked on, so its status follows. */
-async function moveToInProgress(task: TaskRecord): Promise<void> {
-  try {
-    if (await startTaskIfNew(task)) notifyTaskUpdated(task.id, task.source);
-  } catch (e) {
-    toast.error(`The agent started, but the task could not be moved to In Progress: ${sentenceOf(e)}`);
-  }
 }
 
 async function startProfile(task: TaskRecord, profile: AgentProfile): Promise<void> {
@@ -81,7 +62,7 @@ async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskRecord)
   try {
     await start(tool, launchRefOf(task), useWorkbench.getState().openTab);
   } catch (e) {
-    if (!(e instanceof AgentStartCancelled)) toast.error(sentenceOf(e));
+    toast.error(sentenceOf(e));
     return;
   }
   await moveToInProgress(task);
@@ -100,6 +81,8 @@ export function useAgentStarts(task: TaskRecord) {
   const ready = installed.some(({ id }) => id === own?.cli);
   const refusal = mayStart ? undefined : TASK_AGENT_NO_RIGHTS_MESSAGE;
 
+  const once = (start: () => Promise<void>) => void startOnce(`task-${task.source}-${task.id}`, start);
+
   const ownEntry = (profile: AgentProfile): CommandEntry => ({
     id: `assigned-${profile.id}`,
     label: `${profile.name} (assigned)`,
@@ -107,11 +90,11 @@ export function useAgentStarts(task: TaskRecord) {
     keywords: ['assigned', profile.cli ?? '', profile.model ?? ''],
     icon: <AgentIcon id={toolIdOf(profile)} />,
     disabled: !mayStart || !ready,
-    onSelect: () => void startProfile(task, profile),
+    onSelect: () => once(() => startProfile(task, profile)),
   });
   const startAgent = (tool: AgentTool) => {
     const profile = isV4(task) ? undefined : profileFor(tool.id, profiles);
-    void (profile ? startProfile(task, profile) : startTool(startAgentOnTask, tool, task));
+    once(() => (profile ? startProfile(task, profile) : startTool(startAgentOnTask, tool, task)));
   };
   const sections: CommandEntry[][] = [
     own ? [ownEntry(own)] : [],
@@ -121,11 +104,11 @@ export function useAgentStarts(task: TaskRecord) {
     })),
     workspaces
       .filter(tool => tool.installed)
-      .map(tool => workspaceEntry(tool, () => void startTool(openToolForTask, tool, task))),
+      .map(tool => workspaceEntry(tool, () => once(() => startTool(openToolForTask, tool, task)))),
     missingAgents(agents),
   ];
   return {
-    own: own && mayStart && ready ? { profile: own, start: () => void startProfile(task, own) } : null,
+    own: own && mayStart && ready ? { profile: own, start: () => once(() => startProfile(task, own)) } : null,
     sections,
   };
 }

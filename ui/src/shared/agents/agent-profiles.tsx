@@ -7,6 +7,9 @@ import { AgentIcon } from './AgentIcon.js';
 import { toolIdOf } from './agent-icons.js';
 import type { SelectOption } from '../fields/InlineSelectField.js';
 
+/** The `kind` of a QA agent's profile. */
+export const QA_KIND = 'qa_agent';
+
 export const loadActiveProfiles = async (): Promise<AgentProfile[]> =>
   (await fetchAgentProfiles()).profiles.filter(profile => profile.is_active === true);
 

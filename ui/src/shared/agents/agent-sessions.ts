@@ -21,6 +21,15 @@ export function sameFolder(a: string | null | undefined, b: string | null | unde
   return Boolean(a && b) && plain(a!) === plain(b!);
 }
 
+/** The agent is at work, or waits for its user in the middle of it. */
+export const isLiveStatus = (status: string): boolean => status === 'working' || status === 'needs_attention';
+
+const RESUMABLE_TOOL_IDS = ['claude', 'codex'];
+
+/** Whether the details pane can go on with the session. */
+export const canResumeSession = ({ resumeId, cli }: Pick<SessionSummary, 'resumeId' | 'cli'>): boolean =>
+  Boolean(resumeId) && RESUMABLE_TOOL_IDS.includes(toolIdForCli(cli));
+
 /** Null for a session that its tool cannot reopen. */
 export function runResumeTarget(session: SessionSummary): ResumeTarget | null {
   const { uuid, resumeId, cli, cwd, title, model } = session;

@@ -10,7 +10,7 @@ import { InlineError } from '../../../kit/inline-error.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { Tooltip } from '../../../kit/tooltip.js';
-import { useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
+import { useAgentProfiles, QA_KIND } from '../../../shared/agents/agent-profiles.js';
 import { launchTaskAgent } from '../../agent-work/index.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
 import { useWorkbench } from '../../../stores/workbench.js';
@@ -20,7 +20,7 @@ import { DEFECTS_POLL_MS, buildDefectBriefs, fetchWorkitemDefects, isOpenDefect,
 import { RefreshButton } from '../../../kit/refresh-button.js';
 import { useAgentToolUsed } from './use-agent-tool-used.js';
 
-const isQa = (profile: AgentProfile) => profile.kind === 'qa_agent';
+const isQa = (profile: AgentProfile) => profile.kind === QA_KIND;
 
 /** The agent profiles whose tool is installed on this machine. */
 function useUsableProfiles(): AgentProfile[] {

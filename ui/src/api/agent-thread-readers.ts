@@ -1,0 +1,59 @@
+// How a task's thread and the agent profiles are read from the server's answers.
+import type { SessionStatus } from '#contract/agents.js';
+import { isRecord, numberOf, textOf } from '#contract/values.js';
+import type { AgentProfile, AgentProfileLimits, Spinoff, TaskAgentThread, ThreadSession } from './agent-board-records.js';
+import { anyText, flagOf, integer, list, record, textOrNull } from './readers.js';
+
+export const readAgentProfile = record<AgentProfile>({
+  id: integer,
+  name: anyText,
+  cli: textOrNull,
+  kind: textOf,
+  model: textOrNull,
+  instructions: textOrNull,
+  is_active: flagOf,
+  is_builtin: flagOf,
+  can_edit: flagOf,
+});
+
+export const readLimits = record<AgentProfileLimits>({
+  name_max: value => numberOf(value) ?? 100,
+  model_max: value => numberOf(value) ?? 100,
+  instructions_max: value => numberOf(value) ?? 4000,
+  clis: list(textOf),
+});
+
+export const readSpinoff = record<Spinoff>({
+  id: integer,
+  uuid: textOf,
+  purpose: textOf,
+  cli: textOf,
+  model: textOrNull,
+  created: textOf,
+  created_by_name: anyText,
+  session_ids: list(integer),
+});
+
+const readThreadSession = record<ThreadSession>({
+  id: integer,
+  uuid: textOf,
+  cli: textOf,
+  model: textOrNull,
+  user_name: anyText,
+  status: value => textOf(value) as SessionStatus,
+  started_at: textOrNull,
+  last_event_at: textOrNull,
+  active_seconds: integer,
+  tokens: integer,
+  branch: textOrNull,
+  subagent_count: integer,
+  spinoff_id: numberOf,
+  child_task_key: textOrNull,
+});
+
+export const readThread = record<Required<TaskAgentThread>>({
+  assigned_agent: value => (isRecord(value) ? readAgentProfile(value) : null),
+  can_assign_agent: value => flagOf(value ?? true),
+  sessions: list(readThreadSession),
+  spinoffs: list(readSpinoff),
+});

@@ -1,0 +1,115 @@
+// Handoffs lie in the wiki: one page for each task, with one action item for each handoff.
+import type { CreateHandoffResult } from '#contract/bridge.js';
+import { HANDOFF_TITLE_PREFIX, readHandoffItem, type HandoffRecord, type HandoffState } from '#contract/handoff-text.js';
+import { list } from './readers.js';
+import { sharedLoad } from './shared-load.js';
+import type { Source } from './source.js';
+import { readActionItem, type WikiActionItem } from './wiki-records.js';
+import { wikiGet } from './wiki-request.js';
+import { fetchTaskWikiPages } from './wiki-tasks.js';
+import { wikiActionItems } from './wiki-teamwork.js';
+import { wikiDoc } from './wiki.js';
+
+/** The most tasks whose pages the wiki finds at once. */
+const WIKI_TARGET_CHUNK = 20;
+
+export const isHandoffPageTitle = (title: string | null | undefined): boolean => title?.startsWith(HANDOFF_TITLE_PREFIX) ?? false;
+
+export const handoffSenderLabel = ({ from, fromAgent }: Pick<HandoffRecord, 'from' | 'fromAgent'>): string =>
+  fromAgent ? `${from} @ ${fromAgent}` : from;
+
+/** Null for an action item that is no handoff. */
+export function parseHandoffItem(item: WikiActionItem, source: Source): HandoffRecord | null {
+  const text = readHandoffItem(item.text);
+  if (!text) return null;
+  return {
+    ...text,
+    itemId: item.id,
+    pageId: item.document_id,
+    pageTitle: item.doc_title,
+    to: item.assignee || null,
+    toUserId: item.assignee_id,
+    dueDate: item.due_date || null,
+    done: item.is_done,
+    source,
+  };
+}
+
+const handoffsAmong = (items: WikiActionItem[], source: Source) => items.flatMap(item => parseHandoffItem(item, source) ?? []);
+
+/** The task that a handoff page is linked to, or null. It is read once for each page. */
+export const handoffPageTask = sharedLoad(async (pageId: number, source: Source) => {
+  const { links } = await wikiDoc(pageId, source);
+  return links.find(link => link.target_type === 'task')?.target_id ?? null;
+}).load;
+
+/** Newest first. */
+export async function myOpenHandoffs(source: Source): Promise<HandoffRecord[]> {
+  const { items } = await wikiGet('my-action-items', source, { scope: 'mine' });
+  const open = handoffsAmong(list(readActionItem)(items), source).filter(({ done }) => !done);
+  const withTask = async (record: HandoffRecord) => ({
+    ...record,
+    taskId: await handoffPageTask(record.pageId, source).catch(() => null),
+  });
+  return Promise.all(open.sort((a, b) => b.itemId - a.itemId).map(withTask));
+}
+
+export interface TaskHandoffs {
+  pageId: number;
+  /** The newest open handoff. */
+  current: HandoffRecord | null;
+  /** The newest one that is done. */
+  last: HandoffRecord | null;
+}
+
+/** By task id; a task without a handoff page is missing. */
+export async function handoffsForTasks(taskIds: readonly number[], source: Source): Promise<Map<number, TaskHandoffs>> {
+  const ids = [...new Set(taskIds)];
+  const byTask = new Map<number, TaskHandoffs>();
+  for (let at = 0; at < ids.length; at += WIKI_TARGET_CHUNK) {
+    const chunk = ids.slice(at, at + WIKI_TARGET_CHUNK);
+    const pages = (await fetchTaskWikiPages(chunk, source)).filter(({ title }) => isHandoffPageTitle(title));
+    const items = await Promise.all(pages.map(({ id }) => wikiActionItems(id, source)));
+    for (const [index, page] of pages.entries()) {
+      const handoffs = handoffsAmong(items[index]!, source);
+      const current = handoffs.findLast(({ done }) => !done) ?? null;
+      const last = handoffs.findLast(({ done }) => done) ?? null;
+      for (const taskId of page.target_ids.filter(id => chunk.includes(id)))
+        byTask.set(taskId, { pageId: page.id, current, last });
+    }
+  }
+  return byTask;
+}
+
+export interface HandoffDraft {
+  taskId: number;
+  source: Source;
+  state: HandoffState;
+  /** A user id. */
+  toUser?: number | undefined;
+  /** Markdown. */
+  summary: string;
+  nextStep?: string;
+  openQuestions?: string;
+  branch?: string;
+  pullRequest?: string;
+  /** "YYYY-MM-DD" */
+  dueDate?: string;
+}
+
+/** Runs the agents' own tool as the signed-in person, and fails with that tool's sentence. */
+export function createHandoff(draft: HandoffDraft): Promise<CreateHandoffResult> {
+  const { taskId, source, state, toUser, summary, nextStep, openQuestions, branch, pullRequest, dueDate } = draft;
+  return window.qv.handoff.create({
+    task_id: String(taskId),
+    source,
+    state,
+    summary,
+    ...(toUser && { to_user: String(toUser) }),
+    ...(nextStep && { next_step: nextStep }),
+    ...(openQuestions && { open_questions: openQuestions }),
+    ...(branch && { branch }),
+    ...(pullRequest && { pull_request: pullRequest }),
+    ...(dueDate && { due_date: dueDate }),
+  });
+}

@@ -1,0 +1,146 @@
+import { useState } from 'react';
+import type { SessionSummary } from '#contract/agents.js';
+import type { AgentProfile, AgentProfileLimits, ThreadSession } from '../../api/agent-board-records.js';
+import type { Answer } from '../../api/answer.js';
+import { useTools } from '../../api/tools.js';
+import { Button } from '../../kit/button.js';
+import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Field } from '../../kit/field.js';
+import { Select } from '../../kit/select.js';
+import { TextArea } from '../../kit/text-area.js';
+import { TextField } from '../../kit/text-field.js';
+import { agentOption } from '../../shared/agents/agent-profiles.js';
+import { modelLabel } from '../../shared/agents/models.js';
+import { useSaving } from '../../shared/fields/use-saving.js';
+import { parseServerTime } from '../../shared/format/dates.js';
+import { agentSourceName } from '../../shared/format/labels.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import type { BriefTask } from './agent-brief.js';
+import { launchTaskAgent } from './launch-task-agent.js';
+import type { AgentPurpose } from './purposes.js';
+
+const PURPOSES = [
+  { value: 'qa', label: 'QA' },
+  { value: 'review', label: 'Review' },
+  { value: 'fix', label: 'Fix' },
+  { value: 'custom', label: 'Custom' },
+];
+const NO_SESSION = { value: 'none', label: 'No session, start from the task only' };
+
+interface SpinoffDialogProps {
+  task: BriefTask;
+  sessions: readonly ThreadSession[];
+  localSessions: ReadonlyMap<string, SessionSummary>;
+  fromSessionId: number | undefined;
+  profiles: Answer<{ profiles: AgentProfile[]; limits: AgentProfileLimits }>;
+  onClose: () => void;
+}
+
+function sessionOption({ id, cli, model, user_name, started_at }: ThreadSession) {
+  const at = parseServerTime(started_at);
+  const when =
+    at && new Date(at).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+  const tool = `${agentSourceName(cli)}${model ? ` (${modelLabel(model)})` : ''}`;
+  return { value: String(id), label: `${tool} by ${user_name}${when ? `, ${when}` : ''}` };
+}
+
+/** Mount it to open it. */
+export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, profiles, onClose }: SpinoffDialogProps) {
+  const tools = useTools();
+  const isInstalled = ({ cli }: AgentProfile) => tools?.agents.some(tool => tool.id === cli && tool.installed) ?? true;
+  const usable = profiles.value?.profiles.filter(({ is_active, cli }) => is_active && cli) ?? [];
+  const { model_max: modelMax = 100, instructions_max: extraMax = 4000 } = profiles.value?.limits ?? {};
+
+  const [purpose, setPurpose] = useState<AgentPurpose>('qa');
+  // Until the user chooses, the agent and its model follow the profiles and tools, which may still be loading.
+  const [chosen, setChosen] = useState<{ id?: string; model?: string }>({});
+  const [fromId, setFromId] = useState(String(fromSessionId ?? NO_SESSION.value));
+  const [extra, setExtra] = useState('');
+  const [starting, run] = useSaving();
+  const profile = usable.find(({ id }) => String(id) === chosen.id) ?? usable.find(isInstalled) ?? usable[0];
+  const model = chosen.model ?? profile?.model ?? '';
+
+  function problem(): string | undefined {
+    if (!profile) return profiles.error ? `Could not load the agents: ${profiles.error}` : 'Choose an agent.';
+    if (!isInstalled(profile)) return `${profile.name} is not installed on this computer.`;
+    if (model.length > modelMax) return `Model must be at most ${modelMax} characters.`;
+    return extra.length > extraMax ? `Additional input must be at most ${extraMax} characters.` : undefined;
+  }
+
+  async function start(): Promise<void> {
+    const from = sessions.find(({ id }) => String(id) === fromId);
+    const localFrom = from && localSessions.get(from.uuid);
+    const { openTab } = useWorkbench.getState();
+    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom, openTab });
+    onClose();
+  }
+
+  const agents = usable.map(one =>
+    isInstalled(one) ? agentOption(one) : { ...agentOption({ ...one, name: `${one.name} (not installed)` }), disabled: true },
+  );
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent
+        className="[--width:540px]"
+        title="Spin off an agent"
+        description={`Starts a separate agent on #${task.case_no} with the task and the main session's latest report as context. Its session shows in this thread.`}
+        footer={
+          <>
+            <p role="status" className="mr-auto min-w-0 self-center text-sm text-muted-foreground">
+              {problem()}
+            </p>
+            {profiles.error && (
+              <Button busy={profiles.loading} onClick={profiles.reload}>
+                Retry
+              </Button>
+            )}
+            <DialogClose asChild>
+              <Button>Cancel</Button>
+            </DialogClose>
+            <Button kind="primary" className="min-w-20" disabled={Boolean(problem()) || starting} onClick={() => void run(start)}>
+              {starting ? 'Starting...' : 'Start'}
+            </Button>
+          </>
+        }
+      >
+        <div className="grid grid-cols-[2fr_4fr_3fr] gap-3 *:min-w-0">
+          <Field label="Purpose">
+            <Select options={PURPOSES} value={purpose} onChange={value => setPurpose(value as AgentPurpose)} />
+          </Field>
+          <Field label="Agent">
+            <Select
+              options={agents}
+              placeholder="Choose an agent"
+              value={profile && String(profile.id)}
+              onChange={id => setChosen({ id })}
+            />
+          </Field>
+          <Field label="Model">
+            <TextField
+              placeholder="CLI default"
+              maxLength={modelMax}
+              value={model}
+              onChange={event => setChosen({ ...chosen, model: event.target.value })}
+            />
+          </Field>
+          <Field
+            className="col-span-full"
+            label="Hand off from"
+            hint="The agent gets that session's latest report when it ran on this computer."
+          >
+            <Select options={[NO_SESSION, ...sessions.map(sessionOption)]} value={fromId} onChange={setFromId} />
+          </Field>
+          <Field className="col-span-full" label="Additional input" hint={`${extra.length} / ${extraMax}`}>
+            <TextArea
+              rows={4}
+              placeholder="What to focus on, test data, environments..."
+              maxLength={extraMax}
+              value={extra}
+              onChange={event => setExtra(event.target.value)}
+            />
+          </Field>
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

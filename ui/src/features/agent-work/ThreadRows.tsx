@@ -1,0 +1,80 @@
+// The rows of a task's AI work.
+import { CircleDashed, GitFork, PanelRightOpen } from 'lucide-react';
+import type { Spinoff, ThreadSession } from '../../api/agent-board-records.js';
+import { Badge } from '../../kit/badge.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { ListRow } from '../../kit/list.js';
+import { toolIdForCli } from '../../shared/agents/agent-sessions.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { modelLabel } from '../../shared/agents/models.js';
+import { SessionStatusIcon } from '../../shared/agents/SessionStatus.js';
+import { parseServerTime } from '../../shared/format/dates.js';
+import { formatTokenCount } from '../../shared/format/format-number.js';
+import { formatSeconds } from '../../shared/format/format-time.js';
+import { agentSourceName } from '../../shared/format/labels.js';
+import { purposeLabel } from './purposes.js';
+
+const clockTime = (time: number | null) =>
+  time && new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
+const joined = (parts: unknown[]) => parts.filter(Boolean).join(' · ');
+
+interface SessionRowProps {
+  session: ThreadSession;
+  /** The spin-off that the session belongs to. */
+  spinoff: Spinoff | undefined;
+  onResume: (() => void) | undefined;
+  onSpinOff: (() => void) | undefined;
+}
+
+export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRowProps) {
+  const { cli, model, user_name, status, active_seconds, tokens, branch, subagent_count, child_task_key } = session;
+  const facts = joined([
+    formatSeconds(active_seconds),
+    `${formatTokenCount(tokens)} tokens`,
+    branch,
+    subagent_count > 0 && `${subagent_count} ${subagent_count === 1 ? 'subagent' : 'subagents'}`,
+  ]);
+  return (
+    <ListRow
+      mark={<SessionStatusIcon status={status} />}
+      title={
+        <span className="flex items-center gap-1.5">
+          <AgentIcon id={toolIdForCli(cli)} className="size-3.5" />
+          <span className="truncate">
+            <span className="mr-1.5 font-medium">{user_name}</span>{' '}
+            <span className="text-muted-foreground">{joined([agentSourceName(cli), modelLabel(model)])}</span>
+          </span>
+          {spinoff && <Badge>{purposeLabel(spinoff.purpose)}</Badge>}
+          {child_task_key && <Badge className="font-mono">{child_task_key}</Badge>}
+        </span>
+      }
+      detail={<span title={facts}>{facts}</span>}
+      time={clockTime(parseServerTime(session.started_at))}
+      actions={
+        (onResume ?? onSpinOff) && (
+          <>
+            {onResume && <IconButton size="xs" label="Resume in the right pane" icon={<PanelRightOpen />} onClick={onResume} />}
+            {onSpinOff && <IconButton size="xs" label="Spin off from this session" icon={<GitFork />} onClick={onSpinOff} />}
+          </>
+        )
+      }
+    />
+  );
+}
+
+export function SpinoffRow({ spinoff, at, neverStarted }: { spinoff: Spinoff; at: number; neverStarted: boolean }) {
+  const { purpose, created_by_name, model } = spinoff;
+  const by = ` by ${created_by_name}${model ? ` with ${modelLabel(model)}` : ''}`;
+  const story = neverStarted ? `set up${by}, never started` : `started${by}, waiting for its session`;
+  return (
+    <ListRow
+      mark={<CircleDashed />}
+      title={
+        <span className="whitespace-normal text-muted-foreground">
+          <span className="font-medium text-foreground">{purposeLabel(purpose)}</span> {story}
+        </span>
+      }
+      time={clockTime(at)}
+    />
+  );
+}

@@ -1,0 +1,112 @@
+// The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
+import type { AgentProfile } from '../../api/agent-board-records.js';
+import { isV4, sourceOf } from '../../api/source.js';
+import type { TaskDetail, TaskRecord } from '../../api/task-record.js';
+import { taskKeyOf } from '../../api/tasks.js';
+import { cliLabel } from '../../shared/agents/cli-label.js';
+import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
+import type { AgentPurpose } from './purposes.js';
+
+const BRIEF_DESCRIPTION_MAX = 2000;
+const BRIEF_CHECKLIST_MAX = 30;
+const BRIEF_DEFECTS_MAX = 20;
+const BRIEF_DEFECT_TEXT_MAX = 400;
+
+export type BriefTask = TaskDetail & Pick<TaskRecord, 'message' | 'checklist'>;
+
+/** A defect as the agent gets it. */
+export interface DefectBrief {
+  id: number;
+  /** "BUG-7" */
+  defect_no: string;
+  title: string;
+  severity: string | null;
+  status: string | null;
+  description: string | null;
+}
+
+/** The session that the new agent continues from. */
+export interface MainSession {
+  cli: string;
+  model: string | null;
+  branch: string | null;
+  user: string;
+  lastMessage: string | null;
+}
+
+export interface BriefInput {
+  purpose: AgentPurpose;
+  task: BriefTask;
+  mainSession?: MainSession | undefined;
+  agentInstructions?: string | null;
+  extraInstructions?: string | null;
+  defects?: readonly DefectBrief[] | undefined;
+  agentName?: string;
+}
+
+/** One line without tags, of at most `max` characters and an ellipsis; never half an emoji. */
+export function shortText(html: string, max: number): string {
+  const text = html
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return text.length > max ? `${text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '')}...` : text;
+}
+
+const briefPlainText = (html: string | null | undefined, max = BRIEF_DESCRIPTION_MAX): string =>
+  shortText((html ?? '').replaceAll('&nbsp;', ' '), max);
+
+/** The name with which the agent signs its handoffs. */
+export function agentDisplayName({ name, cli }: Pick<AgentProfile, 'name' | 'cli'>): string {
+  const label = cliLabel(cli ?? '');
+  return name.toLowerCase().includes(label.toLowerCase()) ? name : `${name} (${label})`;
+}
+
+function defectLine({ id, defect_no, severity, status, title, description }: DefectBrief): string {
+  const details = briefPlainText(description, BRIEF_DEFECT_TEXT_MAX);
+  return `- ${id} ${defect_no} [${severity || 'unrated'}, ${status || 'Open'}] ${title}${details && `: ${details}`}`;
+}
+
+function defectsBrief(defects: readonly DefectBrief[]): string {
+  if (defects.length === 0) return '';
+  const lines = [
+    'Defects (id, number, severity, status, title, details):',
+    ...defects.slice(0, BRIEF_DEFECTS_MAX).map(defectLine),
+  ];
+  const more = defects.length - BRIEF_DEFECTS_MAX;
+  if (more > 0) lines.push(`${more} more defects: read them with list_task_defects (get_defect for full details).`);
+  return lines.join('\n');
+}
+
+function checklistLines({ checklist }: BriefTask): string {
+  const items = checklist?.groups.flatMap(group => group.items).slice(0, BRIEF_CHECKLIST_MAX) ?? [];
+  return items.map(({ label, is_completed }) => `- [${is_completed ? 'x' : ' '}] ${label}`).join('\n');
+}
+
+function mainSessionBrief({ cli, model, user, branch, lastMessage }: MainSession): string {
+  const line = `The main session was ${cli}${model ? ` (${model})` : ''} run by ${user}${branch ? ` on branch ${branch}` : ''}.`;
+  return lastMessage ? `${line}\nIts latest report:\n${lastMessage}` : line;
+}
+
+/** A text under its heading; nothing without the text. */
+const headed = (heading: string, text: string | null | undefined) => (text ? heading + text : '');
+
+export function taskAgentBrief(input: BriefInput): string {
+  const { purpose, task, mainSession, agentInstructions, extraInstructions, defects = [], agentName } = input;
+  const server = isV4(task) ? 'v4 production' : 'the desktop server';
+  const paragraphs = [
+    PURPOSE_BRIEFS[purpose],
+    `Task ${taskKeyOf(task)}: ${task.title} (task id ${task.id}, ${task.uniq_id}).`,
+    `This task is on ${server}: pass source "${sourceOf(task)}" on every Quorvel tool call.`,
+    headed('Description: ', briefPlainText(task.message)),
+    headed('Checklist:\n', checklistLines(task)),
+    mainSession && mainSessionBrief(mainSession),
+    defectsBrief(defects),
+    headed('Standing instructions for this agent:\n', agentInstructions),
+    headed('Additional input:\n', extraInstructions),
+    BRIEF_START_RULES,
+    BRIEF_WORK_RULES,
+    BRIEF_HANDOFF_RULES + (agentName ? `\nYour agent name: "${agentName}".` : ''),
+  ];
+  return paragraphs.filter(Boolean).join('\n\n');
+}

@@ -1,0 +1,14 @@
+/** What an agent is started for; `custom` is a spin-off beside the main session. */
+export type AgentPurpose = 'qa' | 'review' | 'fix' | 'custom' | 'work';
+
+export const PURPOSE_TAB_LABELS: Record<AgentPurpose, string> = {
+  qa: 'QA',
+  review: 'Review',
+  fix: 'Fix',
+  custom: 'Spin-off',
+  work: 'Work',
+};
+
+/** The server may know purposes that this version does not. */
+export const purposeLabel = (purpose: string): string =>
+  PURPOSE_TAB_LABELS[Object.hasOwn(PURPOSE_TAB_LABELS, purpose) ? (purpose as AgentPurpose) : 'custom'];

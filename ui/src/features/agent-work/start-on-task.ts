@@ -1,0 +1,59 @@
+// Starts without a profile or a record on the server: an agent tool with a short prompt, or a workspace app.
+import type { WorkspaceTool } from '#contract/tools.js';
+import { sentenceOf } from '../../api/sentence.js';
+import type { Source } from '../../api/source.js';
+import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew, type TaskDetail } from '../../api/tasks.js';
+import { toast } from '../../kit/toaster.js';
+import { useWorkbench, type Workbench } from '../../stores/workbench.js';
+import { startOnce } from './start-once.js';
+import { launchRefOf, type TaskLaunchRef } from './task-launch-ref.js';
+import { taskStartPrompt } from './task-start-prompt.js';
+import { taskStartFolder } from './work-folder.js';
+
+type OpenTab = Workbench['openTab'];
+type AgentRef = Pick<WorkspaceTool, 'id' | 'name'>;
+
+const terminalFor = (tool: AgentRef, task: TaskLaunchRef, params: { cwd: string; prompt?: string; session?: string }) => ({
+  kind: 'terminal' as const,
+  title: `${tool.name} #${task.caseNo}`,
+  params: {
+    toolId: tool.id,
+    taskUniqId: task.uniqId,
+    taskId: task.taskId,
+    source: task.source,
+    projectKey: task.projectKey,
+    ...params,
+  },
+});
+
+export async function startAgentOnTask(tool: AgentRef, task: TaskLaunchRef, openTab: OpenTab): Promise<void> {
+  const cwd = await taskStartFolder(task);
+  openTab(terminalFor(tool, task, { cwd, prompt: taskStartPrompt(task, tool.name) }));
+}
+
+export async function openToolForTask(
+  tool: AgentRef & Pick<WorkspaceTool, 'mode'>,
+  task: TaskLaunchRef,
+  openTab: OpenTab,
+): Promise<void> {
+  const cwd = await taskStartFolder(task);
+  if (tool.mode === 'terminal') openTab(terminalFor(tool, task, { cwd, session: `qv-${task.caseNo || task.uniqId}` }));
+  else await window.qv.launchExternal(tool.id, cwd);
+}
+
+/** A task that gets an agent is being worked on, so its status follows. Never fails. */
+export async function moveToInProgress(task: TaskDetail): Promise<void> {
+  try {
+    if (await startTaskIfNew(task)) notifyTaskUpdated(task.id, task.source);
+  } catch (e) {
+    toast.error(`The agent started, but the task could not be moved to In Progress: ${sentenceOf(e)}`);
+  }
+}
+
+/** Does nothing while another start on the task is under way. */
+export const startAgentOnInboxTask = (tool: AgentRef, { taskId, source }: { taskId: number; source: Source }): Promise<void> =>
+  startOnce(`task-${source}-${taskId}`, async () => {
+    const task = await fetchTaskDetail(taskId, source);
+    await startAgentOnTask(tool, launchRefOf(task), useWorkbench.getState().openTab);
+    await moveToInProgress(task);
+  });

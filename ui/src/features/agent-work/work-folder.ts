@@ -1,0 +1,44 @@
+// Where an agent works on a task.
+import type { TaskIdentity } from '#contract/task.js';
+import { sentenceOf } from '../../api/sentence.js';
+import type { TaskDetail } from '../../api/tasks.js';
+import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
+import type { AgentPurpose } from './purposes.js';
+import type { TaskLaunchRef } from './task-launch-ref.js';
+
+/** These make no sense without the task's code. */
+const CODE_PURPOSES: readonly AgentPurpose[] = ['qa', 'fix', 'review'];
+
+/** The task's worktree, or the linked folder itself when that is no repository. */
+async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<string> {
+  try {
+    return (await window.qv.taskGit.ensureWorktree(projectKey, task)).path;
+  } catch (e) {
+    if (/not a git repository/i.test(sentenceOf(e))) return linkedFolder;
+    throw e;
+  }
+}
+
+const folderOfItsOwn = ({ taskKey, taskId }: TaskIdentity) => window.qv.agentTaskFolder(taskKey ?? `task-${taskId}`);
+
+/** For an agent with a brief. One that continues from a session of this computer works where that session did. */
+export async function agentWorkFolder(
+  task: TaskDetail,
+  purpose: AgentPurpose,
+  localFrom?: { cwd: string | null },
+): Promise<string> {
+  if (localFrom?.cwd) return localFrom.cwd;
+  const { uniq_id: projectKey, name } = task.project;
+  const linked = await window.qv.projectFolder(projectKey).catch(() => null);
+  if (linked) return checkoutFor(projectKey, toTaskIdentity(task), linked);
+  if (CODE_PURPOSES.includes(purpose))
+    throw new Error(`Link a code folder to ${name} first (task Git panel), so the agent works on the task's code.`);
+  return folderOfItsOwn(toTaskIdentity(task));
+}
+
+/** For a tool that is started without a profile. */
+export async function taskStartFolder({ projectKey, uniqId, taskId, taskKey, caseNo, title }: TaskLaunchRef): Promise<string> {
+  const task: TaskIdentity = { taskUniqId: uniqId, taskId, ...(taskKey && { taskKey }), caseNo, title };
+  const linked = projectKey && (await window.qv.projectFolder(projectKey));
+  return linked ? checkoutFor(projectKey, task, linked) : folderOfItsOwn(task);
+}

@@ -1,0 +1,46 @@
+// How a handoff reaches the user: a row in the inbox, a desktop notification, and the offer or the start of an agent.
+import { HANDOFF_TITLE_PREFIX, type HandoffRecord } from '#contract/handoff-text.js';
+import { handoffSenderLabel } from '../../api/handoffs.js';
+import { toast } from '../../kit/toaster.js';
+import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
+import { useHandoffSettings } from './handoff-settings.js';
+import { startAgentFromInboxItem } from './pick-up.js';
+
+const PICKUP_TOAST_MS = 30_000;
+
+const rowOf = (id: string) => useInbox.getState().items.find(item => item.id === id);
+
+export function handoffInboxItem(record: HandoffRecord, merged?: MergedPullRequest): InboxEvent {
+  const { source, itemId, taskId, taskKey: key, pageId, pageTitle } = record;
+  const id = `handoff-${merged ? 'merged-' : ''}${source}-${itemId}`;
+  const taskTitle = pageTitle.replace(HANDOFF_TITLE_PREFIX, '').replace(`${key} `, '') || key;
+  return {
+    id,
+    source: 'handoff',
+    title: merged
+      ? `Pull request #${merged.number} merged: ${key} is ready to deploy`
+      : `${handoffSenderLabel(record)} handed ${key} to you: ${record.stateLabel}`,
+    body: record.nextStep,
+    at: rowOf(id)?.at ?? Date.now(),
+    attention: true,
+    ...(taskId && { task: { taskId, key, title: taskTitle, source } }),
+    wiki: { docId: pageId, title: pageTitle || `Handoff ${key}`, source },
+    handoff: { ...record, merged },
+  };
+}
+
+/** With `askOnly`, no agent starts by itself, whatever the settings say. */
+export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
+  const { id, title, body = '', handoff } = item;
+  window.qv.notify.show({ title, body, target: { view: 'inbox', itemId: id } }).catch(() => {}); // the row is there all the same
+  const { pickup } = useHandoffSettings.getState();
+  if (pickup === 'off' || !rowOf(id)) return;
+
+  function pickUp(): void {
+    useInbox.getState().markRead(id);
+    void startAgentFromInboxItem(item);
+  }
+  if (pickup === 'auto' && !askOnly) return pickUp();
+  const action = { label: handoff?.merged ? 'Start deploy agent' : 'Start agent', onClick: pickUp };
+  toast(title, { description: body, duration: PICKUP_TOAST_MS, action });
+}
