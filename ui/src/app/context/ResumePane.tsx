@@ -17,7 +17,7 @@ export function ResumePane({ target }: { target: ResumeTarget }) {
   }
   return (
     <div className="flex h-full flex-col">
-      <header className="flex flex-none items-start gap-2 border-b py-1 pr-2 pl-3">
+      <header className="flex flex-none flex-wrap items-start gap-x-2 gap-y-1 border-b py-1 pr-2 pl-3">
         <AgentIcon id={toolId} className="mt-2.5" />
         <div className="min-w-0 flex-1">
           <h2 title={title} dir="auto" className="truncate font-medium">
@@ -26,14 +26,14 @@ export function ResumePane({ target }: { target: ResumeTarget }) {
           <p title={cwd ?? undefined} className="truncate text-sm text-muted-foreground">
             {cwd ?? 'Home folder'}
           </p>
-          {fork && (
-            <p className="my-1 flex gap-1 text-sm text-warning-text">
-              <GitFork className="mt-0.5 size-3!" />
-              Still running elsewhere, so this continues it as a new session.
-            </p>
-          )}
         </div>
         <IconButton label="Stop and close" size="sm" icon={<X />} onClick={stop} className="mt-1.5" />
+        {fork && (
+          <p className="mb-1 flex w-full gap-1 text-sm text-warning-text">
+            <GitFork className="mt-0.5 size-3!" />
+            Still running elsewhere, so this continues it as a new session.
+          </p>
+        )}
       </header>
       <div className="min-h-0 flex-1">
         <TerminalView
