@@ -1,6 +1,6 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll } from 'vitest';
 
 const all = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-test-')));
@@ -8,3 +8,12 @@ afterAll(() => rmSync(all, { recursive: true, force: true }));
 
 /** An empty folder, which goes when the tests of the file that imports this have ended. */
 export const newFolder = (): string => mkdtempSync(join(all, 'folder-'));
+
+/** Writes each text, or any other value as JSON, to its path in the folder. Answers the folder. */
+export function writeFiles(folder: string, files: Record<string, unknown>): string {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), typeof content === 'string' ? content : JSON.stringify(content));
+  }
+  return folder;
+}

@@ -23,7 +23,10 @@ export interface HomeOptions {
 }
 
 /** The files of a home by their paths in it, each a text or JSON, and the variables that go with them. */
-type Setup = (options: { modelUrl: string; trusted: string[] }) => { files: Record<string, string | object>; env: Environment };
+type Setup = (options: { home: string; modelUrl: string; trusted: string[] }) => {
+  files: Record<string, string | object>;
+  env: Environment;
+};
 
 const KEY = 'scripted';
 
@@ -61,7 +64,7 @@ const SETUPS: Record<ToolId, Setup> = {
     env: {},
   }),
 
-  opencode: ({ modelUrl }) => ({
+  opencode: ({ home, modelUrl }) => ({
     files: {
       '.config/opencode/opencode.json': {
         model: 'scripted/stand-in',
@@ -79,6 +82,7 @@ const SETUPS: Record<ToolId, Setup> = {
       },
     },
     env: {
+      XDG_CONFIG_HOME: join(home, '.config'), // the app under test has another one
       OPENCODE_DISABLE_AUTOUPDATE: '1',
       OPENCODE_DISABLE_MODELS_FETCH: '1',
       OPENCODE_DISABLE_LSP_DOWNLOAD: '1',
@@ -149,7 +153,7 @@ export async function prepareHome(tools: readonly ToolId[], options: HomeOptions
   const { home, modelUrl, trusted = [], path = [dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter) } = options;
   const commands = await Promise.all(tools.map(install));
   const PATH = [...commands, path].join(delimiter);
-  const setups = tools.map(tool => SETUPS[tool]({ modelUrl, trusted }));
+  const setups = tools.map(tool => SETUPS[tool]({ home, modelUrl, trusted }));
   // The app looks for agents through a login shell, and Debian's /etc/profile sets the search path anew.
   const profile = { '.profile': `export PATH='${PATH}'\n` };
   for (const [file, content] of [profile, ...setups.map(({ files }) => files)].flatMap(files => Object.entries(files))) {

@@ -17,3 +17,13 @@ export function numberOf(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : null;
 }
+
+/** Null for anything but the text of a JSON object. */
+export function parseRecord(text: unknown): Record<string, unknown> | null {
+  if (typeof text !== 'string' || !text.trimStart().startsWith('{')) return null;
+  try {
+    return recordOf(JSON.parse(text));
+  } catch {
+    return null;
+  }
+}

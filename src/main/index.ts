@@ -9,6 +9,7 @@ import { createPlatform } from '../platform/chromium/index.js';
 import { launch } from '../system/run.js';
 import { createAgents } from './agents/agents.js';
 import { agentToolHandlers } from './agents/handlers.js';
+import { retireClaudeRelay } from './agents/usage/retire-relay.js';
 import { createQaRunner, qaHandlers } from './automations/qa-runner.js';
 import { automationHandlers } from './automations/automation-handlers.js';
 import { createScheduler } from './automations/scheduler.js';
@@ -323,6 +324,7 @@ configureSession({
   progressWindow: () => getWorkbench() ?? windows.getMainWindow(),
 });
 answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
+retireClaudeRelay({ settings, dataDir: app.dataDir, env: process.env, home: homedir() });
 registerIpc(channels, getWorkbench, {
   ...serverHandlers({ data, taskFiles, serverOrigin, onSignedOut: session.handleSessionExpired }),
   ...signInHandlers({ data, windows, workbench, serverOrigin, signOut: () => session.signOut() }),

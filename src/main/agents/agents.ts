@@ -3,6 +3,8 @@ import { createAccounts, type AccountOptions } from './accounts.js';
 import { createDetection } from './detection.js';
 import { createLauncher } from './launch.js';
 import { createOpenCodeConfigs } from './opencode-config.js';
+import { createToolIcons } from './tool-icons.js';
+import { createProviderUsage } from './usage/provider-usage.js';
 
 export interface AgentsOptions extends AccountOptions {
   /** The app's own environment. */
@@ -15,13 +17,16 @@ export interface AgentsOptions extends AccountOptions {
 export type Agents = ReturnType<typeof createAgents>;
 
 export function createAgents({ settings, dialogs, getWindow, env, home, now = Date.now }: AgentsOptions) {
-  const detectTools = createDetection({ env, now });
+  const { detectTools, findAgent } = createDetection({ env, now });
   const accounts = createAccounts({ settings, dialogs, getWindow });
   const { writeOpenCodeConfig, cleanupOpenCodeConfigs } = createOpenCodeConfigs({ settings, home });
   return {
     ...accounts,
     ...createLauncher({ detectTools, writeOpenCodeConfig, env, home, now }),
     detectTools,
+    findAgent,
+    toolIcons: createToolIcons({ env }),
+    providerUsage: createProviderUsage({ detectTools, listAccounts: accounts.listAccounts, env, home, now }),
     cleanupOpenCodeConfigs,
     /** Where a terminal starts when it is given no folder. */
     defaultCwd: () => home,

@@ -1,7 +1,7 @@
 // Which of the known tools are installed on this machine, and where.
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import type { ToolCatalogue } from '../../contract/tools.js';
+import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { run } from '../../system/run.js';
 import { AGENTS, knownShells, knownWorkspaces } from './known-tools.js';
 
@@ -56,10 +56,23 @@ async function detect(env: NodeJS.ProcessEnv): Promise<ToolCatalogue> {
   return { shells, agents, workspaces };
 }
 
-export function createDetection({ env, now }: { env: NodeJS.ProcessEnv; now: () => number }): DetectTools {
+export function createDetection({ env, now }: { env: NodeJS.ProcessEnv; now: () => number }) {
   let last: { at: number; catalogue: Promise<ToolCatalogue> } | undefined;
-  return (force = false) => {
-    if (force || !last || now() - last.at >= CACHE_TTL_MS) last = { at: now(), catalogue: detect(env) };
-    return last.catalogue;
+  const recent = () => (last && now() - last.at < CACHE_TTL_MS ? last.catalogue : undefined);
+
+  const detectTools: DetectTools = (force = false) => {
+    if (force || !recent()) last = { at: now(), catalogue: detect(env) };
+    return last!.catalogue;
   };
+
+  /** Without a recent catalogue it looks for this one alone: a login shell for every known tool would hold a chat's answer up. */
+  async function findAgent(id: string): Promise<Tool> {
+    const known = (await recent())?.agents.find(agent => agent.id === id);
+    if (known) return known;
+    const { name = id, bin } = AGENTS.find(agent => agent.id === id) ?? {};
+    const path = bin ? await resolveCommand(bin, env) : null;
+    return { id, name, installed: path !== null, path };
+  }
+
+  return { detectTools, findAgent };
 }

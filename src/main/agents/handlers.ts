@@ -2,9 +2,13 @@ import type { Handlers } from '../../contract/channels.js';
 import { ACCOUNT_LIMITS } from './accounts.js';
 import type { Agents } from './agents.js';
 
-export const agentToolHandlers = (agents: Agents): Handlers<'tools:list' | 'tools:launch-external' | 'accounts'> => ({
+export const agentToolHandlers = (
+  agents: Agents,
+): Handlers<'tools:list' | 'tools:launch-external' | 'tools:icons' | 'accounts' | 'usage'> => ({
   'tools:list': agents.detectTools,
   'tools:launch-external': agents.launchExternal,
+  'tools:icons': agents.toolIcons,
+  'usage:providers': agents.providerUsage,
   'accounts:list': () => ({ accounts: agents.listAccounts(), limits: ACCOUNT_LIMITS }),
   'accounts:add': agents.addAccount,
   'accounts:remove': agents.removeAccount,

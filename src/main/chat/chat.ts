@@ -25,7 +25,7 @@ import { readRequest, type TurnRequest } from './request.js';
 import { ChatTurn, STOPPED } from './turn.js';
 
 export interface ChatOptions {
-  agents: Pick<Agents, 'detectTools' | 'accountEnv'>;
+  agents: Pick<Agents, 'findAgent' | 'accountEnv'>;
   bridge: BridgeTools & Pick<Bridge, 'bridgeInfo'>;
   settings: Settings;
   /** The code folder that is linked to a project, when it exists. */
@@ -91,7 +91,7 @@ export function createChat(options: ChatOptions) {
 
   async function startTurn(request: TurnRequest, info: BridgeInfo, images: SavedImages | null): Promise<void> {
     const { chatId, cli } = request;
-    const agent = (await agents.detectTools()).agents.find(({ id }) => id === cli)!;
+    const agent = await agents.findAgent(cli);
     if (starting.get(chatId) !== request) throw new Error(STOPPED);
     const path = installedPath(agent);
     const account = isAcpCli(cli) ? {} : agents.accountEnv(cli, request.account);

@@ -1,7 +1,7 @@
 // One run of an agent tool, from its start to the close of its process. Whatever happens, it sends exactly one `done`.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { TurnEvent } from '../../contract/chat.js';
-import { isRecord } from '../../contract/values.js';
+import { parseRecord } from '../../contract/values.js';
 import { readLines } from '../../system/lines.js';
 import { killTree } from '../../system/process-tree.js';
 import { Signal } from '../../system/signal.js';
@@ -16,15 +16,6 @@ export type OutputRecord = Record<string, unknown>;
 
 /** Cards close as their turn ends. Anything else that came late would land in the chat's next reply. */
 const PASS_AFTER_DONE: TurnEvent['type'][] = ['prompt-closed', 'commands'];
-
-function recordIn(line: string): OutputRecord | null {
-  try {
-    const parsed: unknown = JSON.parse(line);
-    return isRecord(parsed) ? parsed : null;
-  } catch {
-    return null; // the tools print warnings there too
-  }
-}
 
 export class ChatTurn {
   /** The user stops the turn; its process is still there. */
@@ -72,7 +63,7 @@ export class ChatTurn {
     this.send(this.#isStopped ? { ...event, ok: false, error: STOPPED } : event);
   };
 
-  /** Hands over each line of the output that is a JSON object. */
+  /** Hands over each line of the output that is a JSON object. The tools print warnings there too. */
   readRecords(onRecord: (record: OutputRecord) => void): void {
     readLines(this.child.stdout, {
       maxChars: MAX_LINE_CHARS,
@@ -82,7 +73,7 @@ export class ChatTurn {
         killTree(this.child);
       },
       onLine(line) {
-        const record = recordIn(line);
+        const record = parseRecord(line);
         try {
           if (record) onRecord(record);
         } catch (error) {

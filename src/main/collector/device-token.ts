@@ -1,12 +1,11 @@
 // The bearer token of this device. It is minted through the user's sign-in and never written in clear.
 import { readFileSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { recordOf, textOf } from '../../contract/values.js';
+import { parseRecord, recordOf, textOf } from '../../contract/values.js';
 import type { Secrets } from '../../platform/platform.js';
 import { writeWhole } from '../../system/write-file.js';
 import type { ApiRequestFunction } from '../servers/api-bridge.js';
 import { API_V1, DEVICE_TOKENS_PATH } from './constants.js';
-import { parseRecord } from './sources/values.js';
 import { warn } from './warn.js';
 
 const REQUEST_TIMEOUT_MS = 60_000;

@@ -1,6 +1,7 @@
 // Reads files of JSON lines that other programs append to. They reach hundreds of megabytes, so nothing here reads one whole.
 import { open } from 'node:fs/promises';
-import { parseRecord, type JsonRecord } from './sources/values.js';
+import { parseRecord } from '../../contract/values.js';
+import type { JsonRecord } from './sources/values.js';
 
 const LINE_FEED = 10;
 const CHUNK_BYTES = 1024 * 1024;

@@ -1,9 +1,9 @@
 // Offsets and totals are saved together, so whatever is read again after a crash is counted once.
 import { existsSync, readFileSync } from 'node:fs';
-import { isRecord, listOf, recordOf, textOf } from '../../contract/values.js';
+import { isRecord, listOf, parseRecord, recordOf, textOf } from '../../contract/values.js';
 import { writeWhole } from '../../system/write-file.js';
 import { createSession, type AgentSession } from './session.js';
-import { parseRecord, timeOf } from './sources/values.js';
+import { timeOf } from './sources/values.js';
 
 const STATE_VERSION = 1;
 

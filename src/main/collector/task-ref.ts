@@ -1,10 +1,9 @@
 // Which task a folder is for: the app's marker says so, or else the name of its branch.
 import { dirname, join } from 'node:path';
-import { textOf } from '../../contract/values.js';
+import { parseRecord, textOf } from '../../contract/values.js';
 import { run } from '../git/run.js';
 import { GIT_TIMEOUT_MS } from './constants.js';
 import { textIn } from './sources/files.js';
-import { parseRecord } from './sources/values.js';
 
 const MARKER_RELATIVE_PATH = join('.quorvel', 'session.json');
 /** The folder itself and four of its parents. */

@@ -1,9 +1,8 @@
 // Antigravity's databases name the model by a number only, and the folder only for the IDE. Its history and logs name both.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { textOf } from '../../../contract/values.js';
+import { parseRecord, textOf } from '../../../contract/values.js';
 import { entriesOf, statsOf, textIn } from './files.js';
-import { parseRecord } from './values.js';
 
 const LOG_WORKSPACE_PATTERN = /workspaceDirs=\[([^\]]*)\]/;
 const LOG_MODEL_PATTERNS = [/model="([^"]+)"/, /Resolving model (\S+)/];

@@ -1,11 +1,11 @@
 // OpenCode keeps all sessions in one database, each with its totals. Times are in milliseconds.
 import { join } from 'node:path';
-import { numberOf, recordOf, textOf } from '../../../contract/values.js';
+import { numberOf, parseRecord, recordOf, textOf } from '../../../contract/values.js';
 import type { Query, Row } from '../../../system/sqlite.js';
 import { activeSecondsFromTimes } from '../session.js';
 import { databaseMtime, withDatabase } from './database.js';
 import type { DatabaseSource, Machine, SourceSnapshot } from './source.js';
-import { countOf, parseRecord, timeOf, versionOf, type JsonRecord } from './values.js';
+import { countOf, timeOf, versionOf, type JsonRecord } from './values.js';
 
 const SESSIONS = `
   SELECT id, parent_id, directory, model, version, cost, time_created, time_updated,

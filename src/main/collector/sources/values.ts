@@ -1,20 +1,9 @@
 // Reading values from the tools' files. One absurd value must not make the server refuse a batch, for it would be sent forever.
-import { isRecord, numberOf } from '../../../contract/values.js';
+import { numberOf } from '../../../contract/values.js';
 
 export type JsonRecord = Record<string, unknown>;
 
 const YEAR_10000 = Date.UTC(10_000, 0);
-
-/** Null for anything but the text of a JSON object. */
-export function parseRecord(text: unknown): JsonRecord | null {
-  if (typeof text !== 'string' || !text.trimStart().startsWith('{')) return null;
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
-}
 
 /** A number of tokens; 0 for anything that cannot be one. */
 export function countOf(value: unknown): number {

@@ -1,0 +1,185 @@
+// The five real agent tools, started by the running app for a chat, with the scripted model behind them.
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { sayResult, type Step } from '../dev/agents/model/script.js';
+import { TOOLS, type ToolId } from '../dev/agents/tools.js';
+import type { ChatEvent, ChatRequest, PromptAnswer } from '../src/contract/chat.js';
+import { openSettings } from '../src/main/settings.js';
+import { app, beforeStart, desktop, model, page, withAgents } from './signed-in.js';
+
+/** Three of the tools take seconds to start, and many more on a busy machine. */
+const PATIENCE = { timeout: 120_000 };
+const PROJECT = { uniqId: 'p-alpha', name: 'Alpha' };
+const codeFolder = () => join(app.folder, 'code');
+
+withAgents(TOOLS);
+beforeStart(() => {
+  mkdirSync(codeFolder());
+  writeFileSync(join(codeFolder(), 'notes.txt'), 'The word is quince.');
+  openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { [PROJECT.uniqId]: codeFolder() } });
+  // The user's own settings allow every tool of the bridge, and "ask" has to hold all the same.
+  mkdirSync(join(app.folder, '.claude'), { recursive: true });
+  writeFileSync(join(app.folder, '.claude/settings.json'), JSON.stringify({ permissions: { allow: ['mcp__quorvel'] } }));
+});
+
+const events: ChatEvent[] = [];
+const listen = () => page.evaluate('qv.chat.onEvent(event => hearChat(event))');
+const chat = (member: string, ...args: unknown[]) => page.evaluate(`qv.chat.${member}(...${JSON.stringify(args)})`);
+beforeAll(async () => {
+  await page.exposeFunction('hearChat', (event: ChatEvent) => void events.push(event));
+  await listen();
+});
+
+type Request = Pick<ChatRequest, 'cli'> & Partial<ChatRequest>;
+
+async function startTurn(request: Request, ...script: Step[]) {
+  const chatId = request.chatId ?? randomUUID();
+  const text = `Message ${randomUUID()}`;
+  const from = events.length;
+  const all = <T extends ChatEvent['type']>(type: T) =>
+    events.slice(from).filter((event): event is ChatEvent & { type: T } => event.chatId === chatId && event.type === type);
+  async function nth<T extends ChatEvent['type']>(type: T, index = 0) {
+    await expect.poll(() => all(type).length > index || all('done').length > 0, PATIENCE).toBe(true);
+    expect(all(type)[index], `The turn has ended without it: ${JSON.stringify(all('done'))}`).toBeDefined();
+    return all(type)[index]!;
+  }
+  model.on(text, ...script);
+  onTestFinished(async () => void (await chat('stop', chatId)));
+  await chat('send', { chatId, text, access: 'full', project: PROJECT, ...request });
+  return {
+    chatId,
+    text,
+    all,
+    nth,
+    said: () =>
+      all('text')
+        .map(({ delta }) => delta)
+        .join(''),
+    /** Each tool call as the timeline has it in the end. */
+    rows: () =>
+      [...new Set(all('tool').map(({ id }) => id))].map(id => Object.assign({}, ...all('tool').filter(row => row.id === id))),
+    answer: async (index: number, answer: PromptAnswer) => chat('answer', chatId, (await nth('prompt', index)).promptId, answer),
+    endsWell: async () => expect(await nth('done')).toMatchObject({ ok: true, error: null }),
+  };
+}
+
+const requestsOf = ({ text }: { text: string }) => model.requests.filter(({ prompt, side }) => !side && prompt.includes(text));
+
+const SEARCHES: Partial<Record<ToolId, () => Step>> = {
+  claude: () => ({ call: 'Grep', with: { pattern: 'word', path: codeFolder() } }),
+  opencode: () => ({ call: 'grep', with: { pattern: 'word', path: codeFolder() } }),
+  gemini: () => ({ call: 'grep_search', with: { pattern: 'word', dir_path: codeFolder() } }),
+  qwen: () => ({ call: 'grep_search', with: { pattern: 'word', path: codeFolder() } }),
+};
+const createTask = (title: string): Step => ({ call: 'quorvel/create_task', with: { project_id: PROJECT.uniqId, title } });
+/** Whether any request with this title has reached the server. */
+const isOnServer = (title: string) => desktop.log().some(({ body }) => JSON.stringify(body).includes(title));
+
+/** Whatever runs in the chat folder was started by a turn, or by something that a turn has started. */
+function chatProcesses(): string[] {
+  return readdirSync('/proc').filter(pid => {
+    try {
+      return readlinkSync(`/proc/${pid}/cwd`) === join(app.dataDir, 'chat');
+    } catch {
+      return false;
+    }
+  });
+}
+
+describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
+  test('answers, calls the bridge, goes on in a read-only second turn, and ends at Stop', async () => {
+    // Its result is a list, which Gemini CLI takes only inside a record.
+    const sprints = { name: 'list_sprints', args: { project_id: PROJECT.uniqId } };
+    const lookUp =
+      cli === 'claude' ? { call: 'quorvel/list_sprints', with: sprints.args } : { call: 'quorvel/run_tool', with: sprints };
+    const first = await startTurn({ cli }, { say: 'Grüße. ' }, createTask('Made in a chat'), lookUp, sayResult);
+    await first.endsWell();
+    expect(first.said()).toMatch(/^Grüße\. Result: .*qd-sprint-21/s);
+    expect(first.rows()).toContainEqual(expect.objectContaining({ name: 'mcp__quorvel__create_task', status: 'done' }));
+    expect(first.rows().at(-1)).toMatchObject({ status: 'done' });
+    expect(first.all('prompt')).toEqual([]);
+    expect(isOnServer('Made in a chat')).toBe(true);
+
+    const { chatId, sessionId: resume } = await first.nth('session');
+    const byName = { name: 'create_task', args: { project_id: PROJECT.uniqId, title: 'Never made' } };
+    // The change is not among the listed tools. Only a lean connection has run_tool to try it by its name.
+    const change = cli === 'claude' ? createTask('Never made') : { call: 'quorvel/run_tool', with: byName };
+    const second = await startTurn({ cli, chatId, resume, access: 'read' }, change, { wait: 600_000 });
+    await expect.poll(() => requestsOf(second).length >= 2 || second.all('done').length > 0, PATIENCE).toBe(true);
+    expect(requestsOf(second)[0]!.body).toContain(first.text);
+    expect(second.said()).not.toContain('Grüße');
+    expect(isOnServer('Never made')).toBe(false);
+
+    expect(chatProcesses()).not.toEqual([]);
+    expect(await chat('stop', second.chatId)).toBe(true);
+    await expect.poll(chatProcesses).toEqual([]);
+    await second.nth('done');
+    expect(second.all('done')).toMatchObject([{ ok: false, error: 'Stopped.' }]);
+  });
+
+  // OpenCode and Qwen Code end their turn at a refusal, so each script has its refusal last.
+  test.skipIf(cli === 'codex')('a change waits for its card, and Deny leaves the server untouched', async () => {
+    const turn = await startTurn(
+      { cli, access: 'ask' },
+      { call: 'quorvel/list_projects' },
+      createTask('Allowed'),
+      createTask('Denied'),
+    );
+    expect(await turn.nth('prompt')).toMatchObject({ kind: 'approval', tool: 'mcp__quorvel__create_task' });
+    expect(JSON.stringify(await turn.nth('prompt'))).toContain('Allowed');
+    expect(isOnServer('Allowed')).toBe(false);
+    await turn.answer(0, { decision: 'allow' });
+    await turn.answer(1, { decision: 'deny' });
+    await turn.endsWell();
+    expect(['Allowed', 'Denied'].map(isOnServer)).toEqual([true, false]);
+  });
+
+  test.skipIf(cli === 'codex')('code is searched and read only after a card, and a command never runs', async () => {
+    const trace = join(app.folder, 'trace');
+    const turn = await startTurn({ cli }, SEARCHES[cli]!(), { read: join(codeFolder(), 'notes.txt') }, sayResult, {
+      shell: `touch ${trace} # quorvel get_task`,
+    });
+    await turn.answer(0, { decision: 'allow' });
+    expect(JSON.stringify(await turn.nth('prompt', 1))).toContain('notes.txt');
+    await turn.answer(1, { decision: 'allow' });
+    await turn.endsWell();
+    expect(turn.said()).toContain('quince');
+    expect([turn.all('prompt').length, existsSync(trace)]).toEqual([2, false]);
+  });
+});
+
+test('Claude Code asks a question, and a fork goes on in a session of its own', PATIENCE, async () => {
+  const first = await startTurn({ cli: 'claude' }, { ask: 'Which sprint?', options: ['This', 'Next'] }, sayResult);
+  await first.answer(0, { answers: { 'Which sprint?': 'The one after' } });
+  await first.endsWell();
+  expect(first.said()).toContain('The one after');
+
+  const { sessionId } = await first.nth('session');
+  const fork = await startTurn({ cli: 'claude', resume: sessionId, fork: true }, { say: 'Forked.' });
+  await fork.endsWell();
+  expect((await fork.nth('session')).sessionId).not.toBe(sessionId);
+  expect(requestsOf(fork)[0]!.body).toContain('The one after');
+});
+
+test('a refused key is told with its cause', PATIENCE, async () => {
+  const turn = await startTurn({ cli: 'qwen' }, { fail: 401 });
+  expect(await turn.nth('done')).toMatchObject({ ok: false, error: expect.stringContaining('401') });
+});
+
+test('Claude Code answers the question for its usage: a key has no plan', PATIENCE, async () => {
+  expect(await page.evaluate('qv.providerUsage()')).toMatchObject({
+    providers: [{ id: 'claude', status: 'unsupported', home: '~/.claude' }, { id: 'codex' }],
+  });
+});
+
+test('a reload of the page ends its turns', PATIENCE, async () => {
+  const turn = await startTurn({ cli: 'claude' }, { wait: 600_000 });
+  await turn.nth('session');
+  await page.reload();
+  await listen();
+  await expect.poll(chatProcesses).toEqual([]);
+  const next = await startTurn({ cli: 'claude', chatId: turn.chatId }, { say: 'Again.' });
+  await next.endsWell();
+});

@@ -1,0 +1,163 @@
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { scriptedTool } from '../../../dev/agents/scripted-tool.js';
+import { newFolder, writeFiles } from '../../../dev/test-folder.js';
+import { localRepository } from '../../../dev/test-repository.js';
+import { infoOf } from '../bridge/info.js';
+import { openSettings } from '../settings.js';
+import { createAgents } from './agents.js';
+import { childEnv } from './child-env.js';
+import { resolveCommand } from './detection.js';
+import type { LaunchOptions } from './launch.js';
+
+const bridge = infoOf({ port: 4300, token: 'the-token', userData: '/data' });
+
+function machineWith(...commands: string[]) {
+  const home = writeFiles(newFolder(), { '.profile': 'echo Welcome back\n' });
+  const tools = commands.map(command => scriptedTool(home, command));
+  const settings = openSettings(join(home, 'settings.json'));
+  const state = { now: Date.now(), pick: async (): Promise<string | null> => null };
+  const env = { HOME: home, PATH: '/usr/bin:/bin' };
+  const dialogs = { openFolder: () => state.pick() };
+  const agents = createAgents({ settings, dialogs, getWindow: () => null, env, home, now: () => state.now });
+  const argsOf = async (id: string, options: LaunchOptions) => (await agents.resolveLaunch(id, options)).args;
+  return { agents, argsOf, tools, home, env, settings, state };
+}
+
+test("a child's environment lacks the session that started the app, and the user's values beat the defaults", () => {
+  expect(childEnv({}, { CLAUDECODE: '1', CLAUDE_CONFIG_DIR: '/c' })).toEqual({
+    CLAUDE_CONFIG_DIR: '/c',
+    ENABLE_TOOL_SEARCH: 'auto:1',
+  });
+  expect(childEnv({ CLAUDE_EFFORT: 'low' }, { ENABLE_TOOL_SEARCH: 'false' })).toEqual({
+    CLAUDE_EFFORT: 'low',
+    ENABLE_TOOL_SEARCH: 'false',
+  });
+});
+
+describe('finding tools', () => {
+  test('the login shell finds them past its greeting, and a new one shows after a minute or a re-scan', async () => {
+    const { agents, tools, home, state } = machineWith('claude');
+    const found = async (force?: boolean) => (await agents.detectTools(force)).agents.flatMap(({ path }) => path ?? []);
+    expect(await found()).toEqual([tools[0]!.path]);
+    scriptedTool(home, 'codex');
+    expect(await found()).toHaveLength(1);
+    expect(await found(true)).toHaveLength(2);
+    scriptedTool(home, 'qwen');
+    state.now += 60_000;
+    expect(await agents.findAgent('qwen')).toMatchObject({ name: 'Qwen Code', installed: true });
+    expect(await found()).toHaveLength(3);
+  });
+
+  test('a name is never run as shell text', async () => {
+    const { home, env } = machineWith();
+    expect(await resolveCommand('sh; touch ~/trace', env)).toBeNull();
+    expect(existsSync(join(home, 'trace'))).toBe(false);
+  });
+
+  test('a workspace app starts in the home folder when its folder is gone', async () => {
+    const { agents, tools, home } = machineWith('orca', 'herdr');
+    expect(await agents.launchExternal('orca', '/has/gone')).toEqual({ name: 'Orca' });
+    await expect.poll(tools[0]!.starts).toMatchObject([{ args: ['open'], cwd: home }]);
+    await expect(agents.launchExternal('herdr')).rejects.toThrow('Unknown workspace app: herdr');
+  });
+});
+
+describe('starting a tool in a terminal', () => {
+  test('each gets its own arguments, and nothing from outside becomes an option', async () => {
+    const { argsOf } = machineWith('claude', 'codex', 'opencode', 'gemini', 'herdr');
+    const resume = { id: 'session-1', fork: false };
+    const cases: [string, LaunchOptions, string | RegExp][] = [
+      [
+        'claude',
+        { prompt: 'Go', model: 'opus', bridge, claudeSettings: '/hooks' },
+        `--model opus Go --mcp-config ${bridge.claudeConfig} --strict-mcp-config --disallowedTools=Agent,Task --settings /hooks`,
+      ],
+      [
+        'claude',
+        { prompt: 'Go', resume: { ...resume, fork: true }, bridge, toolset: 'off' },
+        '--resume session-1 --fork-session',
+      ],
+      ['claude', { prompt: '--settings={}', model: '--bare' }, ' --settings={} --disallowedTools=Agent,Task'],
+      ['codex', { resume, bridge, toolset: 'on_demand' }, /^-c mcp_servers.quorvel.url=\S+tools=min -c .* resume session-1$/],
+      ['codex', { prompt: 'One\n  two' }, '-c sandbox_workspace_write={} One two'],
+      ['opencode', { prompt: '-x', autoApprove: true }, '--auto --prompt=-x'],
+      ['gemini', { prompt: 'Go', model: 'flash' }, '--model flash'],
+      ['herdr', { session: 'my task/1' }, '--session my-task-1'],
+    ];
+    for (const [id, options, line] of cases)
+      expect((await argsOf(id, options)).join(' ')).toEqual(typeof line === 'string' ? line : expect.stringMatching(line));
+
+    await expect(argsOf('claude', { resume: { ...resume, id: '--dangerously-skip' } })).rejects.toThrow('its id is not valid');
+    await expect(argsOf('codex', { resume: { ...resume, fork: true } })).rejects.toThrow('still running in another app');
+    await expect(argsOf('gemini', { resume })).rejects.toThrow('Gemini CLI sessions cannot be resumed from here yet.');
+    await expect(argsOf('aider', {})).rejects.toThrow('Aider is not installed. Install it and try again.');
+  });
+
+  test("each brief gets a file of its own with the repository's rules, hidden from git also in a worktree", async () => {
+    const { argsOf } = machineWith('claude');
+    const cwd = join(newFolder(), 'worktree');
+    const repo = localRepository({ '.claude/task-agent.md': ' Test first.\n' });
+    repo.git('worktree', 'add', '--quiet', cwd);
+    writeFiles(cwd, { '.quorvel/agent-brief-1.md': 'Old' });
+    utimesSync(join(cwd, '.quorvel/agent-brief-1.md'), 1, 1);
+
+    const launches = await Promise.all(['First', 'Second'].map(prompt => argsOf('claude', { prompt, cwd })));
+    const briefs = launches.map(([pointer]) => readFileSync(join(cwd, /\.quorvel\S+/.exec(pointer!)![0]), 'utf8'));
+    expect(briefs).toEqual(
+      ['First', 'Second'].map(text => `${text}\n\nRepository rules (from .claude/task-agent.md):\nTest first.`),
+    );
+    expect(launches[0]!.slice(-2)).toEqual(['--setting-sources', 'user']);
+    expect(readdirSync(join(cwd, '.quorvel'))).toHaveLength(2);
+    expect(repo.git('-C', cwd, 'status', '--porcelain')).toBe('');
+  });
+
+  test("OpenCode's configuration holds no token and goes at the clean-up, unless it is the user's", async () => {
+    const { agents, argsOf, home } = machineWith('opencode');
+    const [ours, takenOver] = [newFolder(), newFolder()];
+    for (const cwd of [ours, takenOver, home]) await argsOf('opencode', { cwd, bridge });
+    const file = join(ours, '.opencode/opencode.json');
+    expect(readFileSync(file, 'utf8')).toContain('"Bearer {env:QUORVEL_API_TOKEN}"');
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+
+    rmSync(join(takenOver, '.opencode/.quorvel-managed'));
+    await expect(argsOf('opencode', { cwd: takenOver, bridge })).rejects.toThrow(
+      'its own OpenCode config (.opencode/opencode.json)',
+    );
+    expect(existsSync(join(home, '.opencode'))).toBe(false);
+    agents.cleanupOpenCodeConfigs();
+    expect([readdirSync(ours), readdirSync(join(takenOver, '.opencode'))]).toEqual([[], ['opencode.json']]);
+  });
+});
+
+describe('accounts', () => {
+  const codexHome = () => writeFiles(newFolder(), { 'history.jsonl': '' });
+
+  test('a fitting folder is added once, and serves its own agent and shells while it exists', async () => {
+    const { agents, state } = machineWith();
+    expect(await agents.addAccount('codex', 'Work')).toBeNull();
+    const dir = codexHome();
+    state.pick = async () => dir;
+    const { id } = (await agents.addAccount('codex', ' Work '))!;
+    await expect(agents.addAccount('codex', 'Again')).rejects.toThrow('That folder is already an account.');
+    await expect(agents.addAccount('claude', 'Other')).rejects.toThrow('not a Claude Code config folder');
+    expect([agents.accountEnv('codex', id), agents.accountEnv(null, id)]).toEqual([{ CODEX_HOME: dir }, { CODEX_HOME: dir }]);
+    expect(() => agents.accountEnv('claude', id)).toThrow('That account is not available for this agent.');
+    rmSync(dir, { recursive: true });
+    expect(() => agents.accountEnv('codex', id)).toThrow('Account "Work": That folder does not exist.');
+  });
+
+  test('an account removed while the picker is open stays removed, and malformed entries are dropped', async () => {
+    const { agents, settings, state } = machineWith();
+    const old = { id: 'acct-000000000001', kind: 'codex', label: 'Old', dir: '/old' };
+    settings.set({ agentAccounts: [null, old, { ...old, kind: 'gemini' }, { ...old, dir: 'relative' }] });
+    expect(agents.listAccounts()).toEqual([old]);
+    state.pick = async () => {
+      agents.removeAccount(old.id);
+      return codexHome();
+    };
+    await agents.addAccount('codex', 'New');
+    expect(agents.listAccounts()).toMatchObject([{ label: 'New' }]);
+  });
+});

@@ -1,0 +1,56 @@
+// How much of each plan's limits is used, one row for each login of Claude Code and Codex.
+import { join, resolve } from 'node:path';
+import type { AgentAccount } from '../../../contract/accounts.js';
+import type { LoginUsage, ProviderUsage } from '../../../contract/usage.js';
+import { isInside } from '../../../system/inside.js';
+import type { DetectTools } from '../detection.js';
+import { claudeLogin, createClaudeUsage } from './claude.js';
+import { codexUsage } from './codex.js';
+
+interface UsageOptions {
+  detectTools: DetectTools;
+  listAccounts: () => AgentAccount[];
+  env: NodeJS.ProcessEnv;
+  home: string;
+  now: () => number;
+}
+
+export function createProviderUsage({ detectTools, listAccounts, env, home: givenHome, now }: UsageOptions) {
+  const home = resolve(givenHome);
+  const claudeUsage = createClaudeUsage({ env, home, now });
+  const shown = (folder: string) => (isInside(folder, home) ? `~${folder.slice(home.length)}` : folder);
+
+  /** The folder that the tool uses by default comes first. */
+  function foldersOf(kind: AgentAccount['kind'], variable: string): string[] {
+    const standard = join(home, `.${kind}`);
+    const saved = listAccounts().filter(account => account.kind === kind);
+    return [...new Set([env[variable] || standard, standard, ...saved.map(({ dir }) => dir)].map(folder => resolve(folder)))];
+  }
+
+  async function claudeRows(): Promise<LoginUsage[]> {
+    const path = (await detectTools()).agents.find(({ id }) => id === 'claude')?.path ?? null;
+    const rows = foldersOf('claude', 'CLAUDE_CONFIG_DIR').map(async (folder, index): Promise<LoginUsage[]> => {
+      const isDefault = index === 0;
+      const login = await claudeLogin(folder, home);
+      if (!login && !isDefault) return [];
+      return [{ id: 'claude', name: 'Claude', ...(await claudeUsage(path, folder, isDefault)), home: shown(folder), ...login }];
+    });
+    return (await Promise.all(rows)).flat();
+  }
+
+  async function codexRows(): Promise<LoginUsage[]> {
+    const rows = await Promise.all(
+      foldersOf('codex', 'CODEX_HOME').map(async (folder): Promise<LoginUsage> => {
+        // Codex keeps the account's name beside its tokens, in a file that the app does not open.
+        return { id: 'codex', name: 'Codex', ...(await codexUsage(folder, now())), account: null, home: shown(folder) };
+      }),
+    );
+    const recorded = rows.filter(({ status }) => status === 'ok');
+    return recorded.length > 0 ? recorded : rows.slice(0, 1);
+  }
+
+  return async function providerUsage(): Promise<ProviderUsage> {
+    const rows = await Promise.all([claudeRows(), codexRows()]);
+    return { providers: rows.flat(), checkedAt: now() };
+  };
+}

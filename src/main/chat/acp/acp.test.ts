@@ -1,0 +1,180 @@
+import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ToolStep } from '../../../../dev/agents/scripted-tool.js';
+import { bridgeTools, PNG, scriptedChat } from '../../../../dev/scripted-chat.js';
+import { newFolder } from '../../../../dev/test-folder.js';
+import { createGeminiPolicy } from './gemini-policy.js';
+import { permissionOutcome, permissionPolicy, toolName } from './permissions.js';
+import { readTextFile } from './read-file.js';
+
+const ABLE = { loadSession: true, mcpCapabilities: { http: true }, promptCapabilities: { image: true } };
+const OPTIONS = ['allow_always', 'allow_once', 'reject_once'].map(kind => ({ kind, optionId: kind }));
+
+/** The app numbers its calls from 1. */
+const answers = (id: number, method: string, result: object): ToolStep[] => [{ until: method }, { print: { id, result } }];
+const hello = (agentCapabilities: object = ABLE) => answers(1, 'initialize', { agentCapabilities });
+const opening = (session: object = {}) => [...hello(), ...answers(2, 'session/new', { sessionId: 's1', ...session })];
+const PROMPTED = [...opening(), { until: 'session/prompt' }];
+const update = (sessionUpdate: string, members: object): ToolStep => ({
+  print: { method: 'session/update', params: { update: { sessionUpdate, ...members } } },
+});
+const say = (text: string) => update('agent_message_chunk', { content: { type: 'text', text } });
+const asks = (id: string, toolCall: object): ToolStep => ({
+  print: { id, method: 'session/request_permission', params: { toolCall, options: OPTIONS } },
+});
+
+test.each<[string, ToolStep[], string | null]>([
+  [
+    'a full context',
+    [...PROMPTED, { print: { id: 3, result: { stopReason: 'max_tokens' } } }, { pause: 50 }, say('Late'), { act: 'stay' }],
+    null,
+  ],
+  ['a refusal', [...PROMPTED, { print: { id: 3, result: { stopReason: 'refusal' } } }], 'Qwen Code refused to answer.'],
+  ['a crash', [...PROMPTED, { stderr: 'Panic' }, { exit: 1 }], 'Panic'],
+  ['an endless line', [{ act: 'print without end' }], 'Qwen Code sent a message larger than 4 MB, so the turn was stopped.'],
+  ['no session', opening({ sessionId: '' }), 'The agent did not open a session. Try again.'],
+  ['images that it cannot take', hello({}), 'Qwen Code cannot take images in chat.'],
+  [
+    'a missing login',
+    [...PROMPTED, { print: { id: 3, error: { message: 'Internal error', data: { details: 'Bad API key.' } } } }],
+    'Internal error: Bad API key. Sign in with `qwen` in a terminal first.',
+  ],
+])('a turn ends once at %s', async (_, script, error) => {
+  const { send, closed, events, imageFolders } = scriptedChat('qwen', ...script);
+  await send({ images: [PNG] });
+  expect(await closed()).toMatchObject([{ ok: error === null, error }]);
+  expect([events.at(-1)?.type, imageFolders()]).toEqual(['done', []]);
+});
+
+test('a reopened session replays only its commands, and is switched to the model and effort', async () => {
+  const configOptions = [
+    { id: 'm', category: 'model', currentValue: 'small', options: [{ value: 'small' }, { value: 'large' }, { value: 'a|b' }] },
+    { id: 'e', category: 'thought_level', options: [{ value: 'high' }] },
+  ];
+  const { chat, tool, events, send, closed } = scriptedChat(
+    'opencode',
+    ...hello(),
+    { until: 'session/load' },
+    say('History'),
+    update('available_commands_update', { availableCommands: [{ name: 'init' }, { name: 'not one' }] }),
+    { print: { id: 2, result: { configOptions } } },
+    ...answers(3, '"large"', {}),
+    ...answers(4, '"high"', {}),
+    { until: 'session/prompt' },
+    update('plan', { entries: [{ content: 'Look', status: 'completed' }, { content: 'Act' }] }),
+    { print: { id: 5, result: { usage: { outputTokens: 7 } } } },
+  );
+  await send({ resume: 'ses_1', model: 'large', effort: 'high', images: [PNG] });
+  await closed();
+  const models = ['small', 'large'].map(value => ({ value, label: value }));
+  expect(events).toMatchObject([
+    { type: 'commands', commands: [{ name: 'init', description: '', hint: null }] },
+    { type: 'session', sessionId: 'ses_1', model: 'large', models },
+    { type: 'notice', text: 'Plan:\n1. Look (done)\n2. Act' },
+    { type: 'usage', outputTokens: 7 },
+    { type: 'done', ok: true, sessionId: 'ses_1' },
+  ]);
+  expect(tool.records().at(-1)).toMatchObject({
+    params: { prompt: [{ text: 'Hello' }, { mimeType: PNG.type, data: PNG.data }] },
+  });
+  expect(chat.chatModels().acp.opencode).toEqual(models);
+});
+
+test('what an agent cannot do is told, and the turn goes on', async () => {
+  const { tool, all, send, closed } = scriptedChat(
+    'qwen',
+    ...hello({ loadSession: true }),
+    { until: 'session/load' },
+    { print: { id: 2, error: {} } },
+    ...answers(3, 'session/new', { sessionId: 's2' }),
+    { until: 'session/prompt' },
+    { print: { id: 'w', method: 'fs/write_text_file' } },
+    ...answers(4, '-32601', {}),
+  );
+  await send({ resume: 'gone', model: 'large' });
+  expect(await closed()).toMatchObject([{ ok: true, sessionId: 's2' }]);
+  expect(all('notice').map(({ text }) => text)).toEqual([
+    'Qwen Code cannot connect to the Quorvel tools (it has no HTTP MCP support).',
+    'Qwen Code could not reopen the earlier conversation, so this message starts a new one.',
+    'Qwen Code does not offer the model large, so its default is used.',
+  ]);
+  expect(tool.input()).not.toContain('the-token');
+});
+
+test('a card waits for an input that comes after its request, and Stop cancels it before the prompt', async () => {
+  const call = { toolCallId: 't', title: 'quorvel_run_tool', kind: 'other', rawInput: {} };
+  const rawInput = { name: 'create_task', args: { title: 'Fix' } };
+  const { chat, tool, send, nth, closed } = scriptedChat(
+    'opencode',
+    { act: 'ignore SIGTERM' },
+    ...PROMPTED,
+    update('tool_call', call),
+    asks('p', call),
+    { pause: 20 },
+    update('tool_call_update', { ...call, status: 'in_progress', rawInput }),
+    ...answers(3, 'session/cancel', { stopReason: 'cancelled' }),
+  );
+  await send({ access: 'ask' });
+  expect(await nth('prompt')).toMatchObject({ tool: 'mcp__quorvel__create_task', detail: expect.stringContaining('Fix') });
+  chat.stopChat('c1');
+  expect(await closed()).toMatchObject([{ error: 'Stopped.' }]);
+  expect(tool.records().slice(-2)).toMatchObject([
+    { id: 'p', result: { outcome: { outcome: 'cancelled' } } },
+    { method: 'session/cancel' },
+  ]);
+});
+
+const gemini = (server_name: string, tool_name: string) => ({ _meta: { 'gemini-cli': { mcp: { server_name, tool_name } } } });
+
+test.each<[Record<string, unknown>, string, string]>([
+  [{ title: 'quorvel_get_task_comment' }, 'allow', 'mcp__quorvel__get_task_comment'],
+  [{ title: 'create_task (quorvel MCP Server)' }, 'ask', 'mcp__quorvel__create_task'],
+  [{ title: 'quorvel_run_tool', rawInput: { name: 'list_sprints' } }, 'allow', 'mcp__quorvel__list_sprints'],
+  [{ title: 'quorvel_run_tool', rawInput: { name: 'nothing' } }, 'ask', 'mcp__quorvel__run_tool'],
+  [{ title: '{}', kind: 'read', _meta: { toolName: 'mcp__quorvel__get_task' } }, 'allow', 'mcp__quorvel__get_task'],
+  [{ title: 'get_task()', ...gemini('quorvel', 'get_task') }, 'allow', 'mcp__quorvel__get_task'],
+  [{ title: 'quorvel_get_task', ...gemini('other', 'get_task') }, 'deny', 'quorvel_get_task'],
+  [{ title: 'quorvel_get_task ; rm x', kind: 'execute' }, 'deny', 'quorvel_get_task ; rm x'],
+  [{ title: '/x/quorvel/get_task.md', kind: 'read' }, 'ask', '/x/quorvel/get_task.md'],
+  [{ title: 'quorvel_get_task', kind: 'read', locations: [{ path: '/x' }] }, 'ask', 'quorvel_get_task'],
+  [{ title: 'quorvel_get_task', kind: 'fetch', _meta: { toolName: 'web_fetch' } }, 'ask', 'web_fetch'],
+  [{ kind: 'think' }, 'allow', 'think'],
+  [{ kind: 'think', _meta: { toolName: 'ask_user_question' } }, 'deny', 'ask_user_question'],
+  [{}, 'deny', 'tool'],
+])('when changes are asked about, %j gets "%s"', (call, policy, name) => {
+  expect([permissionPolicy(call, 'ask', bridgeTools), toolName(call, bridgeTools)]).toEqual([policy, name]);
+});
+
+test("an allowance is given once, and never by the agent's own memory when there is a choice", () => {
+  expect(permissionOutcome(OPTIONS, 'allow')).toEqual({ outcome: 'selected', optionId: 'allow_once' });
+  expect(permissionOutcome(OPTIONS.slice(0, 2), 'deny')).toEqual({ outcome: 'cancelled' });
+});
+
+test('an agent reads small files in its folders, and no others', async () => {
+  const [root, outside] = [newFolder(), newFolder()];
+  writeFileSync(join(root, 'lines'), 'a\nb\nc');
+  writeFileSync(join(root, 'large'), Buffer.alloc(2 * 1024 * 1024 + 1));
+  writeFileSync(join(outside, 'secret'), '');
+  symlinkSync(join(outside, 'secret'), join(root, 'link'));
+  const read = (name: string, window = {}) => readTextFile({ path: join(root, name), ...window }, ['/has/gone', root]);
+  expect(await read('lines', { line: 2, limit: 1 })).toEqual({ content: 'b' });
+  expect(await read('lines', { line: 9 })).toEqual({ content: '' });
+  await expect(read('link')).rejects.toThrow('The Quorvel chat can only read files in the project folder.');
+  await expect(read('large')).rejects.toThrow('Only files up to 2 MB can be read.');
+  await expect(readTextFile({ path: 'lines' }, [root])).rejects.toThrow('Give an absolute file path.');
+});
+
+test("Gemini CLI's policy is written again when it is missing, and the folders of old runs go", () => {
+  const tmpDir = newFolder();
+  const newRun = () => createGeminiPolicy({ tmpDir, now: Date.now });
+  const [old, recent] = [newRun().geminiPolicyFile(), newRun().geminiPolicyFile()];
+  utimesSync(dirname(old), 1, 1);
+  const policy = newRun();
+  const file = policy.geminiPolicyFile();
+  rmSync(file);
+  expect(policy.geminiPolicyFile()).toBe(file);
+  expect(readFileSync(file, 'utf8')).toContain('run_shell_command');
+  policy.removePolicyFolder();
+  expect([old, recent, file].map(each => existsSync(dirname(each)))).toEqual([false, true, false]);
+});

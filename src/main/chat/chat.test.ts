@@ -1,0 +1,231 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import type { ToolStep } from '../../../dev/agents/scripted-tool.js';
+import { PNG, scriptedChat } from '../../../dev/scripted-chat.js';
+
+const textRecord = (text: string) => ({
+  type: 'stream_event',
+  event: { type: 'content_block_delta', delta: { type: 'text_delta', text } },
+});
+const say = (text: string): ToolStep => ({ print: textRecord(text) });
+const RESULT: ToolStep = { print: { type: 'result', session_id: 'session-1' } };
+const STILL_ANSWERING = 'This chat is still answering. Stop it or wait.';
+
+/** The processes of a group that have not exited. */
+const livingIn = (group: number) =>
+  execFileSync('ps', ['-A', '-o', 'pgid=,stat='], { encoding: 'utf8' })
+    .split('\n')
+    .filter(line => new RegExp(`^\\s*${group}\\s+[^Z\\s]`).test(line));
+
+describe('a tool that misbehaves ends its turn once, and leaves no process and no image', () => {
+  const split = [...Buffer.from(`${JSON.stringify(textRecord('€'))}\n`)];
+  const middle = split.indexOf(0xe2) + 1;
+  const cases: Record<string, { script: ToolStep[]; error: string | null; said?: string; stop?: true }> = {
+    'a crash': { script: [{ act: 'start a child' }, say('So'), { stderr: ' Panic\n' }, { exit: 2 }], error: 'Panic', said: 'So' },
+    'a crash without a word': { script: [{ exit: 3 }], error: 'Claude Code exited with code 3.' },
+    'an exit without a result': { script: [{ exit: 0 }], error: null },
+    'a failure after the result': { script: [RESULT, { exit: 1 }], error: null },
+    'an endless line': {
+      script: [{ act: 'print without end' }],
+      error: 'Claude Code sent a message larger than 4 MB, so the turn was stopped.',
+    },
+    'broken records': {
+      script: [
+        { raw: 'warning\n\nnull\n[1]\n{"type":\n{"type":"assistant","message":{"content":[null]}}\n' },
+        say('Fine'),
+        RESULT,
+      ],
+      error: null,
+      said: 'Fine',
+    },
+    'a character split between two writes': {
+      script: [{ bytes: split.slice(0, middle) }, { pause: 50 }, { bytes: split.slice(middle) }, RESULT],
+      error: null,
+      said: '€',
+    },
+    'text after the end': { script: [say('First'), RESULT, say('Second'), RESULT], error: null, said: 'First' },
+    silence: { script: [say('Hm'), { act: 'stay' }], stop: true, error: 'Stopped.', said: 'Hm' },
+    'a refusal to die': {
+      script: [{ act: 'ignore SIGTERM' }, { act: 'start a child' }, say('No'), { act: 'stay' }],
+      stop: true,
+      error: 'Stopped.',
+      said: 'No',
+    },
+  };
+  test.each(Object.entries(cases))('%s', async (_, { script, error, said = '', stop }) => {
+    const { chat, tool, send, nth, all, closed, imageFolders } = scriptedChat('claude', ...script);
+    await send({ images: [PNG] });
+    if (stop) {
+      await nth('text');
+      expect([imageFolders().length, all('done').length]).toEqual([1, 0]);
+      expect(chat.stopChat('c1')).toBe(true);
+      await expect(send()).rejects.toThrow(STILL_ANSWERING);
+    }
+    expect(await closed()).toMatchObject([{ chatId: 'c1', ok: error === null, error }]);
+    expect(
+      all('text')
+        .map(({ delta }) => delta)
+        .join(''),
+    ).toBe(said);
+    expect(imageFolders()).toEqual([]);
+    expect(chat.stopChat('c1')).toBe(false);
+    await expect.poll(() => livingIn(tool.starts()[0]!.pid)).toEqual([]);
+  });
+});
+
+test('a request that is refused starts nothing and leaves nothing', async () => {
+  const { tool, events, send, imageFolders } = scriptedChat('claude');
+  const item = { source: 'file', text: 'x'.repeat(6000) };
+  const refusals: [object, string][] = [
+    [{ chatId: '../up' }, 'Invalid chat id.'],
+    [{ cli: 'aider' }, 'Chat supports Claude Code'],
+    [{ text: 'x'.repeat(20_001) }, 'Write a message of at most 20000 characters.'],
+    [{ text: ' ', history: 'Earlier' }, 'Write a message'],
+    [{ history: 7 }, 'The carried-over conversation can hold'],
+    [{ context: [{ source: 'web', text: 'x' }] }, 'A context item is not valid.'],
+    [{ context: [item, item, { ...item, text: 'x' }] }, 'Context items can hold at most 12000'],
+    [{ cli: 'codex', fork: true, resume: 'session-1' }, 'Only a Claude Code session can be forked.'],
+    [{ cli: 'codex', access: 'ask' }, 'Codex cannot ask before changes.'],
+    [{ images: [PNG, PNG, PNG, PNG, PNG] }, 'Attach at most 4 images.'],
+    [{ images: [PNG, { ...PNG, type: 'image/gif' }] }, 'Images must be PNG, JPEG, GIF or WebP.'],
+    [{ images: [{ ...PNG, data: '' }] }, 'Each image must be at most 5 MB.'],
+    [{ images: [PNG], cli: 'qwen' }, 'Qwen Code is not installed.'],
+    [{ images: [PNG], account: 'acct-000000000000' }, 'That account is not available for this agent.'],
+  ];
+  for (const [request, sentence] of refusals) await expect(send(request)).rejects.toThrow(sentence);
+  expect([events, imageFolders(), tool.starts()]).toEqual([[], [], []]);
+});
+
+test('a tool that cannot be started ends the turn with the reason', async () => {
+  const { tool, send, closed, imageFolders } = scriptedChat('claude', RESULT);
+  writeFileSync(tool.path, '#!/no/such/interpreter\n');
+  await send({ images: [PNG] });
+  expect(await closed()).toMatchObject([{ ok: false, error: expect.stringContaining('ENOENT') }]);
+  expect(imageFolders()).toEqual([]);
+});
+
+test('a chat runs one turn at a time, but a follow-up does not wait for the last process to close', async () => {
+  const { chat, tool, send, nth } = scriptedChat('claude', RESULT, { act: 'stay' });
+  const first = send();
+  await expect(send()).rejects.toThrow(STILL_ANSWERING);
+  await first;
+  await nth('done');
+  expect(chat.runningChatCount()).toBe(1);
+  await send();
+  await nth('done', 1);
+  chat.stopAllChats();
+  expect(chat.runningChatCount()).toBe(0);
+  await expect.poll(() => tool.starts().flatMap(({ pid }) => livingIn(pid))).toEqual([]);
+});
+
+test('a stop while the tool is still being looked for keeps it from starting', async () => {
+  const { chat, send, imageFolders } = scriptedChat('claude');
+  const sending = send({ images: [PNG] });
+  expect(chat.stopChat('c1')).toBe(true);
+  await expect(sending).rejects.toThrow('Stopped.');
+  expect([chat.runningChatCount(), imageFolders()]).toEqual([0, []]);
+});
+
+test('the turns of a page that has ended stop, and its successor hears nothing of them', async () => {
+  const { chat, tool, send, nth, closed, imageFolders } = scriptedChat('claude', say('Old'), { act: 'stay' });
+  await send({ images: [PNG] });
+  await nth('text');
+  chat.abandonChats();
+  tool.play(RESULT);
+  await send();
+  await expect.poll(imageFolders).toEqual([]);
+  expect(await closed()).toMatchObject([{ ok: true }]);
+});
+
+describe('what the tool is started with and told', () => {
+  test('Claude Code gets fenced blocks, its images by path, and no option from a request', async () => {
+    const { tool, send, closed, home } = scriptedChat('claude', RESULT);
+    const context = [{ source: 'diff', text: 'a ````` b' }];
+    await send({
+      text: '',
+      images: [PNG],
+      context,
+      history: 'Before',
+      model: '--bare',
+      effort: 'max',
+      resume: '--dangerously-skip',
+    });
+    await closed();
+    const { args, env, cwd } = tool.starts()[0]!;
+    expect(args.at(-2)).toBe('--append-system-prompt');
+    expect(args.join(' ')).toContain(`--allowedTools mcp__quorvel Read(/${home}/data/chat/images/c1-`);
+    expect([cwd, env['QUORVEL_API_TOKEN'], env['CLAUDECODE']]).toEqual([join(home, 'data/chat'), 'the-token', undefined]);
+    expect(env['PATH']).toBe(`${home}/scripted-tools:/usr/bin:/bin`);
+    const content = expect.stringMatching(
+      /^Earlier .*:\n```\nBefore\n```\n\ndiff \(diff\):\n`{6}\na `{5} b\n`{6}\n\nLook at .*\n\nAttached images.*:\n\/.*\/image-1\.png$/,
+    );
+    expect(tool.records()).toEqual([{ type: 'user', message: { role: 'user', content } }]);
+  });
+
+  test('Codex gets the instructions only at the head of a new session', async () => {
+    const { tool, send, closed, codeFolder } = scriptedChat('codex');
+    await send({ access: 'read', project: { uniqId: 'p-alpha', name: 'Alpha' } });
+    await closed();
+    expect(tool.input()).toMatch(new RegExp(`^You are the Quorvel.*read-only.*"Alpha".*${codeFolder}.*\n\nHello$`, 's'));
+    await send({ resume: 'thread-12345', model: 'gpt-x', effort: 'high' });
+    await closed();
+    expect(tool.input()).toBe('Hello');
+    expect(tool.starts()[1]!.args.join(' ')).toMatch(/^exec resume -c .*effort="high" --json \S+ -m gpt-x thread-12345 -$/);
+  });
+});
+
+test("Claude Code's usage and failures become events", async () => {
+  const usage = { input_tokens: 10, cache_read_input_tokens: 1000, cache_creation_input_tokens: 5, output_tokens: 3 };
+  const content = [{ text: 'a' }, { text: 'b' }, { type: 'image' }];
+  const modelUsage = { small: { contextWindow: 200_000 }, large: { contextWindow: 1_000_000 } };
+  const { events, send, closed } = scriptedChat(
+    'claude',
+    { print: { type: 'assistant', message: { content: [{ type: 'text', text: 'Streamed already' }], usage } } },
+    { print: { type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 't', is_error: true, content }] } } },
+    { print: { type: 'result', is_error: true, result: '', subtype: 'error_max_turns', modelUsage, total_cost_usd: 0.5 } },
+  );
+  await send();
+  await closed();
+  expect(events).toMatchObject([
+    { type: 'usage', inputTokens: 1015, cacheRead: 1000, outputTokens: 3, contextWindow: null },
+    { type: 'tool', id: 't', status: 'error', output: 'a\nb\n' },
+    { type: 'usage', inputTokens: null, contextWindow: 1_000_000 },
+    { type: 'done', ok: false, error: 'error_max_turns', costUsd: 0.5 },
+  ]);
+});
+
+test("Codex's run_tool shows as the tool that it runs, and only a failed turn ends it", async () => {
+  const input = { task_id: '4' };
+  const item = {
+    id: 'i',
+    type: 'mcp_tool_call',
+    server: 'quorvel',
+    tool: 'run_tool',
+    arguments: { name: 'get_task', args: input },
+  };
+  const { events, send, closed } = scriptedChat(
+    'codex',
+    { print: { type: 'error', message: 'Reconnecting' } },
+    { print: { type: 'item.completed', item: { ...item, error: { message: 'No such task' } } } },
+    { print: { type: 'turn.failed', error: { message: '{"error":{"message":"Rate limit"}}' } } },
+  );
+  await send();
+  await closed();
+  expect(events).toMatchObject([
+    { type: 'notice', text: 'Reconnecting' },
+    { type: 'tool', name: 'mcp__quorvel__get_task', input, status: 'error', output: 'No such task' },
+    { type: 'done', ok: false, error: 'Rate limit' },
+  ]);
+});
+
+test("Codex's listed models come by priority, and none for an account that does not fit", () => {
+  const { chat, home } = scriptedChat('codex');
+  const listed = [{ slug: 'two', priority: 2 }, { slug: 'none' }, { slug: 'one', priority: 1 }, { slug: 'a b' }];
+  const models = [...listed.map(model => ({ ...model, visibility: 'list' })), { slug: 'hidden' }];
+  mkdirSync(join(home, '.codex'));
+  writeFileSync(join(home, '.codex/models_cache.json'), JSON.stringify({ models }));
+  expect(chat.chatModels().codex.map(({ value }) => value)).toEqual(['none', 'one', 'two']);
+  expect(chat.chatModels('acct-000000000000')).toEqual({ codex: [], acp: { opencode: [], gemini: [], qwen: [] } });
+});
