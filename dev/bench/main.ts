@@ -2,6 +2,7 @@
 import { writeFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
 import { benchBridge } from './bridge.js';
+import { benchFirstText } from './first-text.js';
 import { benchMessages } from './messages.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
@@ -13,6 +14,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   start: benchStart,
   messages: benchMessages,
   bridge: benchBridge,
+  'first-text': benchFirstText,
   workbench: benchWorkbench,
   terminal: benchTerminal,
 };
