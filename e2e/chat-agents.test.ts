@@ -12,6 +12,11 @@ import { app, beforeStart, desktop, model, page, withAgents } from './signed-in.
 /** Three of the tools take seconds to start, and many more on a busy machine. */
 const PATIENCE = { timeout: 120_000 };
 const PROJECT = { uniqId: 'p-alpha', name: 'Alpha' };
+/** A black square. */
+const PICTURE = {
+  type: 'image/png',
+  data: 'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAAAAAA6mKC9AAAADUlEQVR4nGNgGAXIAAABEAABoJMRpQAAAABJRU5ErkJggg==',
+} as const;
 const codeFolder = () => join(app.folder, 'code');
 
 withAgents(TOOLS);
@@ -94,12 +99,20 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     const sprints = { name: 'list_sprints', args: { project_id: PROJECT.uniqId } };
     const lookUp =
       cli === 'claude' ? { call: 'quorvel/list_sprints', with: sprints.args } : { call: 'quorvel/run_tool', with: sprints };
-    const first = await startTurn({ cli }, { say: 'Grüße. ' }, createTask('Made in a chat'), lookUp, sayResult);
+    const first = await startTurn(
+      { cli, images: [PICTURE] },
+      { say: 'Grüße. ' },
+      createTask('Made in a chat'),
+      lookUp,
+      sayResult,
+    );
     await first.endsWell();
     expect(first.said()).toMatch(/^Grüße\. Result: .*qd-sprint-21/s);
     expect(first.rows()).toContainEqual(expect.objectContaining({ name: 'mcp__quorvel__create_task', status: 'done' }));
     expect(first.rows().at(-1)).toMatchObject({ status: 'done' });
     expect(first.all('prompt')).toEqual([]);
+    // Claude Code is told where the picture is; the others hand it to the model.
+    expect(requestsOf(first)[0]!.body.includes(cli === 'claude' ? 'image-1.png' : 'image/png')).toBe(true);
     expect(isOnServer('Made in a chat')).toBe(true);
 
     const { chatId, sessionId: resume } = await first.nth('session');
@@ -118,9 +131,11 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     await second.nth('done');
     expect(second.all('done')).toMatchObject([{ ok: false, error: 'Stopped.' }]);
   });
+});
 
-  // OpenCode and Qwen Code end their turn at a refusal, so each script has its refusal last.
-  test.skipIf(cli === 'codex')('a change waits for its card, and Deny leaves the server untouched', async () => {
+// Codex cannot ask. OpenCode and Qwen Code end their turn at a refusal, so each script has its refusal last.
+describe.each(TOOLS.filter(cli => cli !== 'codex'))('%s', { timeout: 300_000 }, cli => {
+  test('a change waits for its card, and Deny leaves the server untouched', async () => {
     const turn = await startTurn(
       { cli, access: 'ask' },
       { call: 'quorvel/list_projects' },
@@ -136,7 +151,7 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     expect(['Allowed', 'Denied'].map(isOnServer)).toEqual([true, false]);
   });
 
-  test.skipIf(cli === 'codex')('code is searched and read only after a card, and a command never runs', async () => {
+  test('code is searched and read only after a card, and a command never runs', async () => {
     const trace = join(app.folder, 'trace');
     const turn = await startTurn({ cli }, SEARCHES[cli]!(), { read: join(codeFolder(), 'notes.txt') }, sayResult, {
       shell: `touch ${trace} # quorvel get_task`,

@@ -75,7 +75,12 @@ const SETUPS: Record<ToolId, Setup> = {
             npm: '@ai-sdk/openai-compatible',
             options: { baseURL: `${modelUrl}/v1`, apiKey: KEY },
             models: {
-              'stand-in': { attachment: true, limit: { context: 200_000, output: 8000 }, cost: { input: 1, output: 5 } },
+              'stand-in': {
+                attachment: true,
+                modalities: { input: ['text', 'image'], output: ['text'] },
+                limit: { context: 200_000, output: 8000 },
+                cost: { input: 1, output: 5 },
+              },
             },
           },
         },
@@ -109,7 +114,7 @@ const SETUPS: Record<ToolId, Setup> = {
         security: { auth: { selectedType: 'openai' } },
         privacy: { usageStatisticsEnabled: false },
         general: { enableAutoUpdate: false },
-        model: { generationConfig: { maxRetries: 0 } },
+        model: { generationConfig: { maxRetries: 0, modalities: { image: true } } },
         // Each of these asks the model on its own after every turn.
         memory: { enableManagedAutoMemory: false, enableManagedAutoDream: false, enableAutoSkill: false },
         ui: { enableFollowupSuggestions: false },

@@ -79,9 +79,6 @@ export const isLine = (member: Line | Table): member is Line => typeof member.ki
 export const linesOf = (table: Table): Line[] =>
   Object.values(table).flatMap(member => (isLine(member) ? [member] : linesOf(member)));
 
-/** The answer of a channel that nothing stands behind in this version. */
-export const NOT_YET = 'This version of Quorvel cannot do that yet.';
-
 /** What an error has to say to the user: one of the main process comes with the name of its channel in front. */
 export const sentenceOf = (error: unknown): string =>
   (error instanceof Error ? error.message : String(error)).replace(/^Error invoking remote method '[^']*': (Error: )?/, '');

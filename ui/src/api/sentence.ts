@@ -1,1 +1,1 @@
-export { NOT_YET, sentenceOf } from '#contract/channel.js';
+export { sentenceOf } from '#contract/channel.js';

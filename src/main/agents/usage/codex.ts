@@ -17,7 +17,7 @@ type Usage = Pick<LoginUsage, 'windows' | 'updatedAt' | 'status' | 'plan'>;
 /** The latest names first. */
 async function* sessionFiles(folder: string, levels: number): AsyncGenerator<string> {
   const names = await readdir(folder).catch(() => []);
-  for (const name of names.sort().reverse()) {
+  for (const name of names.toSorted().toReversed()) {
     if (levels > 0) yield* sessionFiles(join(folder, name), levels - 1);
     else if (name.endsWith('.jsonl')) yield join(folder, name);
   }
@@ -37,7 +37,7 @@ export async function codexUsage(codexHome: string, now: number): Promise<Usage>
   for (const { path, size, changedAt } of await newestSessionFiles(codexHome)) {
     const tail = await text(createReadStream(path, { start: Math.max(0, size - CODEX_TAIL_BYTES) })).catch(() => '');
     const lines = tail.split('\n').filter(line => line.includes('"rate_limits"'));
-    for (const line of lines.reverse()) {
+    for (const line of lines.toReversed()) {
       const { payload, timestamp } = parseRecord(line) ?? {};
       const limits = recordOf(payload)['rate_limits'];
       if (!isRecord(limits)) continue;

@@ -2,7 +2,6 @@ import { type ReactNode } from 'react';
 import { ChevronRight, RotateCw } from 'lucide-react';
 import type { LoginUsage } from '#contract/usage.js';
 import { useAnswer } from '../../api/answer.js';
-import { NOT_YET } from '../../api/sentence.js';
 import { useTools } from '../../api/tools.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -93,10 +92,7 @@ export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
         <IconButton label="Refresh usage" icon={<RotateCw />} busy={loading} onClick={reload} />
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto p-1" aria-busy={loading}>
-        {error === NOT_YET && <p className="p-2 text-muted-foreground">{NOT_YET}</p>}
-        {error && error !== NOT_YET && (
-          <InlineError message="Could not read usage." onRetry={reload} retrying={loading} className="mb-1" />
-        )}
+        {error && <InlineError message="Could not read usage." onRetry={reload} retrying={loading} className="mb-1" />}
         {!value && loading && <Skeleton className="m-2 h-9" />}
         {logins.map(login => (
           <Login
