@@ -1,0 +1,114 @@
+// What is hard to bring about with a real page: several tabs, waits that run out and huge pictures.
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { newFolder } from '../../../dev/test-folder.js';
+import { BROWSER_LIMITS, PREVIEW_PARTITION } from '../../contract/browser.js';
+import type { AppWindow, ConsoleEntry, View } from '../../platform/platform.js';
+import { Signal } from '../../system/signal.js';
+import { openSettings } from '../settings.js';
+import { createBrowserAgent } from './browser-agent.js';
+import { createPreviewTabs } from './preview-tabs.js';
+import { createPreview } from './preview.js';
+
+const ADDRESS = 'http://localhost:5173/';
+
+function workbench() {
+  const window = {} as AppWindow;
+  const opened: View[] = [];
+  const opening = new Signal<[View]>();
+  const options = {
+    views: { get: (id: number) => opened[id], onOpening: opening.on },
+    getWorkbench: () => window,
+    push: async () => {},
+  };
+  const tabs = createPreviewTabs(options);
+
+  function openView(more: object = {}) {
+    const [logged, destroyed] = [new Signal<[ConsoleEntry]>(), new Signal()];
+    const session = { partition: PREVIEW_PARTITION };
+    const view = { window, session, url: ADDRESS, onConsole: logged.on, onDestroyed: destroyed.on, ...more } as View;
+    const id = opened.push(view) - 1;
+    opening.emit(view);
+    return {
+      id,
+      destroy: () => destroyed.emit(),
+      log: (text: string) => logged.emit({ level: 'info', text, source: '', line: 0 }),
+    };
+  }
+  return { options, tabs, openView, agent: createBrowserAgent({ tabs, push: options.push, evalEnabled: () => false }) };
+}
+
+test('agents act on the tab that was ready last, then on the newest that is left, and only on previews of the workbench', () => {
+  const { tabs, openView } = workbench();
+  const [a, b, c] = [openView(), openView(), openView()];
+  for (const [tabId, { id }] of Object.entries({ a, b, c })) tabs.register(tabId, id);
+  tabs.register('a', a.id);
+  expect(tabs.target().tabId).toBe('a');
+  a.destroy();
+  expect(tabs.target().tabId).toBe('c');
+
+  for (const other of [{ session: { partition: 'persist:quorvel' } }, { window: {} }])
+    expect(() => tabs.register('d', openView(other).id)).toThrow('This is not a dev-server preview.');
+  tabs.register('e', openView({ url: 'https://elsewhere.test/' }).id);
+  expect(() => tabs.target()).toThrow('The preview is not on a localhost page');
+});
+
+test('the console has the newest messages of the view, also those from before it was ready', async () => {
+  const { tabs, openView, agent } = workbench();
+  const view = openView();
+  for (let at = 0; at <= BROWSER_LIMITS.consoleMax; at++) view.log(String(at));
+  tabs.register('a', view.id);
+  tabs.register('a', view.id);
+  expect((await agent.consoleMessages(BROWSER_LIMITS.consoleMax))[0]).toBe('[info] 1');
+  tabs.register('a', openView().id);
+  expect(await agent.consoleMessages(undefined)).toEqual([]);
+});
+
+test('the oldest stops of closed tabs are forgotten, and that of an open tab never', () => {
+  const { tabs, openView } = workbench();
+  const { id } = openView();
+  tabs.register('open', id);
+  tabs.setStopped('open', true);
+  for (let at = 0; at < 100; at++) tabs.setStopped(`closed-${at}`, true);
+  expect(['open', 'closed-0', 'closed-1'].map(tabId => tabs.register(tabId, id).stopped)).toEqual([true, false, true]);
+});
+
+test("an agent waits neither for ever nor for the user's own tab", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { tabs, openView, agent } = workbench();
+  const opening = agent.open(ADDRESS).catch(String);
+  await expect(agent.open(ADDRESS)).rejects.toThrow('A preview tab is already opening.');
+  const never = () => new Promise(() => {});
+  tabs.register('mine', openView({ run: never, load: never }).id);
+  const waits = Promise.all([opening, agent.snapshot().catch(String), agent.open(ADDRESS).catch(String)]);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await waits).toEqual([
+    'Error: The preview tab did not open in time.',
+    'Error: The page did not answer in time.',
+    `Error: Could not load ${ADDRESS}: timed out. Is the dev server running?`,
+  ]);
+});
+
+test('a screenshot is narrowed until it fits, but only so far', async () => {
+  const { tabs, openView, agent } = workbench();
+  function screenshotWith(bytesPerColumn: number) {
+    const capture: View['capture'] = async ({ maxWidth: width = 0 } = {}) => ({
+      png: new Uint8Array(width * bytesPerColumn),
+      width,
+      height: 1,
+    });
+    tabs.register('a', openView({ capture }).id);
+    return agent.screenshot();
+  }
+  expect((await screenshotWith(1)).width).toBe(1280);
+  expect((await screenshotWith(1400)).width).toBe(720);
+  expect((await screenshotWith(3200)).width).toBe(320);
+  await expect(screenshotWith(3300)).rejects.toThrow('The screenshot is too large even after scaling down.');
+});
+
+test('a setting that only looks true allows no scripts', async () => {
+  const settings = openSettings(join(newFolder(), 'settings.json'));
+  settings.set({ browserAgentEval: 'true' });
+  await expect(createPreview({ ...workbench().options, settings }).browser.evaluate('1')).rejects.toThrow('browser_eval is off.');
+});
