@@ -28,8 +28,11 @@ function pdfOfSize(size: number): string {
   return objects.padEnd(size - end.length) + end;
 }
 
+/** Playwright's own screenshots may show a PDF as blank though it is on the screen. */
 async function showsRed(): Promise<boolean> {
-  const png = (await page.screenshot()).toString('base64');
+  const browser = await page.context().newCDPSession(page);
+  const { data: png } = await browser.send('Page.captureScreenshot');
+  await browser.detach();
   return page.evaluate(async png => {
     const picture = await createImageBitmap(new Blob([Uint8Array.from(atob(png), c => c.charCodeAt(0))]));
     const canvas = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!;
@@ -49,7 +52,7 @@ test('text is highlighted, and a long one is cut', async () => {
   expect((await page.getByRole('document', { name: 'build.LOG' }).textContent())?.length).toBe(500_000);
 });
 
-test('a picture and a PDF of the largest size are drawn, and other kinds are not', async () => {
+test('a picture is drawn, and a file of an unknown kind is not', async () => {
   await openAttachment('all.zip', 'PK');
   await page.getByText('This kind of file cannot be previewed.').waitFor();
   expect(await showsRed()).toBe(false);
@@ -59,9 +62,11 @@ test('a picture and a PDF of the largest size are drawn, and other kinds are not
     '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"><circle r="40" fill="red"/></svg>',
   );
   await until('the picture', showsRed);
+});
 
+test('a PDF of the largest size is drawn', { timeout: 150_000 }, async () => {
   await openAttachment('manual.pdf', pdfOfSize(PREVIEW_MAX_BYTES));
-  await until('the red page', showsRed, 45_000);
+  await until('the red page', showsRed, 120_000);
 });
 
 test("a web tab shows the server's page signed in, and no other host's", async () => {

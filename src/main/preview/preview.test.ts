@@ -25,8 +25,8 @@ function workbench() {
 
   function openView(more: object = {}) {
     const [logged, destroyed] = [new Signal<[ConsoleEntry]>(), new Signal()];
-    const session = { partition: PREVIEW_PARTITION };
-    const view = { window, session, url: ADDRESS, onConsole: logged.on, onDestroyed: destroyed.on, ...more } as View;
+    const cookieStore = { partition: PREVIEW_PARTITION };
+    const view = { window, cookieStore, url: ADDRESS, onConsole: logged.on, onDestroyed: destroyed.on, ...more } as View;
     const id = opened.push(view) - 1;
     opening.emit(view);
     return {
@@ -47,7 +47,7 @@ test('agents act on the tab that was ready last, then on the newest that is left
   a.destroy();
   expect(tabs.target().tabId).toBe('c');
 
-  for (const other of [{ session: { partition: 'persist:quorvel' } }, { window: {} }])
+  for (const other of [{ cookieStore: { partition: 'persist:quorvel' } }, { window: {} }])
     expect(() => tabs.register('d', openView(other).id)).toThrow('This is not a dev-server preview.');
   tabs.register('e', openView({ url: 'https://elsewhere.test/' }).id);
   expect(() => tabs.target()).toThrow('The preview is not on a localhost page');
