@@ -89,6 +89,7 @@ test('moves of one card are saved in turn, and stay with their project', async (
   await column('Doing').getByText('Fix parcel map').waitFor();
   expect(await button('Fix login').count()).toBe(0);
   await expect.poll(() => stored().custom_status_id).toBe(1);
+  expect(desktop.counts(moves).mostOpen).toBe(1);
   expect(v4.world.tasks.need(4).custom_status_id).toBe(2);
 });
 
