@@ -36,7 +36,7 @@ export interface TaskAgent {
   assigned: boolean;
 }
 
-interface ItemRef {
+export interface ItemRef {
   id: number;
   key: string;
   title: string;
@@ -74,30 +74,34 @@ export interface BoardSession {
   tokens_cache_read: number;
   tokens_cache_write: number;
   /** In dollars. */
-  cost_usd: number | string | null;
+  cost_usd: number;
   cost_source: string | null;
   agent_identity_id: number | null;
 }
 
-interface BoardUser {
+/** One person's agents of one tool. */
+export interface AgentIdentity {
   id: number;
-  name: string;
+  display_name: string;
+  owner: { name: string };
 }
+
 export interface AgentBoardSnapshot {
   project: { name: string; short_name: string };
   viewer_user_id: number | null;
-  /** By user id, or a list from older servers. */
-  users?: Record<string, BoardUser> | BoardUser[];
-  agents?: { id: number; display_name: string; owner: { name: string } }[];
+  users: { id: number; name: string }[];
+  agents: AgentIdentity[];
   /** In the order of the board. */
   lanes: SessionStatus[];
   cards: { task: BoardTask; lane: SessionStatus; sessions: BoardSession[] }[];
   /** In a folder of the project, without a task. */
-  project_sessions?: BoardSession[];
+  project_sessions: BoardSession[];
   /** The viewer's own, in a folder of no project. */
-  unlinked?: BoardSession[];
-  epics?: ItemRef[];
-  stories?: ItemRef[];
+  unlinked: BoardSession[];
+  epics: ItemRef[];
+  stories: ItemRef[];
+  /** Whatever sums the server adds, by name. */
+  totals: Record<string, unknown>;
 }
 export type BoardScope = 'all' | 'mine';
 

@@ -10,7 +10,6 @@ beforeEach(() => {
 });
 
 test.each<[() => Promise<unknown>, Partial<ApiRequest>]>([
-  [() => fetchBoard('a'), { path: '/agent-board/api/board', query: { project: 'a', scope: 'all', days: 14 } }],
   [() => fetchTaskAgents([1, 2, 3]), { path: '/agent-board/api/task-agents', query: { ids: '1,2,3' } }],
   [
     () => setTaskAgent('A/B#1', null),
@@ -29,4 +28,27 @@ test.each<[() => Promise<unknown>, Partial<ApiRequest>]>([
 test('nobody is asked about no work items', async () => {
   expect(await resolveWorkItems([])).toEqual({});
   expect(api).not.toHaveBeenCalled();
+});
+
+const answerWith = (data: unknown) => api.mockResolvedValue({ ok: true, status: 200, data: { success: true, data } });
+
+test.each([[[{ id: '5', name: 'Ann' }]], [{ 5: { id: 5, name: 'Ann' } }], [{ 5: { name: 'Ann' } }]])(
+  'a board is read with numbers for texts and lists for what is missing, with the users %j',
+  async users => {
+    const sessions = [{ user_id: '5', cost_usd: '1.25' }, { cost_usd: 'free' }];
+    answerWith({ users, cards: [{ task: { id: '4' }, sessions }], unlinked: null });
+    expect(await fetchBoard('a')).toMatchObject({
+      users: [{ id: 5, name: 'Ann' }],
+      cards: [{ task: { id: 4, epic_id: null }, sessions: [{ user_id: 5, cost_usd: 1.25 }, { cost_usd: 0 }] }],
+      viewer_user_id: null,
+      unlinked: [],
+      epics: [],
+    });
+    expect(api.mock.calls).toMatchObject([[{ path: '/agent-board/api/board', query: { project: 'a', scope: 'all', days: 14 } }]]);
+  },
+);
+
+test('an empty answer is a failure, not a board without sessions', async () => {
+  answerWith(null);
+  await expect(fetchBoard('a')).rejects.toThrow('The server sent an empty answer.');
 });

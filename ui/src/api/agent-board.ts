@@ -1,5 +1,6 @@
 // The desktop server's records of agents. The main process sends these calls there whichever project is current.
 import { SOURCE_DESKTOP } from '#contract/data.js';
+import { readBoard } from './agent-board-reader.js';
 import type {
   AgentBoardSnapshot,
   AgentProfile,
@@ -25,8 +26,8 @@ const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
 /** A task by its key, number or uniq id. */
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
 
-export const fetchBoard = (project: string, days = 14, scope: BoardScope = 'all') =>
-  apiGet<AgentBoardSnapshot>(`${BASE}/board`, { project, scope, days });
+export const fetchBoard = async (project: string, days = 14, scope: BoardScope = 'all'): Promise<AgentBoardSnapshot> =>
+  readBoard(dueRecord(await apiGet(`${BASE}/board`, { project, scope, days })));
 
 export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
   const { profiles, limits } = dueRecord(await apiGet(`${BASE}/agent-profiles`));

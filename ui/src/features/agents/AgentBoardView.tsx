@@ -1,3 +1,43 @@
+import { useEffect, useRef, useState } from 'react';
+import { onPageEvent } from '../../api/page-events.js';
+import { Segmented } from '../../kit/segmented.js';
+import { View, ViewHeader } from '../../kit/view.js';
 import { ComingView } from '../../shared/tabs/ComingView.js';
+import { readStored, writeStored } from '../../stores/local-storage.js';
 
-export const AgentBoardView = () => <ComingView kind="agents" what="The work of your agents" />;
+const MODE_KEY = 'qv.agentBoard.mode';
+const MODES = [
+  { value: 'workspaces', label: 'Workspaces' },
+  { value: 'tasks', label: 'Tasks' },
+  { value: 'reports', label: 'Reports' },
+] as const;
+type Mode = (typeof MODES)[number]['value'];
+
+const modeNamed = (name: string | null) => MODES.find(({ value }) => value === name)?.value;
+
+/** Three screens in one tab. Each puts the switch at the right end of its header, so that it stays under the pointer. */
+export function AgentBoardView() {
+  const [mode, setMode] = useState<Mode>(() => modeNamed(readStored(MODE_KEY)) ?? 'workspaces');
+  useEffect(() => onPageEvent('qv:agent-board-mode', name => setMode(shown => modeNamed(name) ?? shown)), []);
+
+  // The switch is mounted anew with each screen, and would lose the keyboard.
+  const switched = useRef(false);
+  const regainFocus = (element: HTMLElement | null) => {
+    if (!element || !switched.current) return;
+    switched.current = false;
+    element.querySelector<HTMLElement>('[aria-checked="true"]')?.focus();
+  };
+  const choose = (chosen: Mode) => {
+    switched.current = true;
+    setMode(chosen);
+    writeStored(MODE_KEY, chosen);
+  };
+  const modeSwitch = <Segmented ref={regainFocus} aria-label="Agent Board mode" options={MODES} value={mode} onChange={choose} />;
+
+  return (
+    <View>
+      <ViewHeader title="Agent Board" actions={modeSwitch} />
+      <ComingView kind="agents" what="The work of your agents" />
+    </View>
+  );
+}

@@ -28,18 +28,18 @@ const urgency = ({ status }: CardAgentSession) => {
 };
 
 export function cardAgentsOf({ cards, users }: AgentBoardSnapshot, local: readonly WorkspaceSession[]): CardAgents {
-  const people = new Map(Object.entries(users ?? {}).map(([key, { id, name }]) => [String(id ?? key), name]));
+  const people = new Map(users.map(({ id, name }) => [id, name]));
   const agents = new Map<number, CardAgentSession[]>();
   for (const { task, sessions } of cards) {
     const awake = sessions
       .filter(({ status }) => status !== 'done')
       .map(session => ({
         uuid: session.uuid,
-        userName: people.get(String(session.user_id)) ?? 'Someone',
-        cli: session.cli || '',
-        model: session.model ?? null,
+        userName: people.get(session.user_id) ?? 'Someone',
+        cli: session.cli,
+        model: session.model,
         status: session.status,
-        lastEventAt: session.last_event_at ?? null,
+        lastEventAt: session.last_event_at,
         local: local.find(({ uuid }) => uuid === session.uuid) ?? null,
       }))
       .sort((a, b) => urgency(a) - urgency(b));

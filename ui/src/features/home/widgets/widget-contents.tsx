@@ -1,6 +1,5 @@
 import { use, useEffect, useRef, type ReactNode } from 'react';
 import { ArrowRight } from 'lucide-react';
-import { recordOf } from '#contract/values.js';
 import { fetchBoard } from '../../../api/agent-board.js';
 import { useAnswer } from '../../../api/answer.js';
 import { InSight } from '../../../api/poll.js';
@@ -90,8 +89,8 @@ export function QuickLaunchWidget() {
 }
 
 async function loadTotals(projectId: string) {
-  const { totals } = recordOf(await fetchBoard(projectId, 14, 'mine'));
-  return Object.entries(recordOf(totals))
+  const { totals } = await fetchBoard(projectId, 14, 'mine');
+  return Object.entries(totals)
     .flatMap(([key, value]) => (typeof value === 'number' ? { key, value } : []))
     .slice(0, MAX_TOTALS);
 }
