@@ -51,7 +51,7 @@ async function startTurn(request: Request, ...script: Step[]) {
     return all(type)[index]!;
   }
   model.on(text, ...script);
-  onTestFinished(async () => void (await chat('stop', chatId)));
+  onTestFinished(async () => void (await chat('stop', chatId).catch(() => {}))); // the app may have quit
   await chat('send', { chatId, text, access: 'full', project: PROJECT, ...request });
   return {
     chatId,
@@ -117,8 +117,8 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
 
     const { chatId, sessionId: resume } = await first.nth('session');
     const byName = { name: 'create_task', args: { project_id: PROJECT.uniqId, title: 'Never made' } };
-    // The change is not among the listed tools. Only a lean connection has run_tool to try it by its name.
-    const change = cli === 'claude' ? createTask('Never made') : { call: 'quorvel/run_tool', with: byName };
+    // A change is not among the listed tools, so it is tried by its name. Claude Code has no run_tool for that.
+    const change = cli === 'claude' ? lookUp : { call: 'quorvel/run_tool', with: byName };
     const second = await startTurn({ cli, chatId, resume, access: 'read' }, change, { wait: 600_000 });
     await expect.poll(() => requestsOf(second).length >= 2 || second.all('done').length > 0, PATIENCE).toBe(true);
     expect(requestsOf(second)[0]!.body).toContain(first.text);
@@ -165,6 +165,13 @@ describe.each(TOOLS.filter(cli => cli !== 'codex'))('%s', { timeout: 300_000 }, 
   });
 });
 
+test('Claude Code finds no tool for a change in a read-only chat', PATIENCE, async () => {
+  const turn = await startTurn({ cli: 'claude', access: 'read' }, createTask('Never made'));
+  await turn.endsWell();
+  expect(turn.said()).toContain('offers no tool');
+  expect(isOnServer('Never made')).toBe(false);
+});
+
 test('Claude Code asks a question, and a fork goes on in a session of its own', PATIENCE, async () => {
   const first = await startTurn({ cli: 'claude' }, { ask: 'Which sprint?', options: ['This', 'Next'] }, sayResult);
   await first.answer(0, { answers: { 'Which sprint?': 'The one after' } });
@@ -197,4 +204,13 @@ test('a reload of the page ends its turns', PATIENCE, async () => {
   await expect.poll(chatProcesses).toEqual([]);
   const next = await startTurn({ cli: 'claude', chatId: turn.chatId }, { say: 'Again.' });
   await next.endsWell();
+});
+
+test('a turn ends with the app, and its policy file goes', PATIENCE, async () => {
+  const policyFolders = () => readdirSync(app.env['TMPDIR']!).filter(name => name.startsWith('quorvel-acp-'));
+  await startTurn({ cli: 'gemini' }, { wait: 600_000 });
+  expect([chatProcesses().length > 0, policyFolders().length]).toEqual([true, 1]);
+  app.process.kill('SIGTERM');
+  await expect.poll(policyFolders).toEqual([]);
+  await expect.poll(chatProcesses).toEqual([]);
 });

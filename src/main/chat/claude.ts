@@ -12,7 +12,7 @@ const CLAUDE_BLOCKED_TOOLS = ['Bash', 'Edit', 'Write', 'NotebookEdit', 'MultiEdi
 const WINDOWS_DRIVE = /^([A-Za-z]):(?=\/)/;
 
 /** Lets it read everything in a folder. It writes an absolute path as a second slash before the POSIX form. */
-export function claudeReadRule(folder: string): string {
+function claudeReadRule(folder: string): string {
   const path = folder.replaceAll('\\', '/').replace(WINDOWS_DRIVE, (_, drive: string) => `/${drive.toLowerCase()}`);
   return `Read(/${path}/**)`;
 }
@@ -73,7 +73,7 @@ function result(record: OutputRecord, emit: Emit): void {
   emit({ type: 'done', ok, error, ...(sessionId && { sessionId }), costUsd: typeof cost === 'number' ? cost : null });
 }
 
-export function claudeEvent(record: OutputRecord, emit: Emit): void {
+function claudeEvent(record: OutputRecord, emit: Emit): void {
   switch (record['type']) {
     case 'system': {
       const [sessionId, model] = [textOf(record['session_id']), textOf(record['model'])];

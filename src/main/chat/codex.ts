@@ -58,7 +58,7 @@ function itemEvent(item: OutputRecord, completed: boolean, tools: BridgeTools, e
   }
 }
 
-export function codexEvent(record: OutputRecord, tools: BridgeTools, emit: Emit): void {
+function codexEvent(record: OutputRecord, tools: BridgeTools, emit: Emit): void {
   const { type, item, usage, error, message } = record;
   switch (type) {
     case 'thread.started':
