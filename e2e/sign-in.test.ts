@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import type { ViewElement } from '../src/contract/view.js';
 import { TestApp, until } from './app.js';
+import { logIn } from './log-in.js';
 
 let desktop: StandIn;
 let v4: StandIn;
@@ -33,16 +34,6 @@ const opened = (contains: string) =>
 async function browse(start: string): Promise<string> {
   const answer = await fetch(start, { redirect: 'manual' });
   return answer.headers.get('location')!;
-}
-
-/** On the server's own login page, in a window of the app. It has the focus at once, in the field that it chooses. */
-async function logIn(server: StandIn, email: string): Promise<void> {
-  const page = await app.page(`${server.url}/login`);
-  await until('the focus', () => page.evaluate(() => document.hasFocus() && document.activeElement?.matches('[name=password]')));
-  await page.locator('[name=email]').fill(email);
-  await page.locator('[name=password]').focus();
-  await app.xdotool('type', 'any');
-  await app.xdotool('key', 'Return');
 }
 
 async function signInByBrowser(): Promise<string> {
@@ -109,7 +100,7 @@ test('a server that cannot be reached is tried again', async () => {
 
   const back = await startStandIn({ kind: 'desktop', port: Number(new URL(gone.url).port) });
   await frame.getByRole('button', { name: 'Try again' }).click();
-  await logIn(back, 'ann.lee@quorvel.test');
+  await logIn(app, back, 'ann.lee@quorvel.test');
   await (await workbench()).getByText('Ann Lee').first().waitFor();
   await back.close();
 });
@@ -125,7 +116,7 @@ test('by e-mail and password in the app, then out again', async () => {
   await page.keyboard.press('Enter');
   await page.getByText('Your browser could not be opened.').waitFor();
   await page.getByRole('button', { name: 'Trouble signing in?' }).click();
-  await logIn(desktop, 'bo.ray@quorvel.test');
+  await logIn(app, desktop, 'bo.ray@quorvel.test');
   await (await workbench()).getByText('Bo Ray').first().waitFor();
   await until('the workbench alone', async () => String(await app.windows()) === '/index.html');
 
@@ -156,7 +147,7 @@ test('v4 production is connected in its own window, and lost without touching th
     Object.assign(window, { old: true });
     void window.qv.liveSignIn();
   });
-  await logIn(v4, 'ann.lee@quorvel.test');
+  await logIn(app, v4, 'ann.lee@quorvel.test');
   await until('the new page', () => page.evaluate(() => 'qv' in window && !('old' in window)).catch(() => false));
   expect((await projects()).ok).toBe(true);
   expect(await page.evaluate(() => window.qv.liveStatus())).toMatchObject({ signedIn: true, user: { name: 'Ann Lee' } });
@@ -168,7 +159,7 @@ test('v4 production is connected in its own window, and lost without touching th
   await banner.waitFor();
   await page.getByRole('button', { name: 'Reconnect' }).click();
   await page.getByRole('button', { name: 'Waiting for sign-in...' }).waitFor();
-  await logIn(v4, 'ann.lee@quorvel.test');
+  await logIn(app, v4, 'ann.lee@quorvel.test');
   await until('v4 again', async () => (await projects().catch(() => null))?.ok);
   await banner.waitFor({ state: 'detached' });
 });

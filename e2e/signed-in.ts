@@ -80,6 +80,15 @@ export async function startAnew(stored: Record<string, string> = {}): Promise<vo
   await isReady();
 }
 
+/** Ends the app and starts it again with the same data. `page` is a new one afterwards. */
+export async function restartApp(): Promise<void> {
+  app.process.kill();
+  await app.ended();
+  await app.restart();
+  page = await app.page('/index.html');
+  await isReady();
+}
+
 /** Task 4 in these tabs, the first of them in front and the second, if there is one, beside it. */
 export function openTask(source: 'qd' | 'v4' = 'qd', ids: [string, string?] = ['task']): Promise<void> {
   const tabs = ids.map(id => ({ id, kind: 'task', title: 'Task', params: { taskId: 4, source } }));

@@ -7,6 +7,7 @@ import { quantile, type BenchRow } from './row.js';
 import { timeOfKey } from './keys.js';
 import { heapOf } from './heap.js';
 import { benchSheet } from './sheet.js';
+import { benchWiki } from './wiki.js';
 import { AppPages } from '../pages.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
@@ -59,6 +60,7 @@ export async function benchWorkbench(): Promise<BenchRow[]> {
     await page.keyboard.press('t');
     await page.getByRole('tab', { name: 'Tasks' }).waitFor();
     const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page, () => heapOf(page)))];
+    rows.push(await benchWiki(page, server));
     await pages.close();
     return rows;
   } finally {

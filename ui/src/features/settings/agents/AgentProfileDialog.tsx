@@ -8,11 +8,11 @@ import { Field } from '../../../kit/field.js';
 import { Select, type Option } from '../../../kit/select.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { TextField } from '../../../kit/text-field.js';
+import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { modelLabel } from '../../../shared/agents/models.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentLabel } from '../AgentLabel.js';
 import { agentProfileFormError, NO_CLI, type AgentProfileForm } from '../form-errors.js';
-import { cliLabel } from './cli-label.js';
 
 /** Stands for the empty model, as a select takes no empty value. */
 const CLI_DEFAULT = 'cli-default';

@@ -10,11 +10,11 @@ import { RowsPlaceholder } from '../../../kit/placeholders.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { toolIdOf } from '../../../shared/agents/agent-icons.js';
 import { forgetAgentProfiles } from '../../../shared/agents/agent-profiles.js';
+import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { modelLabel } from '../../../shared/agents/models.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentLabel } from '../AgentLabel.js';
 import { AgentProfileDialog } from './AgentProfileDialog.js';
-import { cliLabel } from './cli-label.js';
 
 async function loadProfiles() {
   const { profiles, limits } = await fetchAgentProfiles();

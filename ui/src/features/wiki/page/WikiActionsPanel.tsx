@@ -90,7 +90,7 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
         value={assignee}
         onChange={setAssignee}
       />
-      <DateField aria-label="Due date" value={dueDate} onChange={setDueDate} />
+      <DateField aria-label="Due date" placeholder="Due date" value={dueDate} onChange={setDueDate} />
       <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!text.trim() || saving}>
         {saving ? 'Adding...' : 'Add'}
       </Button>

@@ -1,0 +1,200 @@
+// The wiki in the running app.
+import { expect, test } from 'vitest';
+import { addComment, addReview } from '../dev/server/wiki-changes.js';
+import { Clock } from '../dev/server/core/clock.js';
+import type { StandIn } from '../dev/server/stand-in.js';
+import { app, button, desktop, openTabs, page, startAnew, v4 } from './signed-in.js';
+
+const API = '/wiki/docs/api';
+const firstPage = (server: StandIn) => server.world.wiki.pages.need(1);
+const colleagueOn = ({ world }: StandIn) => ({ world, person: world.people.need(8), clock: new Clock(Date.now) });
+const body = () => page.locator('article > .wiki-body');
+const showPanel = (name: string) => page.getByRole('complementary', { name: 'Page details' }).getByRole('tab', { name }).click();
+
+const diagram = (text: string) => `<div class="wkd-mermaid" data-src="${encodeURIComponent(text)}"></div>`;
+const formula = (tex: string) => `<span class="wkd-math" data-tex="${encodeURIComponent(tex)}"></span>`;
+
+function openFirstPage(source: 'qd' | 'v4' = 'qd'): Promise<void> {
+  const tabs = [{ id: 'page', kind: 'wiki-page', title: 'Page', params: { docId: 1, source } }];
+  return startAnew({
+    'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'page', rightCollapsed: true }, version: 0 }),
+  });
+}
+
+test('every kind of block is shown, and drawn again when the theme changes', async () => {
+  const loaded: string[] = [];
+  page.on('request', request => loaded.push(request.url()));
+  const heavyScripts = () => loaded.filter(url => /katex|diagram-renderer/.test(url));
+  await openFirstPage();
+  await body().locator('img[src^="blob:"]').waitFor();
+  expect(heavyScripts()).toEqual([]);
+
+  const other = desktop.world.wiki.pages.add({
+    ...firstPage(desktop),
+    title: 'Other',
+    content: '<section data-excerpt="rule"><p>Quoted</p></section><div class="wkd-pageembed" data-doc="1">Stored</div>',
+  });
+  Object.assign(firstPage(desktop), {
+    frontmatter: [{ key: 'owner', value: 'Bo' }],
+    content: `<p>{{ owner }} and {{ due }} <code>{{ owner }}</code></p>
+      <pre data-lang="typescript"><code>const a = 1;</code></pre>${formula('x^2')}${diagram('graph LR; Start-->End')}${diagram('?')}
+      <div class="wkd-tabs"><div class="wkd-tab">First pane</div><div class="wkd-tab" data-title="More">Second pane</div></div>
+      <div class="wkd-pageembed" data-doc="${other.id}"></div><div class="wkd-pageembed" data-doc="999"></div>
+      <div class="wkd-include" data-doc="${other.id}" data-name="rule"></div>
+      <img src="/wiki/docs/attachments/file/999" alt="Lost picture"><div class="wkd-actionblock"></div>`,
+  });
+  await button('Reload page').click();
+  await body().getByText('Bo and {{ due }} {{ owner }}').waitFor();
+  for (const part of [
+    '.wkd-token',
+    '.katex',
+    '.mm-body svg',
+    '.mm-err',
+    '.wkd-inc-body p',
+    '.wkd-inc-missing',
+    '.wkd-img-missing',
+  ])
+    await body().locator(part).first().waitFor();
+  expect(heavyScripts()).not.toEqual([]);
+  expect(await body().locator('.wkd-pageembed .wkd-pageembed').innerHTML()).toBe('');
+  expect(await body().getByText('Second pane').isVisible()).toBe(false);
+  await body().getByRole('tab', { name: 'More' }).click();
+  await body().getByText('Second pane').waitFor();
+
+  const labelColor = () =>
+    body()
+      .locator('svg')
+      .getByText('Start')
+      .evaluate(label => getComputedStyle(label).fill);
+  const light = await labelColor();
+  await page.evaluate(() => document.documentElement.classList.add('dark'));
+  await expect.poll(labelColor).not.toBeOneOf([light, '']);
+
+  await button('Hide side panel').click();
+  await button('Show action items').click();
+  await page.getByText('No action items on this page.').waitFor();
+  await body().getByRole('link', { name: 'Open' }).click();
+  await expect.poll(openTabs).toContain('Other');
+});
+
+test('hostile text runs nothing, loads nothing and breaks nothing, wherever it stands', async () => {
+  const host = 'foreign.invalid';
+  const asked: string[] = [];
+  page.on('request', request => request.url().includes(host) && asked.push(request.url()));
+
+  const run = 'window.hacked=1';
+  const markup = `<img src=x onerror=${run}><img src=http://${host}/a><script>${run}</script><iframe src=https://${host}></iframe>`;
+  const hostile = `${markup}<style>@import "https://${host}"</style><img src="/\\${host}/b"><p style="background:url(https://${host})">a</p>
+    <svg><image href="https://${host}"/></svg><form><input name="localName"></form><img name="body"><img name="createElement">
+    <a href="java&#9;script:${run}">Tab link</a> <a href="&#1;javascript:${run}">Control link</a>
+    <a data-docref="../../logout">Path link</a>${'<div>'.repeat(2000)}${'</div>'.repeat(2000)}`;
+  const label = `${markup}<img src=https://${host}/label>`;
+  Object.assign(firstPage(desktop), {
+    title: markup,
+    frontmatter: [{ key: 'owner', value: markup }],
+    content: `${hostile}<p>{{ owner }}</p><div class="wkd-include" data-doc="1" data-name="${markup}"></div>
+      ${diagram(`graph LR; A["${label}"]-->B; click B "javascript:${run}"`)}
+      ${diagram(`%%{init: {"securityLevel": "loose", "themeCSS": "* { fill: url(https://${host}/css); background: url(https://${host}/css) }"}}%%\ngraph LR; A["${label}"]`)}
+      ${diagram(`flowchart LR\nA@{ img: "https://${host}/shape" }`)}
+      ${formula(`\\href{javascript:${run}}{a} \\includegraphics{https://${host}/tex}`)}<img src="https://${host}/allowed">${'<br>'.repeat(70_000)}`,
+  });
+  addComment(colleagueOn(desktop), firstPage(desktop), hostile);
+  await openFirstPage();
+
+  await page.locator('.wiki-comment').getByText('Tab link').waitFor();
+  await body().locator('.katex').waitFor();
+  await expect.poll(() => body().locator('.mm-body', { hasText: 'Rendering...' }).count(), { timeout: 45_000 }).toBe(0);
+  expect(await body().locator('.mm-body > svg').count()).toBe(3);
+  expect(await page.locator('article h1').textContent()).toBe(markup);
+  expect(await body().locator('.wkd-inc-head').textContent()).toBe(`Included excerpt: ${markup}`);
+  for (const link of await page.locator('.wiki-body a').all()) await link.dispatchEvent('click');
+
+  expect(await page.locator('.wiki-body :is(script, iframe, form, [onerror], [href*="script"])').count()).toBe(0);
+  expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
+  expect(await openTabs()).toHaveLength(1);
+  expect(await app.asked('xdg-open')).toBe('');
+  expect(asked).toEqual([`https://${host}/allowed`]); // a page may show pictures from secure addresses
+}, 120_000);
+
+test("the panels write to the page's own server, and a refusal keeps what was typed", async () => {
+  const { wiki } = v4.world;
+  addReview(colleagueOn(v4), firstPage(v4), { action: 'submit', reviewer_id: 7, note: '' });
+  wiki.revisions.add({ ...wiki.revisions.need(1), revision_no: 2 });
+  wiki.revisions.need(1).content = '<p>The first words</p>';
+  await openFirstPage('v4');
+
+  const comment = page.getByRole('textbox', { name: 'Add a comment' });
+  v4.fail({ path: `${API}/comments/1/add`, times: 1 }, { status: 409, error: 'conflict' });
+  await comment.fill('Is this still so?');
+  await comment.press('Control+Enter');
+  await page.getByText('conflict').waitFor();
+  expect(await comment.inputValue()).toBe('Is this still so?');
+  await button('Comment').click();
+  await button('Add reaction').click();
+  await button('React with 🎉').click();
+  await page.getByRole('button', { name: '🎉', pressed: true }).waitFor();
+  await button('Resolve comment').click();
+  await button('Show 1 resolved').waitFor();
+  expect([...wiki.comments]).toMatchObject([{ is_resolved: true, reactions: [{ emoji: '🎉' }] }]);
+
+  await showPanel('Actions');
+  await page.getByRole('textbox', { name: 'New action item' }).fill('Ask the depot');
+  await button('Add').click();
+  await page.getByRole('checkbox', { name: 'Mark as done' }).click();
+  await page.getByRole('checkbox', { name: 'Mark as open' }).waitFor();
+  expect([...wiki.actions]).toMatchObject([{ text: 'Ask the depot', assignee_id: null, due_date: null, is_done: true }]);
+  await button('Remove action item').click();
+  await expect.poll(() => [...wiki.actions]).toEqual([]);
+
+  await showPanel('Review');
+  await page.getByRole('textbox', { name: 'Note for the author' }).fill('Fine');
+  await button('Approve').click();
+  await page.getByRole('combobox', { name: 'Reviewer' }).click();
+  await page.getByRole('option', { name: 'Bo Ray' }).click();
+  await button('Request review').click();
+  await expect
+    .poll(() => [...wiki.reviews].slice(1))
+    .toMatchObject([
+      { action: 'approve', note: 'Fine' },
+      { action: 'submit', reviewer_id: 8 },
+    ]);
+
+  await showPanel('History');
+  await button(/^Version 1/).click();
+  await button('Restore this version').click();
+  await body().getByText('The first words').waitFor();
+
+  await button('Add to favourites').click();
+  await button('Watch this page').click();
+  await expect.poll(() => [wiki.favourites.get(7), [...wiki.watches].length]).toEqual([['page:1'], 1]);
+  expect(desktop.log().filter(({ method, path }) => method === 'POST' && path.startsWith(API))).toEqual([]);
+});
+
+test('the explorer keeps the two servers apart, also when one of them fails', async () => {
+  const titles = [firstPage(desktop).title, firstPage(v4).title];
+  await startAnew();
+  await button('Wiki').click();
+  await page.getByRole('textbox', { name: 'Search the wiki' }).fill('How');
+  const showExplorer = () => page.getByRole('tab', { name: 'Wiki' }).click();
+  for (const title of titles) {
+    await page.getByRole('button', { name: title }).click();
+    await page.getByRole('heading', { name: title }).waitFor();
+    await showExplorer();
+  }
+  expect(await openTabs()).toEqual(expect.arrayContaining(titles));
+
+  await page.getByRole('tab', { name: titles[1]! }).click();
+  await page.getByRole('navigation', { name: 'Breadcrumb' }).getByRole('button', { name: 'Vega' }).click();
+  await button('Collapse Vega').waitFor();
+  await button('Expand Alpha').waitFor();
+
+  v4.fail({ path: `${API}/**` }, { status: 500, error: 'The wiki is down.' });
+  await button('Reload').click();
+  await page.getByRole('region', { name: 'v4 production' }).getByText('The wiki is down.').waitFor();
+  await button('Expand Alpha').waitFor();
+
+  desktop.world.wiki.pages.removeWhere(() => true);
+  await page.getByRole('tab', { name: titles[0]! }).click();
+  await button('Reload page').click();
+  await page.getByText('This page no longer exists, or it was archived.').waitFor();
+});
