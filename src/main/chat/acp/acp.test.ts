@@ -62,6 +62,7 @@ test('a reopened session replays only its commands, and is switched to the model
     ...answers(3, '"large"', {}),
     ...answers(4, '"high"', {}),
     { until: 'session/prompt' },
+    say(''),
     update('plan', { entries: [{ content: 'Look', status: 'completed' }, { content: 'Act' }] }),
     { print: { id: 5, result: { usage: { outputTokens: 7 } } } },
   );

@@ -37,7 +37,8 @@ export function updateEvent({ sessionUpdate, content, entries, used, size }: Out
   switch (sessionUpdate) {
     case 'agent_message_chunk': {
       const { type, text } = recordOf(content);
-      return type === 'text' ? { type: 'text', delta: textOf(text) } : null;
+      // Qwen Code sends empty texts between its tool calls, and each would become a block of the reply.
+      return type === 'text' && textOf(text) ? { type: 'text', delta: textOf(text) } : null;
     }
     case 'agent_thought_chunk':
       return { type: 'thinking' };
