@@ -23,15 +23,16 @@ interface MenuSelectProps<Value> {
 /** With the divider before it. In a narrow composer only its icon is left. */
 const MenuSelect = <Value extends string>({ title, icon, label, value, options, onChange }: MenuSelectProps<Value>) => (
   <Menu.Root>
-    <span aria-hidden className="mx-0.5 h-3.5 w-px flex-none bg-border @max-[480px]:hidden" />
+    <span aria-hidden className="mx-0.5 h-3.5 w-px flex-none bg-border @max-[600px]:hidden" />
     <Menu.Trigger asChild>
       <Button
         kind="quiet"
         size="sm"
         aria-label={`${title}: ${label}`}
+        title={`${title}: ${label}`}
         icon={icon}
-        trailing={<ChevronDown className="size-3 @max-[480px]:hidden" />}
-        className="max-w-44 @max-[480px]:[&>span]:hidden"
+        trailing={<ChevronDown className="size-3 @max-[520px]:hidden" />}
+        className="max-w-44 min-w-8 shrink! @max-[440px]:[&>span]:hidden"
       >
         {label}
       </Button>

@@ -147,14 +147,14 @@ export function Composer({ chat }: { chat?: HomeChat }) {
           placeholder={placeholderOf(running, readOnly)}
           maxLength={MAX_PROMPT_CHARS}
           value={draft.text}
-          onChange={event => draft.read(event.currentTarget)}
-          onSelect={event => draft.read(event.currentTarget)}
+          onChange={draft.onChange}
+          onSelect={draft.onSelect}
           onKeyDown={onKeyDown}
           onPaste={onPaste}
           className={cx(messageText, chat ? 'min-h-11' : 'min-h-16')}
         />
-        <div className="flex items-end gap-1 p-1.5">
-          <div className="flex min-h-7 min-w-0 flex-1 flex-wrap items-center">
+        <div className="flex items-center gap-1 p-1.5">
+          <div className="flex min-w-0 flex-1 items-center">
             <ModelPicker open={pickerOpen} onOpenChange={setPickerOpen} />
             {chat && <ContextMeter chat={chat} />}
             <ChoiceMenus />

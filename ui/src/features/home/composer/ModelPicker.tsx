@@ -46,7 +46,7 @@ export const ModelPicker = memo(function ModelPicker({
           aria-label={`Agent and model: ${name}, ${label}`}
           icon={<AgentIcon id={cli} className="size-3.5!" />}
           trailing={<ChevronDown className="size-3" />}
-          className="max-w-48"
+          className="max-w-48 min-w-12 shrink!"
         >
           {label}
         </Button>

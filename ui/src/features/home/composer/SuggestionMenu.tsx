@@ -6,7 +6,6 @@ import { floating } from '../../../kit/popover.js';
 export const COMPOSER_MENU_ID = 'composer-menu';
 export const menuOptionId = (index: number): string => `${COMPOSER_MENU_ID}-option-${index}`;
 
-const MAX_HEIGHT = 320;
 /** Between the menu and the box below it, and again to the edge above. */
 const GAPS = 16;
 
@@ -31,7 +30,8 @@ export function SuggestionMenu({ title, items, activeIndex, status, onPick }: Su
     // On the empty Home screen the box is near the top of what scrolls, which would cut the menu off.
     const { parentElement: box, style } = panel.current!;
     const edge = box!.closest('[data-radix-scroll-area-viewport], [role="tabpanel"]')?.getBoundingClientRect().top ?? 0;
-    style.maxHeight = `${Math.min(MAX_HEIGHT, box!.getBoundingClientRect().top - edge - GAPS)}px`;
+    const room = box!.getBoundingClientRect().top - edge - GAPS;
+    style.maxHeight = `clamp(6rem, ${room}px, 20rem)`;
   }, []);
   useEffect(() => {
     document.getElementById(menuOptionId(activeIndex))?.scrollIntoView({ block: 'nearest' });
@@ -42,7 +42,7 @@ export function SuggestionMenu({ title, items, activeIndex, status, onPick }: Su
       ref={panel}
       data-state="open"
       onMouseDown={event => event.preventDefault()}
-      className={cx(floating, 'absolute inset-x-0 bottom-full mb-2 flex min-h-24 flex-col p-1', items.length === 0 && 'min-h-0!')}
+      className={cx(floating, 'absolute inset-x-0 bottom-full mb-2 flex flex-col p-1')}
     >
       <p className={cx(menuLabel, 'flex-none')}>{title}</p>
       <div id={COMPOSER_MENU_ID} role="listbox" aria-label={title} tabIndex={-1} className="min-h-0 overflow-y-auto">

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useState, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useState, type RefObject, type SyntheticEvent } from 'react';
 import { MAX_PROMPT_CHARS } from '#contract/chat.js';
 import { useComposerInserts } from './composer-inserts.js';
 
@@ -36,9 +36,11 @@ export function useDraft(box: RefObject<HTMLTextAreaElement | null>) {
   return {
     text: draft.text,
     caret: draft.caret,
-    /** After typing, and after the caret has moved. */
-    read({ value: text, selectionStart: caret }: HTMLTextAreaElement) {
-      setDraft(before => (before.text === text && before.caret === caret ? before : { text, caret }));
+    onChange: ({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>) =>
+      setDraft({ text: currentTarget.value, caret: currentTarget.selectionStart }),
+    onSelect({ currentTarget: { value: text, selectionStart: caret } }: SyntheticEvent<HTMLTextAreaElement>) {
+      // React also reports the selection right after a key's handler, when the box still shows the text that was just replaced.
+      setDraft(before => (before.text === text && before.caret !== caret ? { text, caret } : before));
     },
     /** The caret goes to the end unless it is given. */
     replace: (text: string, caret?: number) => setDraft(placed(text, caret)),

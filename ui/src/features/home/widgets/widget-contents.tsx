@@ -54,7 +54,7 @@ export function DueTasksWidget({ kind }: { kind: DueKind }) {
       {tasks.map(({ id, case_no, title, due_date, source }) => (
         <ListRow
           key={`${source} ${id}`}
-          mark={<span className="min-w-7 font-mono text-xs">#{case_no ?? id}</span>}
+          mark={<span className="min-w-7 font-mono text-sm">#{case_no ?? id}</span>}
           title={title}
           time={due_date && <Badge tone={kind === 'overdue' ? 'danger' : 'muted'}>{formatDueDate(due_date)}</Badge>}
           onOpen={() => openTab({ kind: 'task', title, params: { taskId: id, source } })}
