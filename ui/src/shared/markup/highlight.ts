@@ -2,6 +2,8 @@
 import type { HighlighterCore, LanguageInput } from 'shiki/core';
 
 const HIGHLIGHT_MAX_CHARS = 30_000;
+/** A longer line stays plain. */
+const MAX_LINE_CHARS = 2000;
 const HIGHLIGHT_CACHE_SIZE = 80;
 
 const GRAMMARS = {
@@ -72,6 +74,9 @@ async function tokensOf(code: string, language: Language): Promise<HighlightedLi
     lang: language,
     themes: { light: 'github-light', dark: 'github-dark' },
     defaultColor: false,
+    // A grammar is compiled during its first line, which a time limit would leave plain on a busy machine.
+    tokenizeTimeLimit: 0,
+    tokenizeMaxLineLength: MAX_LINE_CHARS,
   });
   return tokens.map(line => line.map(({ content, htmlStyle }) => ({ content, style: htmlStyle ?? {} })));
 }

@@ -1,0 +1,179 @@
+// The Home tab in the running app, with the real Claude Code behind it.
+import { writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { sayResult } from '../dev/agents/model/script.js';
+import { OPEN_TO_PAGES } from '../dev/pages.js';
+import { app, beforeStart, button, hasFocus, model, openTabs, page, startAnew, withAgents } from './signed-in.js';
+
+/** Stands for whisper.cpp: it tells the header of the recording that it gets, and whether anything can be heard in it. */
+const WHISPER = `#!/usr/bin/env node
+const wav = require('node:fs').readFileSync(process.argv[process.argv.indexOf('-f') + 1]);
+const heard = new Int16Array(Uint8Array.from(wav.subarray(44)).buffer).some(sample => Math.abs(sample) > 500);
+const whole = wav.readUInt32LE(4) === wav.length - 8 && wav.readUInt32LE(40) === wav.length - 44;
+console.log(wav.readUInt32LE(24), 'Hz', wav.readUInt16LE(34), 'bits', whole ? 'whole' : 'cut', heard ? 'loud' : 'silent');
+`;
+
+withAgents(['claude']);
+beforeStart(async env => {
+  await writeFile(join(app.folder, 'bin/whisper-cli'), WHISPER, { mode: 0o755 });
+  await writeFile(join(app.folder, 'ggml-test.bin'), '');
+  env['WHISPER_MODEL'] = join(app.folder, 'ggml-test.bin');
+  // The browser's made-up microphone beeps.
+  env['QV_BROWSER_ARGS'] = `${OPEN_TO_PAGES} --use-fake-device-for-media-stream`;
+});
+beforeEach(() => startAnew());
+
+const box = () => page.getByRole('textbox', { name: 'Message', exact: true });
+const replies = () => page.locator('[data-message-role="assistant"]');
+async function say(text: string, into = box()) {
+  await into.fill(text);
+  await into.press('Enter');
+}
+
+test(
+  'a change waits for its card, a follow-up for the reply, and a side chat leaves only its answer',
+  { timeout: 180_000 },
+  async () => {
+    const create = { call: 'quorvel/create_task', with: { project_id: 'p-alpha', title: 'Tell the passenger' } };
+    model.on('Add it', create, { say: 'Added.' });
+    model.on('Then ask', { ask: 'Which sprint?', options: ['This one', 'The next'] }, sayResult);
+    model.on('In short', { say: 'One task.' });
+    await say('/ask');
+    await say('Add it');
+    await page.getByRole('group', { name: 'Approval: create task' }).waitFor({ timeout: 60_000 });
+    await say('Then ask me');
+    await page.getByText('1 queued').waitFor();
+    expect(await box().inputValue()).toBe('');
+    await button('Allow once').click();
+
+    await button('The next').click({ timeout: 60_000 });
+    await button('Send answer').click();
+    await expect.poll(() => button(/^Worked for/).count(), { timeout: 60_000 }).toBe(2);
+    await button(/^Worked for/)
+      .first()
+      .click();
+    expect(await replies().allInnerTexts()).toEqual([
+      expect.stringMatching(/Created task: Tell the passenger.*Allowed once.*Added\./s),
+      expect.stringMatching(/Result: .*The next/s),
+    ]);
+
+    await button('Thread actions').click();
+    await page.getByRole('menuitem', { name: 'Side chat' }).click();
+    await say('In short?', page.getByRole('textbox', { name: 'Side chat message' }));
+    await button('Insert answer into message').click({ timeout: 60_000 });
+    expect(model.requests.findLast(({ prompt }) => prompt.includes('In short'))!.body).toContain('User: Add it');
+    expect([await box().inputValue(), await hasFocus(box())]).toEqual(['One task.', true]);
+
+    await page.reload();
+    await button('Add it').click();
+    await expect.poll(() => replies().count()).toBe(2);
+    expect(await page.getByRole('complementary', { name: 'Threads' }).getByRole('listitem').count()).toBe(1);
+  },
+);
+
+const chatWith = (...answers: string[]) => {
+  const messages = answers.map((text, id) => ({ id: String(id), role: 'assistant', parts: [{ kind: 'text', text }] }));
+  return { 'qv.home.chats': JSON.stringify([{ id: 'stored', title: 'Stored', cli: 'claude', messages }]) };
+};
+
+test('a hostile answer runs nothing and loads nothing', async () => {
+  const asked: unknown[] = [];
+  const server = createServer((request, response) => response.end(void asked.push(request.url)));
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const hostile = [
+    `<script>document.title = 'ran'</script><img src="${url}/img" onerror="document.title = 'ran'">`,
+    `<iframe src="${url}/frame"></iframe><link rel="stylesheet" href="${url}/css"><style>@import "${url}/import";</style>`,
+    `![picture](${url}/picture) ![data](data:image/svg+xml,<svg/onload=alert(1)>)`,
+    `[script](javascript:document.title='ran') [file](file:///etc/passwd) [own](/index.html) [app](quorvel://task/4) <vbscript:x>`,
+    '```"><img src=x onerror=alert(1)>\n</pre><script>alert(1)</script>\n```',
+    `[the one link](${url}/link)`,
+  ];
+  try {
+    await startAnew(chatWith(hostile.join('\n\n')));
+    await button('Stored').click();
+    const address = page.url();
+    await replies().getByRole('link', { name: 'the one link' }).click();
+    await expect.poll(() => app.asked('xdg-open')).toContain(`${url}/link`);
+    expect(await replies().locator('script, img, iframe, link, style, [src], [onerror], [href]').allInnerTexts()).toEqual([
+      'the one link',
+    ]);
+    expect([asked, page.url(), await page.title()]).toEqual([[], address, expect.not.stringContaining('ran')]);
+  } finally {
+    server.close();
+  }
+});
+
+test('a long chat opens at its end and follows a reply, until the reader scrolls up', { timeout: 180_000 }, async () => {
+  await startAnew(chatWith(...Array.from({ length: 60 }, (_, index) => `Answer ${index}`)));
+  await button('Stored').click();
+  const list = page.getByRole('region', { name: 'Messages' });
+  const toBottom = () => list.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
+  await expect.poll(() => replies().count()).toBe(60);
+  expect(await toBottom()).toBeLessThan(2);
+
+  model.on('Go on', { say: 'Line.\n\n'.repeat(30) }, { ask: 'More?', options: ['Yes', 'No'] }, { say: 'More.\n\n'.repeat(60) });
+  await say('/ask');
+  await say('Go on');
+  await button('Skip').waitFor({ timeout: 60_000 });
+  await expect.poll(toBottom).toBeLessThan(2);
+  await list.evaluate(
+    element =>
+      new Promise(resolve => {
+        element.addEventListener('scrollend', resolve);
+        element.scrollTop = 0;
+      }),
+  );
+  await button('Skip').dispatchEvent('click');
+  await button(/^Worked for/).waitFor({ timeout: 60_000 });
+  expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+});
+
+test('widgets are resized, moved, removed and added for good, and open a task on its own server', async () => {
+  await startAnew({ 'qv.home.threadsOpen': 'false', 'qv.workbench': JSON.stringify({ state: { rightCollapsed: true } }) });
+  async function drag(label: string, byX: number, byY: number) {
+    await page.getByLabel(label, { exact: true }).hover();
+    const { x, y } = (await page.getByLabel(label, { exact: true }).boundingBox())!;
+    await page.mouse.down();
+    await page.mouse.move(x + byX, y + byY, { steps: 8 });
+    await page.mouse.up();
+  }
+  const layout = async () => {
+    const stored = await page.evaluate(() => localStorage.getItem('qv.home.layout'));
+    return (JSON.parse(stored ?? '[]') as object[]).map(widget => Object.values(widget).join(' '));
+  };
+  const { width } = (await page.getByRole('region', { name: 'Overdue' }).boundingBox())!;
+  await button('Remove Quick launch').click();
+  await button('Add widget').click();
+  await page.getByRole('menuitem', { name: 'Quick launch' }).click();
+  await drag('Resize Upcoming', -width / 3, -88);
+  await button('Update the list of carriers').click();
+  expect(await openTabs()).toHaveLength(2);
+  expect(await page.evaluate(() => localStorage.getItem('qv.workbench'))).toContain('task-v4-');
+  await button('Home').click();
+  await drag('Move Overdue', width, 0);
+  await expect.poll(layout).toEqual(['upcoming 2 3', 'overdue 3 4', 'agents 3 4', 'launch 3 4']);
+});
+
+test('without a speech service, dictation records the microphone for a local whisper', async () => {
+  await page.addInitScript(() => {
+    Object.assign(window, { SpeechRecognition: undefined, webkitSpeechRecognition: undefined });
+    // The test needs to know when the microphone has been heard, and a block of the recorder tells it.
+    const { getChannelData } = AudioBuffer.prototype;
+    AudioBuffer.prototype.getChannelData = function (channel) {
+      const samples = getChannelData.call(this, channel);
+      if (samples.some(sample => Math.abs(sample) > 0.1)) performance.mark('heard');
+      return samples;
+    };
+  });
+  await startAnew();
+  await box().fill('It is ');
+  await button('Dictate').waitFor();
+  await page.keyboard.press('Control+Shift+M');
+  await page.waitForFunction(() => performance.getEntriesByName('heard').length > 0);
+  await button('Stop dictation').click();
+  await expect.poll(() => box().inputValue()).toBe('It is 16000 Hz 16 bits whole loud');
+});

@@ -1,0 +1,125 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChatRequest } from '#contract/chat.js';
+import { fakeQv } from '../../../../../dev/fake-qv.js';
+import { KitProvider } from '../../../kit/provider.js';
+import { toast } from '../../../kit/toaster.js';
+import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { insertIntoComposer } from './composer-inserts.js';
+import { Composer } from './Composer.js';
+
+const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
+const PATIENCE = { timeout: 15_000 };
+let sent: ChatRequest[];
+let fileSearches: { query: string; answer: (files: string[]) => void }[];
+
+const box = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+const type = (value: string) => fireEvent.change(box(), { target: { value } });
+const press = (key: string, more = {}) => fireEvent.keyDown(box(), { key, ...more });
+const options = () => screen.queryAllByRole('option').map(option => option.firstChild!.textContent);
+const told = () => errors.mock.calls.map(([message]) => message);
+
+beforeEach(() => {
+  [sent, fileSearches] = [[], []];
+  errors.mockClear();
+  useHomeChat.setState(useHomeChat.getInitialState());
+  useContextChips.getState().clear();
+  useWorkbench.setState({ project: { uniqId: 'p-alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' } });
+  fakeQv({
+    'chat:send': request => (sent.push(request), { ok: true }),
+    'chat:files': (_, query) =>
+      new Promise(resolve => fileSearches.push({ query, answer: files => resolve({ folder: true, files }) })),
+    'chat:models': () => ({
+      codex: ['a', 'b', 'c'].map(value => ({ value, label: `Model ${value}` })),
+      acp: { opencode: [], gemini: [], qwen: [] },
+    }),
+  });
+  render(<Composer />, { wrapper: KitProvider });
+});
+afterEach(cleanup);
+
+test('Enter sends, unless it is meant for a new line or an input method', () => {
+  type(' Hello ');
+  press('Enter', { shiftKey: true });
+  press('Enter', { isComposing: true });
+  expect(sent).toEqual([]);
+  press('Enter');
+  expect([sent.map(({ text }) => text), box().value]).toEqual([['Hello'], '']);
+});
+
+test('commands are listed, picked and run without anything being sent', () => {
+  const agentCommands = ['review', 'reset'].map(name => ({ name, description: '', hint: null }));
+  act(() => useHomeChat.setState({ acpCommands: { claude: agentCommands } }));
+  type('/re');
+  expect(options()).toEqual(['/read', '/review', '/reset']);
+  press('Escape');
+  expect(options()).toEqual([]);
+  type('/eff');
+  press('Tab');
+  press('ArrowUp');
+  press('Enter');
+  expect([useHomeChat.getState().effort, box().value]).toEqual(['high', '']);
+  type('/plan $& DEV-12');
+  press('Enter');
+  expect(box().value).toMatch(/^Create an implementation plan .* Task: \$& DEV-12$/);
+  expect(sent).toEqual([]);
+  type('/new later');
+  press('Enter');
+  expect(sent).toHaveLength(1);
+});
+
+test('a mention takes the answer to its latest query, and leaves the text after the caret', async () => {
+  type('ab@cd');
+  expect(screen.queryByRole('listbox')).toBeNull();
+  for (const [count, query] of ['lo', 'log'].entries()) {
+    fireEvent.change(box(), { target: { value: `see @${query} now`, selectionStart: 5 + query.length } });
+    await waitFor(() => expect(fileSearches).toHaveLength(count + 1), PATIENCE);
+  }
+  await act(async () => fileSearches[1]!.answer(['login.ts']));
+  await act(async () => fileSearches[0]!.answer(['lock.ts']));
+  press('Enter');
+  expect([box().value, box().selectionStart]).toEqual(['see @login.ts  now', 14]);
+});
+
+test('of dropped files, four images are attached and each other one is refused with its reason', async () => {
+  const files = ['application/pdf', ...Array<string>(5).fill('image/png')].map(type => new File(['x'], 'shot', { type }));
+  fireEvent.drop(box(), { dataTransfer: { types: ['Files'], files } });
+  expect(await screen.findAllByAltText('shot', {}, PATIENCE)).toHaveLength(4);
+  expect(told()).toEqual(['Images must be PNG, JPEG, GIF or WebP.', 'Attach at most 4 images.']);
+  press('Enter');
+  expect(sent).toMatchObject([{ text: '', images: Array(4).fill({ type: 'image/png', data: btoa('x') }) }]);
+});
+
+test('a refused message stays in the box', () => {
+  type('Hello   ');
+  act(() => insertIntoComposer(' there '));
+  for (let chip = 0; chip < 9; chip++) act(() => addContextChip({ source: 'file', label: 'a.ts', text: 'a' }));
+  press('Enter');
+  act(() => useHomeChat.setState({ cli: 'codex', access: 'ask' }));
+  press('Enter');
+  expect(told()).toEqual([expect.stringMatching(/^Attach at most 8 context/), expect.stringMatching(/^Codex cannot ask/)]);
+  expect([box().value, sent]).toEqual(['Hello there', []]);
+});
+
+test('a model is picked by a digit from the box or the panel, also a folded one, or by its name', async () => {
+  const model = () => useHomeChat.getState().model;
+  press('2', { ctrlKey: true });
+  expect(model()).toBe('claude-opus-5-5');
+  box().blur();
+  press('3', { ctrlKey: true });
+  expect(model()).toBe('claude-opus-5-5');
+
+  const openPanel = () => fireEvent.click(screen.getByRole('button', { name: /^Agent and model/ }));
+  act(() => useHomeChat.getState().setAgent('codex', ''));
+  openPanel();
+  await screen.findByText('2 models', {}, PATIENCE);
+  fireEvent.keyDown(window, { key: '3', ctrlKey: true });
+  expect(model()).toBe('c');
+  openPanel();
+  fireEvent.change(screen.getByLabelText('Search models'), { target: { value: ' my-model ' } });
+  fireEvent.keyDown(screen.getByLabelText('Search models'), { key: 'Enter' });
+  expect(model()).toBe('my-model');
+});

@@ -1,0 +1,88 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { PromptAnswer, TurnEvent } from '#contract/chat.js';
+import { fakeQv } from '../../../../../dev/fake-qv.js';
+import { KitProvider } from '../../../kit/provider.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { MessageList } from './MessageList.js';
+
+let answers: PromptAnswer[];
+let stillWaits: boolean;
+
+const Newest = () => <MessageList chat={useHomeChat(({ chats }) => chats[0]!)} onFork={() => {}} />;
+const button = (name: string | RegExp) => screen.queryByRole<HTMLButtonElement>('button', { name });
+const click = (name: string | RegExp) => act(async () => void fireEvent.click(button(name)!));
+function tell(...events: TurnEvent[]) {
+  const { apply, activeId } = useHomeChat.getState();
+  act(() => events.forEach(event => apply({ chatId: activeId!, ...event })));
+}
+
+beforeEach(() => {
+  [answers, stillWaits] = [[], true];
+  fakeQv({ 'chat:send': () => ({ ok: true }), 'chat:answer': (_chat, _prompt, answer) => (answers.push(answer), stillWaits) });
+  useHomeChat.getState().newChat();
+  useHomeChat.getState().send('Hello', null);
+  render(<Newest />, { wrapper: KitProvider });
+});
+afterEach(cleanup);
+
+test('the work of a finished reply folds away above its answer, and nothing in it goes on turning', async () => {
+  const calls = ['get_task', 'ToolSearch', 'get_task', 'shell'].map((name, id): TurnEvent => ({
+    type: 'tool',
+    id: String(id),
+    name,
+    status: name === 'shell' ? 'running' : 'done',
+  }));
+  tell({ type: 'text', delta: 'Looking.' }, ...calls, { type: 'text', delta: 'All is well.' }, { type: 'thinking' });
+  expect(button(/^Read 2 tasks and ran a command/)!.textContent).toMatch(/2 of 3$/);
+  expect(button('Fork from here')).toBeNull();
+
+  tell({ type: 'done', ok: false, error: 'Stopped.' });
+  expect(['Looking.', 'Thinking', 'All is well.', 'Stopped.'].filter(text => screen.queryByText(text))).toEqual([
+    'All is well.',
+    'Stopped.',
+  ]);
+  expect(button('Fork from here')).not.toBeNull();
+  await click(/^Worked for/);
+  await click(/^Read 2 tasks/);
+  expect(screen.queryByText('Running a command')).not.toBeNull();
+  expect(document.querySelector('.animate-spin')).toBeNull();
+});
+
+test('a question card sends once every question has an answer; typed text counts before picks', async () => {
+  const options = ['A', 'B'].map(label => ({ label, description: '' }));
+  const questions = [
+    { question: 'Which?', header: '', options, multiSelect: true },
+    { question: '__proto__', header: '', options: [], multiSelect: false },
+  ];
+  tell({ type: 'prompt', promptId: 'p', kind: 'question', questions });
+  const write = (at: number, value: string) => fireEvent.change(screen.getAllByRole('textbox')[at]!, { target: { value } });
+  await click('B');
+  await click('A');
+  expect(button('Send answer')!.disabled).toBe(true);
+  write(1, ' Soon ');
+  await click('Send answer');
+  write(0, 'Neither');
+  await click('Send answer');
+  expect(answers.map(answer => JSON.stringify(answer))).toEqual([
+    '{"answers":{"Which?":"B, A","__proto__":"Soon"}}',
+    '{"answers":{"Which?":"Neither","__proto__":"Soon"}}',
+  ]);
+});
+
+test('a card whose answer came too late says so', async () => {
+  stillWaits = false;
+  tell({
+    type: 'prompt',
+    promptId: 'p',
+    kind: 'approval',
+    tool: 'mcp__quorvel__create_task',
+    description: '',
+    target: null,
+    detail: '',
+  });
+  await click('Always for this chat');
+  expect(answers).toEqual([{ decision: 'always' }]);
+  expect(screen.getByRole('group', { name: 'Approval: create task' }).textContent).toContain('No longer waiting');
+});

@@ -1,0 +1,145 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChatRequest, TurnEvent } from '#contract/chat.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { toast } from '../../kit/toaster.js';
+import { loadChats } from './chat-storage.js';
+import { findChat, flushChats, useHomeChat } from './home-chat.js';
+
+const warnings = vi.spyOn(toast, 'warning').mockReturnValue(0);
+const IMAGE = { type: 'image/png', data: 'cGljdHVyZQ==' } as const;
+const DONE = { type: 'done', ok: true, error: null } as const;
+let sent: ChatRequest[];
+
+const store = useHomeChat.getState;
+const active = () => findChat(store(), store().activeId)!;
+const tell = (...events: TurnEvent[]) => events.forEach(event => store().apply({ chatId: active().id, ...event }));
+const restart = () => useHomeChat.setState({ chats: loadChats() });
+function exchange(text: string) {
+  store().send(text, null);
+  tell({ type: 'text', delta: `About ${text}` }, { ...DONE, sessionId: 'session-1' });
+}
+
+beforeEach(() => {
+  sent = [];
+  flushChats();
+  localStorage.clear();
+  warnings.mockClear();
+  useHomeChat.setState(useHomeChat.getInitialState());
+  fakeQv({
+    'chat:send': request => {
+      if (request.text === 'refused') throw new Error('Codex is not installed.');
+      sent.push(request);
+      return { ok: true };
+    },
+    'chat:stop': () => true,
+    'chat:forget': () => {},
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('a chat resumes its session in its own project, until another agent is chosen', () => {
+  store().send('', { uniqId: 'p-alpha', name: 'Alpha' }, [IMAGE, IMAGE]);
+  expect(active()).toMatchObject({ title: 'Image', messages: [{ parts: [{ text: '[2 images attached]' }] }, { pending: true }] });
+  tell({ type: 'session', sessionId: 'session-1' }, DONE);
+  store().send('more', { uniqId: 'p-beta', name: 'Beta' });
+  tell(DONE);
+  store().setAgent('codex', '');
+  store().send('and you', null);
+  expect(sent.map(({ cli, resume, project }) => [cli, resume, project?.name])).toEqual([
+    ['claude', undefined, 'Alpha'],
+    ['claude', 'session-1', 'Alpha'],
+    ['codex', undefined, 'Alpha'],
+  ]);
+});
+
+test('a refused turn ends with its reason', async () => {
+  store().send('refused', null);
+  await expect
+    .poll(active)
+    .toMatchObject({ running: false, messages: [{}, { pending: false, error: 'Codex is not installed.' }] });
+});
+
+test('follow-ups go one by one with the choices of their moment, and wait after Stop or a failure', () => {
+  store().send('first', null);
+  store().setAccess('read');
+  for (const text of ['second', 'third', 'fourth']) store().enqueue(text);
+  store().setAccess('full');
+  tell(DONE);
+  store().stop();
+  tell(DONE);
+  expect(sent.map(({ text, access }) => `${text} ${access}`)).toEqual(['first full', 'second read']);
+  store().resumeQueue(active().id);
+  tell({ type: 'done', ok: false, error: 'No credit.' });
+  expect(sent).toHaveLength(3);
+  expect(active()).toMatchObject({ queuePaused: true, queue: [{ text: 'fourth' }] });
+});
+
+test('a restart ends the turn, expires its card and drops the follow-up whose image is gone', () => {
+  store().send('first', null);
+  tell({ type: 'prompt', promptId: 'p', kind: 'question', questions: [] });
+  store().enqueue('look', [IMAGE]);
+  store().enqueue('words');
+  expect(localStorage.getItem('qv.home.chats')).not.toContain(IMAGE.data);
+  restart();
+  expect(active()).toMatchObject({ running: false, queuePaused: true, messages: [{}, { parts: [{ state: 'expired' }] }] });
+  store().resumeQueue(active().id);
+  expect(sent.map(({ text }) => text)).toEqual(['first', 'words']);
+  expect(warnings).toHaveBeenCalledOnce();
+});
+
+test('a fork of the end resumes the session as a fork; other copies send the transcript', () => {
+  exchange('one');
+  exchange('two');
+  const { id, messages } = active();
+  const firstRequestAfter = (refusal: string | null) => (store().send(refusal ?? 'go on', null), sent.at(-1));
+  expect(firstRequestAfter(store().forkChat(id, messages[2]!.id))).toMatchObject({
+    resume: 'session-1',
+    fork: true,
+    history: undefined,
+  });
+  expect(firstRequestAfter(store().forkChat(id, messages[0]!.id))).toMatchObject({
+    resume: undefined,
+    history: 'User: one\n\nAssistant: About one',
+  });
+  expect(firstRequestAfter(store().handoff(id, 'codex'))).toMatchObject({
+    cli: 'codex',
+    history: expect.stringMatching(/About two$/),
+  });
+});
+
+test('neither a side chat nor a broken chat comes back, and the others do', () => {
+  exchange('kept');
+  store().sendTo(store().openSide(active().id)!, 'aside');
+  const stored = JSON.parse(localStorage.getItem('qv.home.chats')!) as unknown[];
+  expect(stored).toHaveLength(1);
+  localStorage.setItem('qv.home.chats', JSON.stringify([null, { id: 'x', cli: 'claude', messages: 4 }, ...stored]));
+  expect(loadChats().map(({ title }) => title)).toEqual(['kept']);
+});
+
+test('a reply that never pauses is saved all the same', () => {
+  vi.useFakeTimers();
+  store().send('first', null);
+  const saved = () => loadChats()[0]!.messages[1]!.parts;
+  for (const delta of 'abc') {
+    expect(saved()).toEqual([]);
+    tell({ type: 'text', delta });
+    vi.advanceTimersByTime(250);
+  }
+  expect(saved()).toEqual([{ kind: 'text', text: 'abc' }]);
+});
+
+test('a full storage is told once, and the chat goes on', () => {
+  vi.stubGlobal('localStorage', {
+    setItem() {
+      throw new Error('full');
+    },
+  });
+  exchange('one');
+  exchange('two');
+  expect(active().messages).toHaveLength(4);
+  expect(warnings).toHaveBeenCalledOnce();
+});
