@@ -90,7 +90,7 @@ test('of dropped files, four images are attached and each other one is refused w
   expect(await screen.findAllByAltText('shot', {}, PATIENCE)).toHaveLength(4);
   expect(told()).toEqual(['Images must be PNG, JPEG, GIF or WebP.', 'Attach at most 4 images.']);
   press('Enter');
-  expect(sent).toMatchObject([{ text: '', images: Array(4).fill({ type: 'image/png', data: btoa('x') }) }]);
+  expect(sent).toMatchObject([{ text: '', images: Array.from({ length: 4 }, () => ({ type: 'image/png', data: btoa('x') })) }]);
 });
 
 test('a refused message stays in the box', () => {
