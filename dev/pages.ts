@@ -12,7 +12,7 @@ export const OPEN_TO_PAGES = '--remote-debugging-port=0';
 /** Written by the browser; one of an earlier run has to go before the next start. */
 export const portFile = (dataDir: string) => join(dataDir, 'browser/DevToolsActivePort');
 
-export async function until<T>(what: string, f: () => T | Promise<T>, ms = 15_000): Promise<NonNullable<T>> {
+export async function until<T>(what: string, f: () => T | Promise<T>, ms = 45_000): Promise<NonNullable<T>> {
   for (const end = Date.now() + ms; Date.now() < end; await sleep(20)) {
     const found = await f();
     if (found) return found;

@@ -6,8 +6,8 @@ export interface PageEvents {
   'qv:task-updated': { taskId: number; source?: Source | undefined };
   /** The agent of a task was set or taken away: the task's uniq id, or nothing for any. */
   'qv:task-agent-changed': string | undefined;
-  /** A Git section has changed the project's folder or repository. `by` is that section, which reloads by itself. */
-  'qv:git-changed': { projectKey: string; by: string };
+  /** An agent's start has made or found the worktree of a task, by the task's uniq id. */
+  'qv:worktree-ensured': string;
   /** The mode that the Agent Board is to show. */
   'qv:agent-board-mode': string;
 }

@@ -1,5 +1,6 @@
 // Where an agent works on a task.
 import type { TaskIdentity } from '#contract/task.js';
+import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/tasks.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
@@ -12,7 +13,9 @@ const CODE_PURPOSES: readonly AgentPurpose[] = ['qa', 'fix', 'review'];
 /** The task's worktree, or the linked folder itself when that is no repository. */
 async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<string> {
   try {
-    return (await window.qv.taskGit.ensureWorktree(projectKey, task)).path;
+    const { path } = await window.qv.taskGit.ensureWorktree(projectKey, task);
+    tellPage('qv:worktree-ensured', task.taskUniqId);
+    return path;
   } catch (e) {
     if (/not a git repository/i.test(sentenceOf(e))) return linkedFolder;
     throw e;

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
+import { onPageEvent } from '../../../api/page-events.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskRecord } from '../../../api/task-record.js';
 import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
@@ -17,7 +18,7 @@ function useTaskIdentity(task: TaskRecord) {
 
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
-/** The git state of one task, and the one action that may run on it at a time. It never reloads by itself. */
+/** The git state of one task, and the one action that may run on it at a time. It is never polled. */
 export function useTaskGit(task: TaskRecord) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
@@ -42,6 +43,7 @@ export function useTaskGit(task: TaskRecord) {
       .finally(() => isNewest() && setLoading(false));
   }, [begin, projectKey, identity]);
   useEffect(() => void load(), [load]);
+  useEffect(() => onPageEvent('qv:worktree-ensured', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
 
   async function reload() {
     setLoading(true);

@@ -1,0 +1,130 @@
+// Real agent tools started on a task: the brief, the worktree, the session in the task's AI work, and handoffs.
+import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
+import { openSettings } from '../src/main/settings.js';
+import { app, beforeStart, button, desktop, model, openTabs, openTask, page, press, v4, withAgents } from './signed-in.js';
+import { panes, screenOf, shows } from './terminal.js';
+
+const SLOW = { timeout: 180_000 };
+const shop = () => checkoutAt(join(app.folder, 'shop'));
+const aiWork = () => page.getByRole('region', { name: 'AI work' });
+const showTask = () => page.getByRole('tab', { name: 'Fix login' }).click();
+
+async function newestBrief(): Promise<string> {
+  const folder = join(app.folder, 'shop-worktrees/ALP-4/.quorvel');
+  const briefs = (await readdir(folder)).filter(name => name.startsWith('agent-brief'));
+  return readFile(join(folder, briefs.sort().at(-1)!), 'utf8');
+}
+
+async function choose(field: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: field, exact: true }).click();
+  await page.getByRole('option', { name: option, exact: true }).click();
+}
+
+/** Says yes, as its user would, to whatever the agent asks until it has said this. */
+async function approveUntil(text: string): Promise<void> {
+  await expect
+    .poll(
+      async () => {
+        const screen = await screenOf();
+        if (/Do you want to proceed|Allow the quorvel|Would you like to run/.test(screen)) {
+          await panes().first().click();
+          await press('Return');
+        }
+        return screen;
+      },
+      { timeout: 90_000, interval: 500 },
+    )
+    .toContain(text);
+}
+
+withAgents(['claude', 'codex'], { trusted: ['shop'] });
+beforeStart(async env => {
+  Object.assign(env, PLAIN_GIT);
+  await mkdir(shop().folder);
+  shop().git('init', '--quiet', '--initial-branch=main');
+  shop().commit('Start', { 'cart.txt': 'one\n' });
+  openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { 'p-alpha': shop().folder }, agentTracking: true });
+});
+
+// One test, since the stand-in forgets the device's token between tests.
+test('an agent works on a task from its brief, a second one is spun off, and the first hands the task on', SLOW, async () => {
+  const work = (body: string) => [
+    { wait: 1000 },
+    { shell: 'cat .quorvel/agent-brief-*.md' },
+    { call: 'quorvel/add_task_comment', with: { task_id: '4', source: 'qd', body } },
+    { say: `${body}.` },
+  ];
+  model.on('Read your full brief', ...work('The login is mended'));
+  desktop.world.tasks.need(4).agent_profile_id = 1;
+  await openTask();
+  await button('More agents').waitFor();
+  await button('Start agent').evaluate((start: HTMLElement) => [start.click(), start.click()]);
+  await approveUntil('The login is mended.');
+  expect(await openTabs()).toEqual(['Fix login', 'Claude Code']);
+  expect(model.requests.at(-1)!.body).toContain('Task ALP-4: Fix login');
+
+  await showTask();
+  await page.getByRole('region', { name: 'Git' }).getByText('ALP-4-fix-login').first().waitFor();
+  await aiWork()
+    .getByText(/tokens · ALP-4-fix-login/)
+    .waitFor({ timeout: 90_000 });
+  expect(await aiWork().innerText()).not.toContain('waiting for its session');
+
+  model.on('Read your full brief', ...work('The review is done'));
+  await button('Spin off').click();
+  await choose('Purpose', 'Review');
+  await choose('Agent', 'Codex');
+  await button('Start').click();
+  await approveUntil('The review is done.');
+  expect(await newestBrief()).toMatch(/^You are the code reviewer[^]*Its latest report:\nThe login is mended\./);
+  await showTask();
+  await aiWork().getByText('2 sessions').waitFor({ timeout: 90_000 });
+  expect(await aiWork().innerText()).toMatch(/Codex[^]*Review[^]*Claude Code[^]*Work/);
+  expect(JSON.stringify(desktop.log())).toMatch(/The login is mended.*The review is done/);
+
+  const handoff = {
+    task_id: '4',
+    source: 'qd',
+    state: 'ready_for_qa',
+    to_user: '7',
+    summary: 'Mended',
+    next_step: 'Test it',
+    agent: 'Dev',
+  };
+  model.on('Hand this task off now', { call: 'quorvel/create_handoff', with: handoff }, { say: 'It is handed on.' });
+  await page.getByRole('tab', { name: 'Claude Code' }).click();
+  await button('Hand off').filter({ visible: true }).click();
+  await choose('Next person', 'Ann Lee');
+  await page.getByRole('dialog').getByRole('button', { name: 'Ask the agent' }).click();
+  await approveUntil('It is handed on.');
+
+  // The watcher looks at once when the page starts.
+  await page.reload();
+  await page.getByText('Ann Lee @ Dev handed ALP-4 to you: Ready for QA').waitFor();
+  model.on('Read your full brief', { say: 'I am the tester.' });
+  await page.locator('[data-sonner-toast]').getByRole('button', { name: 'Start agent' }).click();
+  await page.getByText('QA Agent started on ALP-4').waitFor();
+  await shows('I am the tester.');
+  expect(await newestBrief()).toMatch(/^You are the QA agent[^]*handed this task to you \(Ready for QA\)\. Next step: Test it/);
+});
+
+test('a person writes a handoff, and what was typed outlasts a failure', async () => {
+  await openTask('v4');
+  await button('Hand off').click();
+  const dialog = page.getByRole('dialog');
+  await choose('Handoff state', 'Needs review');
+  await choose('Next person', 'Bo Ray');
+  await dialog.getByLabel('What was done').fill('All of it');
+  await dialog.getByLabel('Next step').fill('Read it');
+  v4.reply({ path: '/scrum/api/tasks/4/detail', times: 1 }, 503, { success: false, error: 'Come back later.' });
+  await dialog.getByRole('button', { name: 'Hand off' }).click();
+  await page.getByText('Come back later.').waitFor();
+  await dialog.getByRole('button', { name: 'Hand off' }).click();
+  await page.getByText(/^Handed .*-4 to Bo Ray\.$/).waitFor();
+  await button('Open page').click();
+  await page.getByText('All of it').waitFor();
+  expect(JSON.stringify(desktop.log())).not.toContain('All of it');
+});

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { agentDisplayName, taskAgentBrief, type BriefInput, type BriefTask } from './agent-brief.js';
+import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
+
+const project = { id: 11, uniq_id: 'p', name: 'Alpha', short_name: 'ALP' };
+const task: BriefTask = { id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', custom_status_id: 1, project, source: 'qd' };
+const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
+
+/** What stands between the role and the closing rules. */
+function middle(input: Partial<BriefInput>): string[] {
+  const brief = taskAgentBrief({ purpose: 'work', task, ...input });
+  return brief.slice(PURPOSE_BRIEFS.work.length, brief.indexOf(BRIEF_START_RULES)).trim().split('\n\n');
+}
+
+test('a brief says everything that it was given, in order, and names its server', () => {
+  const checklist = { enabled: true, total: 1, done: 1, groups: [{ items: [{ id: 1, label: 'Test it', is_completed: true }] }] };
+  const paragraphs = middle({
+    task: { ...task, source: 'v4', message: '<p>It&nbsp;fails</p><p>often</p>', checklist },
+    mainSession: { cli: 'codex', model: 'big', branch: 'fix', user: 'Bo', lastMessage: 'Half\ndone' },
+    defects: [{ id: 7, defect_no: 'BUG-1', title: 'Blank', severity: null, status: null, description: '<b>White</b>' }],
+    agentInstructions: 'Be brief.',
+    extraInstructions: 'Use Firefox.',
+  });
+  expect(paragraphs).toEqual([
+    'Task ALP-4: Fix login (task id 40, u).',
+    'This task is on v4 production: pass source "v4" on every Quorvel tool call.',
+    'Description: It fails often',
+    'Checklist:\n- [x] Test it',
+    'The main session was codex (big) run by Bo on branch fix.\nIts latest report:\nHalf\ndone',
+    'Defects (id, number, severity, status, title, details):\n- 7 BUG-1 [unrated, Open] Blank: White',
+    'Standing instructions for this agent:\nBe brief.',
+    'Additional input:\nUse Firefox.',
+  ]);
+});
+
+test('what is empty leaves no paragraph and no name line', () => {
+  const bare = { ...task, project: { ...project, short_name: '' }, message: '<p>&nbsp;</p>' };
+  expect(middle({ task: bare, mainSession: { cli: 'codex', model: null, branch: null, user: 'Bo', lastMessage: null } })).toEqual(
+    [
+      'Task #4: Fix login (task id 40, u).',
+      'This task is on the desktop server: pass source "qd" on every Quorvel tool call.',
+      'The main session was codex run by Bo.',
+    ],
+  );
+  expect(taskAgentBrief({ purpose: 'qa', task }).endsWith(BRIEF_HANDOFF_RULES)).toBe(true);
+  expect(taskAgentBrief({ purpose: 'qa', task, agentName: 'Dev' })).toMatch(/\nYour agent name: "Dev"\.$/);
+});
+
+test('long descriptions, checklists and lists of defects are cut', () => {
+  const groups = [upTo(20), upTo(15)].map(ids => ({ items: ids.map(id => ({ id, label: `Item ${id}`, is_completed: false })) }));
+  const defects = upTo(25).map(id => ({ id, defect_no: '', title: 'T', severity: 'minor', status: 'New', description: null }));
+  const long = { ...task, message: 'x'.repeat(2001), checklist: { enabled: true, total: 35, done: 0, groups } };
+  const [, , description, checklist, listed] = middle({ task: long, defects }).map(paragraph => paragraph.split('\n'));
+  expect(description).toEqual([`Description: ${'x'.repeat(2000)}...`]);
+  expect([checklist!.length, checklist!.at(-1)]).toEqual([31, '- [ ] Item 10']);
+  expect(listed!.slice(21)).toEqual(['5 more defects: read them with list_task_defects (get_defect for full details).']);
+});
+
+test.each([
+  ['Dev Agent', 'claude', 'Dev Agent (Claude Code)'],
+  ['Dev Agent (claude code)', 'claude', 'Dev Agent (claude code)'],
+  ['Dev Agent', 'newtool', 'Dev Agent (newtool)'],
+  ['Dev Agent', null, 'Dev Agent'],
+])('%s on %s signs as %s', (name, cli, signed) => expect(agentDisplayName({ name, cli })).toBe(signed));

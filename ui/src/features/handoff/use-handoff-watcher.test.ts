@@ -1,0 +1,144 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ApiRequest } from '#contract/data.js';
+import { handoffItemText, type HandoffState } from '#contract/handoff-text.js';
+import type { TaskGitAnswer } from '#contract/taskgit.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { toast } from '../../kit/toaster.js';
+import { useInbox } from '../../stores/inbox.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { handoffInstruction } from './ask-agent.js';
+import { useHandoffSettings } from './handoff-settings.js';
+import { watchHandoffs } from './use-handoff-watcher.js';
+
+let items: object[];
+let offline: boolean;
+let prState: string;
+let notified: string[];
+let spinoffs: object[];
+let stop: () => void;
+let toastsBefore: number;
+
+const handOver = (state: HandoffState) =>
+  items.push({
+    id: items.length + 1,
+    document_id: 2,
+    doc_title: 'Handoff: ALP-4 Fix login',
+    text: handoffItemText(state, 'ALP-4', 'Bo @ Dev', 'Go on'),
+  });
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const offers = () =>
+  toast
+    .getHistory()
+    .slice(toastsBefore)
+    .flatMap(told => ('action' in told && told.action ? [told.action as { label: string; onClick(): void }] : []));
+
+function answer({ path, body }: ApiRequest): object {
+  if (path.endsWith('my-action-items')) return { items };
+  if (path.includes('/doc/')) return { doc: {}, links: [{ target_type: 'task', target_id: 4 }] };
+  if (path.endsWith('/detail'))
+    return { data: { id: 4, uniq_id: 'u', case_no: 4, title: 'Fix login', project: { uniq_id: 'p' } } };
+  if (path.endsWith('/spinoffs')) return { data: { id: spinoffs.push(body as object) } };
+  const profiles = ['agent', 'qa_agent'].map((kind, at) => ({ id: at + 1, name: kind, kind, cli: 'claude', is_active: true }));
+  return { data: path.endsWith('agent-profiles') ? { profiles } : null };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  [items, notified, spinoffs, offline, prState, toastsBefore] = [[], [], [], false, 'OPEN', toast.getHistory().length];
+  useInbox.setState({ items: [] });
+  useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
+  localStorage.clear();
+  fakeQv({
+    'api:request': request =>
+      offline ? { ok: false, status: 0 } : { ok: true, status: 200, data: { success: true, ...answer(request) } },
+    'notify:show': ({ title }) => notified.push(title) > 0,
+    'folder:get': () => '/shop',
+    'taskgit:ensure-worktree': () => ({ path: '/worktree', branch: 'fix' }),
+    'taskgit:state': () => ({ repo: {}, pr: { number: 9, state: prState, base: 'main', url: null } }) as TaskGitAnswer,
+  });
+  stop = watchHandoffs();
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('handoffs from before the first run become rows and start nothing, also when the first poll fails', async () => {
+  handOver('ready_for_qa');
+  offline = true;
+  await pass(0);
+  offline = false;
+  await pass(120_000);
+  expect(useInbox.getState().items).toMatchObject([
+    {
+      id: 'handoff-qd-1',
+      title: 'Bo @ Dev handed ALP-4 to you: Ready for QA',
+      read: false,
+      task: { taskId: 4, title: 'Fix login' },
+    },
+  ]);
+  expect([notified, spinoffs]).toEqual([[], []]);
+});
+
+test.each<['ask' | 'auto' | 'off', HandoffState, object[], string[]]>([
+  ['auto', 'ready_for_qa', [{ purpose: 'qa', agent_profile_id: 2 }], []],
+  ['auto', 'changes_requested', [{ purpose: 'work', agent_profile_id: 1 }], []],
+  ['auto', 'ready_to_deploy', [], ['Start agent']],
+  ['ask', 'needs_review', [], ['Start agent']],
+  ['off', 'needs_review', [], []],
+])('with pick-up %s, a new handoff in %s is dealt with once, also across a restart', async (pickup, state, started, offered) => {
+  useHandoffSettings.setState({ pickup });
+  await pass(0);
+  handOver(state);
+  await pass(120_000);
+  stop();
+  stop = watchHandoffs();
+  await pass(60_000);
+  expect(notified).toHaveLength(1);
+  expect(spinoffs).toMatchObject(started);
+  expect(offers().map(({ label }) => label)).toEqual(offered);
+  expect(useInbox.getState().items[0]!.read).toBe(started.length > 0);
+});
+
+test('a full storage does not start the agent again at each poll', async () => {
+  await pass(0);
+  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new Error('Quota exceeded');
+  });
+  handOver('ready_for_qa');
+  await pass(180_000);
+  expect(spinoffs).toHaveLength(1);
+});
+
+test('a merged pull request is told once, and its offer starts one deploy agent', async () => {
+  handOver('ready_to_merge');
+  await pass(10);
+  prState = 'MERGED';
+  await pass(400_000);
+  expect(notified).toEqual(['Pull request #9 merged: ALP-4 is ready to deploy']);
+  const [offer] = offers();
+  expect(offer!.label).toBe('Start deploy agent');
+  offer!.onClick();
+  offer!.onClick();
+  await pass(0);
+  expect(spinoffs).toMatchObject([
+    { purpose: 'custom', instructions: expect.stringContaining('into main is merged.\nShip it.') as string },
+  ]);
+  expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({ kind: 'terminal', title: 'Spin-off #4' });
+});
+
+test('the instruction for an agent is one line, whatever a name or the request holds', () => {
+  const person = { id: 8, name: 'Bo\u001b[2J\rRay' };
+  const line = handoffInstruction({
+    task: { id: 4, source: 'v4' },
+    state: 'merged',
+    person,
+    extra: ' one\r\ntwo ',
+    agentName: 'Codex',
+  });
+  expect(line).toMatch(
+    /^Hand .* task_id "4", source "v4", state "merged", to_user "8" \(Bo \[2J Ray\), agent "Codex"\. .* Also: one two$/,
+  );
+});
