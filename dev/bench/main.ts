@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
 import { benchBridge } from './bridge.js';
 import { benchFirstText } from './first-text.js';
+import { benchCollector } from './collector.js';
 import { benchMessages } from './messages.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
@@ -15,6 +16,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   messages: benchMessages,
   bridge: benchBridge,
   'first-text': benchFirstText,
+  collector: benchCollector,
   workbench: benchWorkbench,
   terminal: benchTerminal,
 };

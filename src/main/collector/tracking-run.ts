@@ -14,17 +14,27 @@ import { warn } from './warn.js';
 
 const HOOKS_DIR = 'agent-hooks';
 const CLAUDE_SETTINGS_FILE = 'claude-settings.json';
+const INTERVALS = { scan: SCAN_INTERVAL_MS, flush: FLUSH_INTERVAL_MS };
 
 export interface RunOptions extends Omit<EngineOptions, 'statePath' | 'send'> {
   serverOrigin: string;
   dataDir: string;
   secrets: Secrets;
   apiRequest: ApiRequestFunction;
+  /** Milliseconds between two scans, and between two flushes while the server accepts them. */
+  intervals?: typeof INTERVALS | undefined;
 }
 
 export type TrackingRun = ReturnType<typeof startTrackingRun>;
 
-export function startTrackingRun({ serverOrigin, dataDir, secrets, apiRequest, ...engineOptions }: RunOptions) {
+export function startTrackingRun({
+  serverOrigin,
+  dataDir,
+  secrets,
+  apiRequest,
+  intervals = INTERVALS,
+  ...engineOptions
+}: RunOptions) {
   const ending = new AbortController();
   const ended = ending.signal;
   const token = createDeviceToken({ serverOrigin, file: join(dataDir, TOKEN_FILE), secrets, apiRequest, ended });
@@ -52,7 +62,7 @@ export function startTrackingRun({ serverOrigin, dataDir, secrets, apiRequest, .
   function scheduleFlush(delay: number): void {
     flushTimer = setTimeout(async () => {
       const accepted = await engine.flush().catch(e => warn('flush failed', e));
-      if (!ended.aborted) scheduleFlush(accepted ? FLUSH_INTERVAL_MS : Math.min(2 * delay, MAX_BACKOFF_MS));
+      if (!ended.aborted) scheduleFlush(accepted ? intervals.flush : Math.min(2 * delay, MAX_BACKOFF_MS));
     }, delay);
   }
 
@@ -67,8 +77,8 @@ export function startTrackingRun({ serverOrigin, dataDir, secrets, apiRequest, .
   }
 
   listenForHooks().catch(e => warn('hook listener failed', e));
-  const scanTimer = setInterval(() => void runScan(), SCAN_INTERVAL_MS);
-  scheduleFlush(FLUSH_INTERVAL_MS);
+  const scanTimer = setInterval(() => void runScan(), intervals.scan);
+  scheduleFlush(intervals.flush);
   void runScan();
 
   return {

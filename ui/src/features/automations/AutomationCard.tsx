@@ -81,8 +81,8 @@ export function AutomationCard({ automation, runs, onEdit, onDelete }: Automatio
       actions={actions}
     >
       {runs.length > 0 && (
-        <Disclosure title={`Last ${counted(runs.length, 'run')}`}>
-          <ul>
+        <Disclosure className="px-3" title={`Last ${counted(runs.length, 'run')}`}>
+          <ul className="-mx-3">
             {runs.map(run => (
               <AutomationRunRow key={run.id} run={run} />
             ))}

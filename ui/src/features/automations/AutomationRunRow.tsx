@@ -17,7 +17,7 @@ function toneOf(run: AutomationRun): Tone {
   return ATTENTION_RUN_STATUSES.includes(run.status) ? 'danger' : 'muted';
 }
 
-/** In a narrow pane the note takes a line of its own. */
+/** In a narrow pane the note and the buttons take a second line. */
 export function AutomationRunRow({ run }: { run: AutomationRun }) {
   const tabId = useWorkbench(state => state.tabs.find(({ id }) => id === run.tabId)?.id);
   const activateTab = useWorkbench(state => state.activateTab);
@@ -28,10 +28,7 @@ export function AutomationRunRow({ run }: { run: AutomationRun }) {
       {run.runWithoutAsking && <Badge>Without asking</Badge>}
       <Badge tone={toneOf(run)}>{RUN_STATUS_LABELS[run.status]}</Badge>
       {run.note && (
-        <span
-          title={run.note}
-          className="min-w-0 flex-1 truncate text-muted-foreground @max-[640px]:order-last @max-[640px]:basis-full"
-        >
+        <span title={run.note} className="min-w-0 grow basis-48 truncate text-muted-foreground">
           {run.note}
         </span>
       )}

@@ -1,0 +1,267 @@
+import { randomBytes } from 'node:crypto';
+import { appendFileSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { localRepository } from '../../../dev/test-repository.js';
+import { answered, asked, jsonLines, trackedHome } from '../../../dev/test-tracking.js';
+import type { CollectorEngine } from './engine.js';
+import { sessionUuid } from './session.js';
+import { resolveTaskRef } from './task-ref.js';
+import type { IngestBatch } from './upload.js';
+import { createWorkspaces } from './workspaces.js';
+
+async function scanned(engine: CollectorEngine) {
+  await engine.scan();
+  return engine.list();
+}
+const outputs = async (engine: CollectorEngine) => (await scanned(engine)).map(session => session.tokensOutput);
+const at = (time: number) => ({ timestamp: new Date(time).toISOString() });
+const hook = (event: string, more: object = {}) => ({ session_id: 's1', hook_event_name: event, cwd: '/code/shop', ...more });
+
+test('a session has the same uuid on every machine', () => {
+  expect(sessionUuid('codex', 'abc')).toBe('0cf2bc21-49e1-58f3-80d5-71055b917497');
+});
+
+describe('reading transcripts', () => {
+  test('a half-written line waits, and a corrupt line or random bytes stop nothing', async () => {
+    const { engine, claude, append } = trackedHome();
+    append('.claude/projects/shop/noise.jsonl', randomBytes(50_000));
+    const file = claude('s1', answered('m1', 1));
+    const line = jsonLines(answered('m2', 20));
+    appendFileSync(file, `{"type":"assist\nnull\n[1]\n${line.slice(0, 40)}`);
+    expect(await outputs(engine)).toEqual([1]);
+    appendFileSync(file, line.slice(40));
+    expect(await outputs(engine)).toEqual([21]);
+    expect(await outputs(engine)).toEqual([21]);
+  });
+
+  test('lines that cross a chunk, or are longer than one, count once', async () => {
+    const { engine, claude } = trackedHome();
+    const sizes = [700_000, 700_000, 3_000_000, 10];
+    claude('s1', ...sizes.map((size, i) => answered(`m${i}`, 1, { padding: 'é'.repeat(size) })));
+    expect(await outputs(engine)).toEqual([4]);
+  });
+
+  test('a file that has shrunk is counted anew', async () => {
+    const { engine, claude } = trackedHome();
+    const file = claude('s1', answered('m1', 1), answered('m2', 20), answered('m3', 300));
+    await engine.scan();
+    writeFileSync(file, jsonLines(answered('m1', 1), answered('m2', 20)));
+    expect(await outputs(engine)).toEqual([21]);
+  });
+
+  test('an old transcript is read once it changes, and then from its start', async () => {
+    const { engine, claude } = trackedHome();
+    const fourDaysAgo = new Date(Date.now() - 4 * 86_400_000);
+    utimesSync(claude('s1', answered('m1', 1)), fourDaysAgo, fourDaysAgo);
+    expect(await outputs(engine)).toEqual([]);
+    claude('s1', answered('m2', 20));
+    expect(await outputs(engine)).toEqual([21]);
+  });
+
+  test("the Home chat's turns are never listed or sent, also those that name no folder", async () => {
+    const { engine, claude, append, sent } = trackedHome({ ignoreDirs: ['/data/chat/'] });
+    const rollout = '.codex/sessions/rollout-1-00000000-0000-0000-0000-000000000001.jsonl';
+    claude('s1', { type: 'queue-operation', ...at(Date.now()) });
+    await engine.scan();
+    claude('s1', asked('Hello', { cwd: '/data/chat' }));
+    append(rollout, jsonLines({ type: 'session_meta', ...at(Date.now()), payload: { cwd: '/data/chat' } }));
+    await engine.scan();
+    claude('s1', { type: 'ai-title', aiTitle: 'Hello' });
+    append(rollout, jsonLines({ type: 'event_msg', ...at(Date.now()), payload: { type: 'task_started' } }));
+    await engine.applyHook(hook('Stop', { cwd: '/data/chat' }));
+    expect(await scanned(engine)).toEqual([]);
+    await engine.flush();
+    expect(sent).toEqual([]);
+  });
+});
+
+describe('status', () => {
+  test('pauses count five minutes at most, and ten quiet minutes make a working session idle', async () => {
+    let now = Date.now();
+    const { engine, claude } = trackedHome({ now: () => now });
+    claude('s1', ...[-20, -18, 0].map(minutes => asked('Go', at(now + minutes * 60_000))));
+    now += 599_999;
+    expect(await scanned(engine)).toMatchObject([{ activeSeconds: 420, status: 'working' }]);
+    now += 1;
+    expect(await scanned(engine)).toMatchObject([{ status: 'idle' }]);
+  });
+
+  test.each([
+    ['PermissionRequest', {}, 'needs_attention'],
+    ['Stop', {}, 'idle'],
+    ['Stop', { background_tasks: [{ type: 'subagent', status: 'running' }] }, 'working'],
+    ['Stop', { background_tasks: [{ type: 'shell', status: 'running' }] }, 'idle'],
+    ['SessionStart', { source: 'compact' }, 'error'],
+    ['SubagentStop', {}, 'error'],
+    ['PostToolUseFailure', {}, 'working'],
+    ['SessionEnd', {}, 'done'],
+  ])('after a failure, the hook %s %j gives %s', async (event, more, status) => {
+    const { engine } = trackedHome();
+    await engine.applyHook(hook('StopFailure'));
+    await engine.applyHook(hook(event, more));
+    expect(engine.list()).toMatchObject([{ status }]);
+  });
+
+  test('hooks own the status, except after Esc and after a restart', async () => {
+    const { engine, claude, restart } = trackedHome();
+    await engine.applyHook(hook('PermissionRequest'));
+    claude('s1', answered('m1', 1));
+    expect(await scanned(engine)).toMatchObject([{ status: 'needs_attention' }]);
+    claude('s1', asked('[Request interrupted by user for tool use]'));
+    expect(await scanned(engine)).toMatchObject([{ status: 'idle' }]);
+    engine.close();
+    claude('s1', asked('Go on'));
+    expect(await scanned(restart())).toMatchObject([{ status: 'working' }]);
+  });
+});
+
+describe('uploads', () => {
+  test('go in slices with subagents last, and what was refused goes again', async () => {
+    const batches: IngestBatch[] = [];
+    const { engine, claude } = trackedHome({ send: async batch => batches.push(batch) !== 2 });
+    claude('s0/subagents/agent-1', asked('Help'));
+    await engine.scan();
+    for (let i = 0; i < 249; i++) claude(`s${i}`, asked('Go'));
+    await engine.scan();
+    expect([await engine.flush(), await engine.flush(), await engine.flush()]).toEqual([false, true, true]);
+    expect(batches.map(({ sessions, events }) => [sessions.length, events.length])).toEqual(
+      [100, 100, 100, 50].map(count => [count, count]),
+    );
+    expect(batches.at(-1)!.sessions.at(-1)).toMatchObject({ parent_uuid: sessionUuid('claude_code', 's0') });
+  });
+
+  test('events over 500 wait, in their order', async () => {
+    const { engine, sent } = trackedHome({ now: () => 1e12 });
+    for (let i = 0; i < 700; i++) await engine.applyHook(hook(i % 2 ? 'Stop' : 'PreToolUse'));
+    await engine.flush();
+    await engine.flush();
+    expect(sent.map(({ events }) => [events.length, events[0]!.seq])).toEqual([
+      [500, 1e12],
+      [200, 1e12 + 500],
+    ]);
+  });
+
+  test('a session that changes while its batch is on the way is sent again', async () => {
+    const totals: number[] = [];
+    const { engine, claude } = trackedHome({
+      async send({ sessions }) {
+        if (totals.push(sessions[0]!.tokens_output) === 1) claude('s1', answered('m2', 20));
+        await engine.scan();
+        return true;
+      },
+    });
+    claude('s1', answered('m1', 1));
+    await engine.scan();
+    for (let i = 0; i < 3; i++) await engine.flush();
+    expect(totals).toEqual([1, 21]);
+  });
+
+  test('after a kill in the middle of a flush, nothing is lost or counted twice', async () => {
+    let hangs = false;
+    const { engine, claude, restart } = trackedHome({ send: () => (hangs ? new Promise(() => {}) : Promise.resolve(true)) });
+    claude('s1', answered('m1', 5));
+    await engine.scan();
+    await engine.flush();
+    claude('s1', answered('m1', 12), answered('m2', 100));
+    await engine.scan();
+    hangs = true;
+    void engine.flush();
+    const next = restart();
+    expect(await outputs(next)).toEqual([112]);
+    expect([...next.sessions.values()]).toMatchObject([{ dirty: true }]);
+  });
+
+  test("a flush that outlives its engine leaves the next one's state alone", async () => {
+    let accept = (_: boolean) => {};
+    const { engine, claude, statePath } = trackedHome({ send: () => new Promise(resolve => (accept = resolve)) });
+    claude('s1', asked('Go'));
+    await engine.scan();
+    const flush = engine.flush();
+    engine.close();
+    writeFileSync(statePath, 'the next state');
+    accept(true);
+    await flush;
+    expect(readFileSync(statePath, 'utf8')).toBe('the next state');
+  });
+
+  test.each(['{"vers', '{"version":2}', '{"version":1,"sessions":[1]}', '{"version":1,"sessions":{"claude_code:s1":{},"x":3}}'])(
+    'go on with the state file %s',
+    async state => {
+      const { claude, statePath, restart, sent } = trackedHome();
+      writeFileSync(statePath, state);
+      claude('s1', answered('m1', 7));
+      const engine = restart();
+      await engine.scan();
+      await engine.flush();
+      expect(sent).toMatchObject([{ sessions: [{ tokens_output: 7 }] }]);
+    },
+  );
+});
+
+describe('links', () => {
+  test.each([
+    ['feature/abc-12-login', 'ABC-12'],
+    ['release_ABC-12.fix', 'ABC-12'],
+    ['x/AB-1/CD-2', 'AB-1'],
+    ['feature/ABC-12x', null],
+    ['a-1', null],
+  ])('the branch %s names the task %s', (branch, key) => expect(resolveTaskRef(null, branch)).toBe(key));
+
+  test('a marker up to four folders above wins over the branch', () => {
+    const { home, append } = trackedHome();
+    append('.quorvel/session.json', '{"task_ref":" t-7 "}');
+    append('a/.quorvel/session.json', '{"task_ref":" "}');
+    expect(['a/b/c/d', 'a/b/c/d/e'].map(below => resolveTaskRef(join(home, below), 'ABC-12'))).toEqual(['t-7', 'ABC-12']);
+  });
+
+  test('a launch links the session that starts in its folder and time, and that one its subagents', async () => {
+    const now = Date.now();
+    const { engine, claude } = trackedHome({ now: () => now });
+    engine.hint({ cli: 'claude_code', cwd: '/code/shop/', taskRef: 't-7', spinoffRef: 'spin' });
+    const starts = {
+      early: -5001,
+      first: -5000,
+      last: 600_000,
+      late: 600_001,
+      'first/subagents/agent-1': 0,
+      'early/subagents/agent-1': 0,
+    };
+    for (const [id, delay] of Object.entries(starts)) claude(id, asked('Go', at(now + delay)));
+    claude('elsewhere', asked('Go', { cwd: '/code' }));
+    await engine.scan();
+    const linked = [...engine.sessions.values()].filter(({ taskRef }) => taskRef === 't-7');
+    expect(Object.fromEntries(linked.map(({ externalId, spinoffRef }) => [externalId, spinoffRef]))).toEqual({
+      first: 'spin',
+      last: 'spin',
+      'first:agent-1': null,
+    });
+  });
+
+  test.each([
+    ['/w/repo/sub/x', 'p2'],
+    ['/w/repo-worktrees/ABC-12', 'p1'],
+    ['/w/repox', undefined],
+  ])('a session in %s is sent with the project %s', async (cwd, project) => {
+    const { engine, claude, sent } = trackedHome({ projectFolders: () => ({ p1: '/w/repo', p2: '/w/repo/sub' }) });
+    claude('s1', asked('Go', { cwd }));
+    await engine.scan();
+    await engine.flush();
+    expect(sent[0]!.sessions[0]!.project_ref).toBe(project);
+  });
+
+  test('the worktrees of one repository share its name', async () => {
+    const repo = localRepository({ 'src/a.txt': 'a' });
+    const worktree = `${repo.folder}-worktrees/ABC-1`;
+    repo.git('worktree', 'add', '--quiet', worktree);
+    const { engine, claude } = trackedHome();
+    for (const [i, cwd] of [`${repo.folder}/src`, worktree, '/gone'].entries())
+      claude(`s${i}`, asked('Go', { cwd, ...at(1e12 - i) }));
+    const sessions = await scanned(engine);
+    expect((await createWorkspaces(() => ({ tracking: true, sessions }), Date.now)()).sessions).toMatchObject([
+      { root: repo.folder, repo: 'shop', taskRef: null },
+      { root: worktree, repo: 'shop', taskRef: 'ABC-1' },
+      { root: '/gone', repo: null },
+    ]);
+  });
+});

@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import { cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkspaceSession } from '#contract/agents.js';
+import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { useInbox } from '../../stores/inbox.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { useAutomationRunner } from './automation-runner.js';
+import { AUTOMATION_RECONCILE_MS } from './automation-runs.js';
+
+const NOW = Date.UTC(2026, 0, 5);
+const HOUR = 3_600_000;
+const AUTOMATION = { id: 'a1', name: 'Standup', projectName: 'Alpha', toolId: 'claude', projectKey: 'p-alpha' };
+
+const run = (id: string, facts: Partial<AutomationRun> = {}) =>
+  ({ id, status: 'running', tabId: 'home', toolId: 'claude', cwd: '/code', startedAt: NOW, ...facts }) as AutomationRun;
+const session = (uuid: string, facts: Partial<WorkspaceSession> = {}) =>
+  ({
+    uuid,
+    resumeId: uuid,
+    cli: 'claude_code',
+    cwd: '/code',
+    status: 'working',
+    startedAt: NOW,
+    lastEventAt: NOW,
+    tokensInput: 0,
+    tokensOutput: 0,
+    tokensCacheRead: 0,
+    tokensCacheWrite: 0,
+    ...facts,
+  }) as WorkspaceSession;
+
+beforeEach(() => void vi.useFakeTimers({ now: NOW }));
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
+  const state = { automations: [AUTOMATION], runs: { a1: runs } } as unknown as AutomationState;
+  const reports: Record<string, RunReport> = {};
+  const { push } = fakeQv({
+    'automations:list': () => state,
+    'agents:sessions': () => ({ tracking: true, sessions }),
+    'automations:report'(id, report) {
+      reports[id] = report;
+      return null;
+    },
+  });
+  renderHook(useAutomationRunner);
+  await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
+  return { state, reports, push };
+}
+
+test.each<[Partial<WorkspaceSession>, RunReport['status']]>([
+  [{ status: 'working' }, undefined],
+  [{ status: 'needs_attention' }, 'attention'],
+  [{ status: 'error' }, 'failed'],
+  [{ status: 'idle', tokensOutput: 1 }, 'finished'],
+  [{ status: 'idle' }, undefined],
+  [{ status: 'idle', lastEventAt: NOW - 50_000 }, 'finished'],
+])('a running run whose session is %j becomes %s', async (facts, status) => {
+  const { reports } = await mount([run('r1')], [session('s1', facts)]);
+  expect(reports).toEqual({ r1: { sessionUuid: 's1', status } });
+});
+
+test('runs in one folder each get a session of their own, and a run without its tab is closed', async () => {
+  const runs = [run('r1'), run('r2'), run('r3', { sessionUuid: 's3' }), run('r4', { tabId: 'gone' })];
+  const { reports } = await mount(runs, [session('s3'), session('sub', { parentUuid: 's3' }), session('s1'), session('s2')]);
+  expect(reports).toEqual({ r1: { sessionUuid: 's1' }, r2: { sessionUuid: 's2' }, r4: { status: 'closed' } });
+});
+
+test('only a run by hand takes the front', async () => {
+  const { push, reports } = await mount([]);
+  const fire = (trigger: AutomationRun['trigger']) =>
+    push('automations:fire', {
+      run: run(trigger, { trigger }),
+      automation: AUTOMATION,
+      cwd: '/code',
+      prompt: 'Go',
+    } as AutomationFire);
+  fire('catchup');
+  expect(useWorkbench.getState().activeTabId).toBe('home');
+  fire('manual');
+  expect(reports['manual']).toEqual({ status: 'running', tabId: useWorkbench.getState().activeTabId });
+});
+
+test("the last day's ended runs are inbox rows, which stay read", async () => {
+  const { state, push } = await mount(
+    [
+      run('r1', { status: 'finished', endedAt: NOW, sessionUuid: 's1' }),
+      run('r2', { status: 'skipped', endedAt: NOW }),
+      run('r3', { status: 'failed', endedAt: NOW - 23 * HOUR, note: 'No.' }),
+      run('r4', { status: 'failed', endedAt: NOW - 25 * HOUR }),
+    ],
+    [session('s1')],
+  );
+  useInbox.getState().markRead('automation-r3');
+  push('automations:changed', state);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(useInbox.getState().items).toMatchObject([
+    { title: 'Finished: Standup', body: 'Alpha', attention: false, read: false, resume: { resumeId: 's1' } },
+    { title: 'Failed: Standup', body: 'Alpha - No.', attention: true, read: true },
+  ]);
+});
