@@ -53,13 +53,13 @@ test('an automation is made from a template and run by hand, and a quit interrup
   await page.getByRole('combobox', { name: 'Schedule' }).click();
   await page.getByRole('option', { name: 'Every few hours' }).click();
   await page.getByRole('combobox', { name: 'Model' }).click();
-  await page.getByRole('option', { name: 'Sonnet 5.5' }).click();
+  await page.getByRole('option', { name: 'Haiku 4.5' }).click();
   await button('Save').click();
   await card('Daily standup summary').getByText('Every 4 hours in Alpha. Next:').waitFor();
 
   await card('Daily standup summary').getByRole('button', { name: 'Run now' }).click();
   await page.locator('.xterm:visible').waitFor();
-  await expect.poll(() => model.requests.findLast(({ side }) => !side)?.model, SLOW).toBe('claude-sonnet-5-5');
+  await expect.poll(() => model.requests.findLast(({ side }) => !side)?.model, SLOW).toBe('claude-haiku-4-5-20251001');
 
   app.process.kill();
   await app.ended();

@@ -13,8 +13,8 @@ import { startHookServer } from './hook-server.js';
 
 const BATCH = { path: '/agent-board/api/v1/sessions/batch' };
 const reversible: Secrets = {
-  encrypt: async text => Buffer.from(text).reverse(),
-  decrypt: async bytes => Buffer.from(bytes).reverse().toString(),
+  encrypt: async text => Buffer.from(text).toReversed(),
+  decrypt: async bytes => Buffer.from(bytes.toReversed()).toString(),
 };
 const mints = () => server.log().filter(({ path }) => path === DEVICE_TOKENS_PATH).length;
 const stored = () => expect.poll(() => [...server.world.agentSessions]);

@@ -173,7 +173,7 @@ describe('uploads', () => {
   });
 
   test("a flush that outlives its engine leaves the next one's state alone", async () => {
-    let accept = (_: boolean) => {};
+    let accept!: (accepted: boolean) => void;
     const { engine, claude, statePath } = trackedHome({ send: () => new Promise(resolve => (accept = resolve)) });
     claude('s1', asked('Go'));
     await engine.scan();
