@@ -1,0 +1,98 @@
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../../../../dev/test-folder.js';
+import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
+import type { RepoOverview } from '../../../contract/reposync.js';
+import { openSettings } from '../../settings.js';
+import { repoSyncHandlers } from './handlers.js';
+
+/** The sign-in of gh is remembered for a minute. */
+beforeEach(() => void vi.setSystemTime(Date.now() + 61_000));
+
+function gitSync(links: Record<string, string>) {
+  const folders = { projectFolders: () => links, projectFolder: (key: string) => links[key] ?? null };
+  const handlers = repoSyncHandlers({ settings: openSettings(join(newFolder(), 'settings.json')), folders, now: Date.now });
+  return {
+    repos: async () => handlers['reposync:repos'](),
+    overview: async (fetch = true, key = 'shop') => handlers['reposync:overview'](key, fetch),
+  };
+}
+
+const advice = ({ suggestions }: RepoOverview) => suggestions.map(({ text }) => text);
+
+test('the advice follows a branch from its first commit to its clean-up', async () => {
+  const { repo, origin, clone } = await githubRepository();
+  const { overview } = gitSync({ shop: repo.folder });
+  const first = await overview(false);
+  expect(advice(first)).toEqual([]);
+
+  repo.git('switch', '--quiet', '-c', 'cart');
+  repo.commit('Cart', { cart: '1' });
+  repo.write({ notes: 'n' });
+  expect(await overview(false)).toBe(first);
+  expect(advice(await overview())).toEqual([
+    'Commit or stash 1 uncommitted change before pulling or switching branches.',
+    'Push cart and open a pull request: 1 commit ahead of main, no upstream yet.',
+  ]);
+
+  repo.commit('Notes');
+  repo.git('push', '--quiet', '-u', 'origin', 'cart');
+  expect(advice(await overview())).toEqual(['Open a pull request for cart: 2 commits ahead of main, none open.']);
+
+  const mine = await origin.open({ title: 'Cart', head: 'cart', author: 'ann-lee' });
+  const colleague = clone();
+  colleague.commit('Fix', { fix: '1' });
+  colleague.git('push', '--quiet', 'origin', 'HEAD:fix');
+  vi.setSystemTime(Date.now() + 1000);
+  await origin.merge(await origin.open({ title: 'Fix', head: 'fix', author: 'bob' }), 'SQUASH');
+  repo.commit('More');
+  const behind = await overview();
+  expect(advice(behind)).toEqual([
+    'Push cart: 1 commit not on origin/cart.',
+    'Merge or rebase main into cart: it is 1 commit behind origin/main.',
+    'Update main: local copy is 1 commit behind origin/main.',
+  ]);
+  expect(behind).toMatchObject({
+    remoteOnly: { names: ['fix'], total: 1 },
+    github: { mineOpen: [{ number: 1 }], othersOpen: [], recentlyMerged: [{ number: 2, isNew: true, mine: false }] },
+  });
+
+  await origin.merge(mine, 'SQUASH');
+  repo.git('switch', '--quiet', 'main');
+  const merged = await overview();
+  expect(advice(merged)).toEqual([
+    'Pull main: 2 commits on origin/main not in your clone yet.',
+    'Delete local branch cart: pull request #1 is merged.',
+  ]);
+  expect(merged.github.recentlyMerged.some(pr => pr.isNew)).toBe(false);
+
+  repo.git('worktree', 'add', '--quiet', `${repo.folder}-cart`, 'cart');
+  expect(advice(await overview()).at(-1)).toBe('Push cart: 1 commit not on origin/cart.');
+});
+
+test('a clone without origin, detached and in conflict, still has its overview', async () => {
+  const repo = localRepository({ a: 'start', b: 'start' });
+  repo.git('switch', '--quiet', '-c', 'other');
+  repo.commit('Other', { a: 'other' });
+  repo.git('switch', '--quiet', '--detach', 'main');
+  repo.commit('Detached', { a: 'detached' });
+  expect(() => repo.git('merge', 'other')).toThrow();
+  repo.write({ b: 'edited' });
+  const overview = await gitSync({ shop: repo.folder }).overview();
+  expect(overview).toMatchObject({
+    fetchedAt: null,
+    fetchError: expect.any(String),
+    current: { branch: null, detached: true, aheadOfDefault: null, tree: { conflicts: 1, modified: 1, staged: 0 } },
+    github: { available: false },
+    suggestions: [{ code: 'conflicts', branch: null }, { code: 'uncommitted' }],
+  });
+});
+
+test('a repository is listed once, and a folder that is none is refused', async () => {
+  const repo = localRepository({});
+  repo.git('worktree', 'add', '--quiet', `${repo.folder}-second`);
+  const { repos, overview } = gitSync({ plain: newFolder(), shop: repo.folder, again: `${repo.folder}-second` });
+  expect(await repos()).toEqual([{ projectKey: 'shop', root: repo.folder, github: null }]);
+  await expect(overview(true, 'plain')).rejects.toThrow('The linked folder is not a git repository.');
+  await expect(overview(true, 'unlinked')).rejects.toThrow('This project has no linked code folder.');
+});

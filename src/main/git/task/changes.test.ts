@@ -1,0 +1,149 @@
+import { execFile } from 'node:child_process';
+import { rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+import { localRepository } from '../../../../dev/test-repository.js';
+import { parseDiffByPath } from '../../../../ui/src/features/git/diff/parse-diff.js';
+import { MAX_DIFF_BYTES } from '../diff-text.js';
+import { gitInfo } from '../info.js';
+import { taskCommit, taskStatus } from './commit.js';
+import { taskDiff } from './diff.js';
+import { taskGitState } from './state.js';
+
+const task = { taskUniqId: 'u7', taskKey: 'WEB-7', caseNo: 7, title: 'Login' };
+const ODD_NAMES = [' leading', 'two words ', 'a b/c d', '"quoted"', "it's", '-dash', '*', ':(top)x', 'café', 'line\nbreak', 'a\\b\tc'];
+const filesOf = (names: string[], content: (name: string) => string) => Object.fromEntries(names.map(name => [name, content(name)]));
+
+/** A repository with the task's branch checked out. */
+function taskRepository(files: Record<string, string>) {
+  const repo = localRepository(files);
+  repo.git('switch', '--quiet', '-c', 'WEB-7-login');
+  return {
+    ...repo,
+    diff: (mode = 'working') => taskDiff(repo.folder, task, mode),
+    commitOnly: (...paths: string[]) => taskCommit(repo.folder, task, { paths, message: 'Work', push: false }),
+    committed: () => repo.git('show', '--format=', '--name-only', '--no-renames', '-z').split('\0').filter(Boolean),
+  };
+}
+
+test.each(['untracked', 'tracked'])('%s files with odd names each have their own diff, and are committed one by one', async kind => {
+  const repo = taskRepository(kind === 'tracked' ? filesOf(ODD_NAMES, () => 'old\n') : {});
+  repo.write(filesOf(ODD_NAMES, name => `${JSON.stringify(name)}\n`));
+  async function expectOwnDiffs(mode: string) {
+    const { files, diff } = await repo.diff(mode);
+    expect(files.map(file => file.path).sort()).toEqual(ODD_NAMES.toSorted());
+    const parsed = parseDiffByPath(diff);
+    for (const name of ODD_NAMES) expect(parsed.get(name)?.hunks[0]?.changes.at(-1)?.content).toBe(JSON.stringify(name));
+  }
+
+  await expectOwnDiffs('working');
+  expect((await taskStatus(repo.folder, task)).files.map(file => file.path).sort()).toEqual(ODD_NAMES.toSorted());
+  for (const name of ODD_NAMES) {
+    await repo.commitOnly(name);
+    expect(repo.committed()).toEqual([name]);
+  }
+  await expectOwnDiffs('branch');
+});
+
+test('renamed, binary, large and empty files are told apart, and a link is not followed', async () => {
+  const repo = taskRepository({ old: 'one\ntwo\nthree\n', gone: 'x\n', picture: '\0a' });
+  repo.git('mv', 'old', 'new name');
+  rmSync(join(repo.folder, 'gone'));
+  repo.write({ picture: '\0b', large: 'x'.repeat(300_000), bytes: 'a\0', empty: '', unended: 'a\nb' });
+  symlinkSync('/etc/passwd', join(repo.folder, 'link'));
+  const { files, diff, truncated } = await repo.diff();
+  expect(files).toMatchObject([
+    { path: 'gone', status: 'D', deletions: 1 },
+    { path: 'new name', status: 'R', oldPath: 'old', additions: 0 },
+    { path: 'picture', binary: true, omitted: true },
+    { path: 'bytes', status: '?', binary: true, omitted: true },
+    { path: 'empty', omitted: false, additions: 0 },
+    { path: 'large', binary: false, omitted: true },
+    { path: 'unended', additions: 2 },
+  ]);
+  expect(truncated).toBe(false);
+  const parsed = parseDiffByPath(diff);
+  expect(parsed.get('new name')).toMatchObject({ type: 'rename', hunks: [] });
+  expect(parsed.get('unended')?.hunks[0]?.changes.at(-1)).toMatchObject({ content: 'b', lineNumber: 2, noNewline: true });
+});
+
+test('a change set beyond the caps is cut to whole files and says so', async () => {
+  const repo = taskRepository(filesOf(['a', 'b', 'c'], () => ''));
+  repo.write(filesOf(['a', 'b', 'c'], () => `${'x'.repeat(99)}\n`.repeat(8000)));
+  const untracked = Array.from({ length: 250 }, (_, n) => `new/${n}`);
+  repo.write(filesOf(untracked, () => 'new\n'));
+  const { files, diff, truncated } = await repo.diff();
+  expect([truncated, files.length, diff.length <= MAX_DIFF_BYTES]).toEqual([true, 203, true]);
+  expect(files.filter(file => file.cut).map(file => file.path)).toEqual(['a', 'b', 'c']);
+  const parsed = parseDiffByPath(diff);
+  expect(['a', 'b', 'c'].map(path => parsed.get(path)?.hunks[0]?.changes.length)).toEqual([8000, 8000, undefined]);
+});
+
+test('a commit holds the chosen files and nothing else', async () => {
+  const repo = taskRepository({ moved: 'm\n'.repeat(9), reused: 'r\n'.repeat(9), staged: '1' });
+  repo.git('mv', 'moved', 'moved-to');
+  repo.git('mv', 'reused', 'reused-to');
+  repo.write({ reused: 'another file', staged: '2', fleeting: 'x', fresh: 'x' });
+  repo.git('add', 'staged', 'fleeting');
+  rmSync(join(repo.folder, 'fleeting'));
+
+  await expect(repo.commitOnly('fleeting')).rejects.toThrow('fleeting has no uncommitted changes. Refresh and try again.');
+  await expect(repo.commitOnly('fresh', 'unknown')).rejects.toThrow('unknown has no uncommitted changes.');
+  expect(repo.git('status', '--porcelain')).toContain('?? fresh');
+
+  await repo.commitOnly('moved-to', 'reused-to', 'fleeting', 'fresh');
+  expect(repo.committed()).toEqual(['fresh', 'moved', 'moved-to', 'reused-to']);
+  expect(repo.git('diff', '--cached', '--name-only')).toContain('staged');
+  expect(repo.read('reused')).toBe('another file');
+});
+
+test('a commit stands although its push fails', async () => {
+  const repo = taskRepository({});
+  repo.write({ a: 'a' });
+  const result = await taskCommit(repo.folder, task, { paths: ['a'], message: 'Work', push: true });
+  expect(result).toMatchObject({ commit: repo.git('rev-parse', '--short', 'HEAD'), pushed: false, pushError: expect.any(String) });
+});
+
+test('during a merge nothing is committed, and on a detached head the branch has no checkout', async () => {
+  const repo = taskRepository({ a: 'start' });
+  repo.commit('Ours', { a: 'ours' });
+  repo.git('switch', '--quiet', 'main');
+  repo.commit('Theirs', { a: 'theirs', b: 'b' });
+  repo.git('switch', '--quiet', '-');
+  expect(() => repo.git('merge', 'main')).toThrow();
+  await expect(repo.commitOnly('a')).rejects.toThrow('a has merge conflicts. Resolve them first.');
+  await expect(repo.commitOnly('b')).rejects.toThrow('cannot do a partial commit during a merge.');
+
+  repo.git('merge', '--abort');
+  repo.git('switch', '--quiet', '--detach');
+  expect((await repo.diff()).unavailable).toBe('The task branch is not checked out anywhere, so it has no uncommitted changes.');
+  await expect(repo.commitOnly('a')).rejects.toThrow('so there is nothing to commit.');
+  expect(await repo.diff('branch')).toMatchObject({ base: 'main', files: [{ path: 'a' }] });
+  expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'HEAD', ahead: null });
+});
+
+test("a folder's facts keep the first letter of a path and the tab in a subject", async () => {
+  const repo = taskRepository({ 'a.txt': '1' });
+  repo.commit('Before\tafter');
+  repo.write({ 'a.txt': '2' });
+  expect(await gitInfo(repo.folder)).toMatchObject({
+    files: [{ status: 'M', path: 'a.txt' }],
+    lastCommit: { subject: 'Before\tafter', when: expect.stringContaining('ago') },
+  });
+});
+
+test('another process adds and commits 200 times while the app keeps reading the repository', { timeout: 300_000 }, async () => {
+  const names = Array.from({ length: 100 }, (_, n) => `file-${n}`);
+  const repo = taskRepository(filesOf(names, name => name));
+  // A touched file makes a reading git want to refresh the index, for which it would take the lock.
+  const script = 'for n in $(seq 200); do touch file-*; echo $n > count; git add count && git commit -qm $n || exit 1; done';
+  const writer = { done: false };
+  const writing = promisify(execFile)('sh', ['-c', script], { cwd: repo.folder }).finally(() => (writer.done = true));
+  const reads = [() => gitInfo(repo.folder), () => taskGitState(repo.folder, task), () => taskStatus(repo.folder, task), repo.diff];
+  const reading = reads.map(async read => {
+    while (!writer.done) await read();
+  });
+  await Promise.all([writing, ...reading]);
+  expect(repo.git('rev-list', '--count', 'main..')).toBe('200');
+});

@@ -1,0 +1,133 @@
+import { execFileSync } from 'node:child_process';
+import { symlinkSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../../../../dev/test-folder.js';
+import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
+import { ghState } from '../gh-state.js';
+import { pullRequestChecks } from './checks.js';
+import { taskBranch } from './naming.js';
+import { createPullRequest, mergePullRequest } from './pull-requests.js';
+import { taskGitState } from './state.js';
+
+const task = { taskUniqId: 'u7', taskKey: 'WEB-7', caseNo: 7, title: 'Login' };
+const BRANCH = 'WEB-7-login';
+const input = { branch: BRANCH, base: '', title: ' Login ', body: '', draft: false };
+const merge = { number: 1, branch: BRANCH, method: 'unknown', deleteRemote: true };
+
+/** The sign-in of gh is remembered for a minute. */
+const letSignInGoStale = () => void vi.setSystemTime(Date.now() + 61_000);
+beforeEach(letSignInGoStale);
+
+async function branchWithWork() {
+  const github = await githubRepository();
+  github.repo.git('switch', '--quiet', '-c', BRANCH);
+  github.repo.commit('Work', { 'login.txt': 'login' });
+  return { ...github, folder: github.repo.folder };
+}
+
+function useScriptedGh(script: string): void {
+  const folder = newFolder();
+  writeFileSync(join(folder, 'gh'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env['PATH']}`);
+}
+
+test.each([
+  [['web-7-hotfix', BRANCH], [], BRANCH],
+  [['WEB-70-x', 'web-7x', 'web-7/notes'], [], undefined],
+  [['main', 'qv/WEB-7-fix'], ['web-7'], 'qv/WEB-7-fix'],
+  [[], ['feature/web-7'], 'feature/web-7'],
+])("among %j and origin's %j the task's branch is %s", (local, remote, name) => {
+  expect(taskBranch({ local, remote, current: null }, task)?.name).toBe(name);
+});
+
+test('a pull request is opened after a push, lists its checks and is merged; only its branch goes', async () => {
+  const { folder, repo, origin } = await branchWithWork();
+  await expect(createPullRequest(folder, { ...input, title: ' ' })).rejects.toThrow('Give the pull request a title.');
+  expect(await createPullRequest(folder, input)).toMatchObject({ number: 1, title: 'Login', base: 'main', state: 'OPEN' });
+  origin.pulls[0]!.checks = [
+    { name: 'unit', workflow: 'CI', conclusion: 'FAILURE', link: 'https://ci.test/1' },
+    { name: 'lint', conclusion: 'SKIPPED', link: 'javascript:alert(1)' },
+    { name: 'deploy' },
+  ];
+  expect(await taskGitState(folder, task)).toMatchObject({
+    gh: { authenticated: true, account: 'ann-lee' },
+    branch: { local: true, remote: true, ahead: 0, behind: 0, changed: 0, worktree: folder },
+    pr: { checks: { failed: 1, passed: 1, pending: 1 } },
+  });
+  expect((await pullRequestChecks(folder, 1)).checks.toSorted((a, b) => a.name.localeCompare(b.name))).toMatchObject([
+    { name: 'deploy', bucket: 'pending' },
+    { name: 'lint', bucket: 'skipping', link: null },
+    { name: 'unit', workflow: 'CI', bucket: 'fail', link: 'https://ci.test/1' },
+  ]);
+
+  await origin.git('tag', BRANCH, 'main');
+  expect(await mergePullRequest(folder, merge)).toMatchObject({ state: 'MERGED' });
+  expect(await origin.git('log', '-1', '--format=%s', 'main')).toBe('Login (#1)');
+  expect(await origin.git('for-each-ref', '--format=%(refname)')).toBe(`refs/heads/main\nrefs/tags/${BRANCH}`);
+  expect(repo.git('branch', '--show-current')).toBe(BRANCH);
+});
+
+test('the branch stays on origin while the merge is only queued, or cannot be read back', async () => {
+  const { folder, hub, origin } = await branchWithWork();
+  hub.failures.set('PullRequestList', 'Down.');
+  expect(await createPullRequest(folder, input)).toBeNull();
+  expect(await taskGitState(folder, task)).toMatchObject({ pr: null, prError: expect.stringContaining('Down.') });
+  hub.failures.clear();
+
+  origin.mergeQueue = true;
+  expect(await mergePullRequest(folder, merge)).toMatchObject({ state: 'OPEN' });
+  origin.mergeQueue = false;
+  hub.failures.set('PullRequestList', 'Down.');
+  expect(await mergePullRequest(folder, merge)).toBeNull();
+  expect(origin.pulls[0]?.state).toBe('MERGED');
+  expect(await origin.git('branch', '--list', BRANCH)).toContain(BRANCH);
+});
+
+test('GitHub is not asked while gh is signed out or missing, which is remembered for a minute', async () => {
+  const { folder, hub } = await branchWithWork();
+  await hub.setSignedIn(false);
+  expect(await taskGitState(folder, task)).toMatchObject({ gh: { installed: true, authenticated: false }, pr: null, prError: null });
+  await hub.setSignedIn(true);
+  expect((await pullRequestChecks(folder, 1)).reason).toBe('Sign the GitHub CLI in (gh auth login) to see checks.');
+  expect(hub.calls).toEqual([]);
+
+  const onlyGit = newFolder();
+  symlinkSync(execFileSync('which', ['git'], { encoding: 'utf8' }).trim(), join(onlyGit, 'git'));
+  vi.stubEnv('PATH', onlyGit);
+  letSignInGoStale();
+  expect(await taskGitState(folder, task)).toMatchObject({ gh: { installed: false }, branch: { name: BRANCH }, prError: null });
+  expect((await pullRequestChecks(folder, 1)).reason).toBe('Install the GitHub CLI (gh) to see checks.');
+});
+
+test('without origin there are no pull requests, and a token in its address stays in the main process', async () => {
+  const { folder, git } = localRepository({});
+  await expect(createPullRequest(folder, input)).rejects.toThrow('The repository has no GitHub remote named origin.');
+  expect((await pullRequestChecks(folder, 1)).reason).toBe('The origin remote is not on GitHub.');
+  git('remote', 'add', 'origin', 'https://ann:secret@git.test/shop.git');
+  expect(await taskGitState(folder, task)).toMatchObject({ repo: { github: null, remoteUrl: 'https://git.test/shop.git' } });
+});
+
+test.each([
+  ['Logged in to github.com as ann-lee (oauth_token)', true, 'ann-lee'],
+  ['Logged in to github.com account ann-lee (keyring)', true, 'ann-lee'],
+  ['Failed to log in to github.com account ann-lee', false, null],
+])('gh succeeds with "%s"', async (line, authenticated, account) => {
+  localRepository();
+  useScriptedGh(`echo '${line}'`);
+  expect(await ghState()).toEqual({ installed: true, authenticated, account });
+});
+
+test("a newer gh's checks are read although it exits with a failure", async () => {
+  const { folder, git } = localRepository({});
+  git('remote', 'add', 'origin', 'git@github.com:acme/shop.git');
+  useScriptedGh(`case "$*" in
+    "pr checks 1 -R acme/shop "*) echo '[{"name":"unit","bucket":"fail"},{"name":"odd","bucket":"new"}]'; exit 1;;
+    "pr checks 2 "*) echo 'no checks reported on the branch' >&2; exit 1;;
+    "pr checks "*) printf 'first\\nsecond\\nthird\\n' >&2; exit 1;;
+    *) echo 'Logged in to github.com account ann';;
+  esac`);
+  expect((await pullRequestChecks(folder, 1)).checks.map(check => check.bucket)).toEqual(['fail', 'pending']);
+  expect(await pullRequestChecks(folder, 2)).toEqual({ available: true, reason: null, checks: [] });
+  await expect(pullRequestChecks(folder, 3)).rejects.toThrow(/^second third$/);
+});
