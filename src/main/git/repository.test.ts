@@ -54,6 +54,7 @@ test.each([
   ['ssh://git@github.com/acme/shop', 'acme/shop'],
   ['https://GitHub.com/Acme/shop.js.GIT/', 'Acme/shop.js'],
   ['https://github.com/acme/shop/tree', undefined],
+  ['https://notgithub.com/acme/shop', undefined],
   ['https://gitlab.example/acme/shop', undefined],
 ])('%s is %s', (url, name) => {
   const github = githubOf(url);

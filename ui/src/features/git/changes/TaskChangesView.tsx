@@ -72,11 +72,10 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
         />
         <RefreshButton size="md" name="Refresh changes" loading={loading} onRefresh={reload} />
       </div>
+      {notes.length > 0 && <ReviewNotesPanel {...review} branch={answer?.branch ?? 'the task branch'} />}
       <div aria-busy={loading} className={cx('flex min-h-0 flex-1 flex-col gap-2', loading && answer && 'opacity-60')}>
         {content()}
       </div>
-      {/* Below the diff, so that no line moves away under the pointer when a note is added. */}
-      {notes.length > 0 && <ReviewNotesPanel {...review} branch={answer?.branch ?? 'the task branch'} />}
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { useCallback, useMemo, useState } from 'react';
 import { counted } from '#contract/counted.js';
 import type { TaskIdentity } from '#contract/task.js';
 import { commitProblem, type CommitResult, type TaskStatusResult } from '#contract/taskgit.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswer, useNewest } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import { addTaskComment, type TaskDetail } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
@@ -70,12 +70,15 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
   const [postToTask, setPostToTask] = useStoredChoice(POST_TO_TASK_KEY, ON_OR_OFF, '0');
   const [committing, setCommitting] = useState<CommitKind | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
+  const { begin } = useNewest();
   const message = typed.trim();
   const files = status?.files ?? [];
   const problem = status && files.length > 0 ? commitProblem(message, chosen.size, status.limits) : undefined;
 
   async function commit(kind: CommitKind) {
     const paths = [...new Set(files.map(file => file.path))].filter(path => chosen.has(path));
+    // A commit's hooks can take so long that the user closes the dialog meanwhile.
+    const isStillOpen = begin();
     setCommitting(kind);
     setFailure(null);
     try {
@@ -87,9 +90,10 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
           toast.error('The commit was made, but the task comment failed.'),
         );
       onDone();
-      onClose();
+      if (isStillOpen()) onClose();
     } catch (e) {
-      setFailure(sentenceOf(e));
+      if (isStillOpen()) setFailure(sentenceOf(e));
+      else toast.error(`Could not commit: ${sentenceOf(e)}`);
     }
     setCommitting(null);
   }
@@ -107,8 +111,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
   });
 
   return (
-    // A commit's hooks can take a while, and their refusal has no other place to show than this dialog.
-    <Dialog open onOpenChange={() => committing || onClose()}>
+    <Dialog open onOpenChange={onClose}>
       <DialogContent
         title="Commit"
         className="[--width:620px]"

@@ -1,0 +1,109 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AllHandlers } from '#contract/channels.js';
+import type { PullRequestView, StatusEntry, TaskBranchState, TaskGitAnswer, TaskRepositoryState } from '#contract/taskgit.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import type { TaskRecord } from '../../api/task-record.js';
+import { KitProvider } from '../../kit/provider.js';
+import { toast } from '../../kit/toaster.js';
+import { TaskGitSection } from './TaskGitSection.js';
+
+const taskOf = (id: number) =>
+  ({ id, uniq_id: `u${id}`, case_no: id, title: 'Login', project: { uniq_id: 'p', short_name: 'WEB' }, source: 'v4' }) as TaskRecord;
+const repo = { root: '/shop', mainRoot: '/shop', defaultBranch: 'main', github: { owner: 'acme', repo: 'shop' }, remoteUrl: '' };
+const counts = { ahead: 0, behind: 0, changed: 0 };
+const branch: TaskBranchState = { name: 'WEB-4', local: true, remote: true, worktree: '/shop', lastCommit: null, ...counts };
+const checks = { passed: 0, failed: 0, pending: 0 };
+const pr = { number: 9, title: 'Login', url: null, state: 'OPEN', head: 'WEB-4', base: 'main', checks } as PullRequestView;
+
+const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskGitAnswer => ({
+  folder: '/shop',
+  repo,
+  branches: { local: [], remote: [], current: null },
+  gh: { installed: true, authenticated: true, account: null },
+  suggestedBranch: 'WEB-4',
+  branch,
+  pr: null,
+  prError: null,
+  detectedFrom: null,
+  candidates: [],
+  ...change,
+});
+
+function show(handlers: Partial<AllHandlers>) {
+  fakeQv(handlers);
+  return render(<TaskGitSection task={taskOf(4)} />, { wrapper: KitProvider });
+}
+const click = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }));
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
+
+test.each<[string, TaskGitAnswer, string[]]>([
+  ['has 2 inside', { folder: '/code', repo: null, detectedFrom: null, candidates: ['/a', '/b'] }, ['/a', '/b', 'Change folder']],
+  ['remote only', stateWith({ branch: { ...branch, local: false, worktree: null } }), ['Changes', 'Create pull request']],
+  [
+    'The origin remote is not on GitHub',
+    stateWith({ repo: { ...repo, github: null }, branch: { ...branch, ahead: null } }),
+    ['Terminal', 'Changes', 'Commit', 'Push'],
+  ],
+  [
+    'Install the GitHub CLI',
+    stateWith({ gh: { installed: false, authenticated: false, account: null } }),
+    ['Terminal', 'Changes', 'Commit'],
+  ],
+  [
+    'Sign the GitHub CLI in once',
+    stateWith({ gh: { installed: true, authenticated: false, account: null } }),
+    ['Terminal', 'Changes', 'Commit', 'Open terminal'],
+  ],
+  ['Draft', stateWith({ pr: { ...pr, state: 'DRAFT' } }), ['Terminal', 'Changes', 'Commit']],
+])('where it says "%s", only what can be done is offered', async (text, state, offered) => {
+  show({ 'taskgit:state': () => state });
+  await screen.findByText(text, { exact: false });
+  const usable = screen.getAllByRole<HTMLButtonElement>('button').filter(button => !button.disabled);
+  expect(usable.map(button => button.textContent).filter(Boolean)).toEqual(offered);
+});
+
+test("one task's late answer never shows for the next", async () => {
+  const waiting: ((state: TaskGitAnswer) => void)[] = [];
+  const { rerender } = show({ 'taskgit:state': () => new Promise(resolve => waiting.push(resolve)) });
+  rerender(<TaskGitSection task={taskOf(5)} />);
+  await act(async () => waiting[1]!(stateWith({ branch: null })));
+  await act(async () => waiting[0]!(stateWith()));
+  expect(screen.queryByText('WEB-4')).toBeNull();
+  screen.getByText('No branch for this task yet.');
+});
+
+test('a merge that GitHub has only queued is not called merged', async () => {
+  const [success, info] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'info')];
+  show({ 'taskgit:state': () => stateWith({ pr }), 'taskgit:merge': () => pr });
+  await click('Merge');
+  fireEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Merge' }));
+  await waitFor(() => expect(info).toHaveBeenCalled());
+  expect(success).not.toHaveBeenCalled();
+});
+
+test("the first files without a conflict are committed, and a failed push still leaves a comment on the task's server", async () => {
+  const errors = vi.spyOn(toast, 'error');
+  const files = ['conflict', 'a', 'b', 'c'].map(path => ({ path, oldPath: null, conflicted: path === 'conflict' }) as StatusEntry);
+  const commit = vi.fn<AllHandlers['taskgit:commit']>(() => ({ branch: 'WEB-4', commit: 'abc', pushed: false, pushError: 'Offline' }));
+  const request = vi.fn<AllHandlers['api:request']>(() => ({ ok: true, status: 200, data: { success: true, data: {} } }));
+  show({
+    'taskgit:state': () => stateWith(),
+    'taskgit:status': () => ({ branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
+    'taskgit:commit': commit,
+    'api:request': request,
+  });
+  await click('Commit');
+  fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: ' Subject\n\nBody ' } });
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Post the commit to the task as a comment' }));
+  await click('Commit and push');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(commit.mock.calls[0]![2]).toEqual({ paths: ['a', 'b'], message: 'Subject\n\nBody', push: true });
+  expect(errors.mock.calls).toEqual([['The commit was made, but the push failed: Offline']]);
+  expect(request.mock.calls[0]![0]).toMatchObject({ source: 'v4', body: { body: 'Committed abc on WEB-4: Subject (2 files)' } });
+});

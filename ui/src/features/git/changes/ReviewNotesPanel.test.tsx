@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ToolCatalogue } from '#contract/tools.js';
+import { fakeQv } from '../../../../../dev/fake-qv.js';
+import type { TaskDetail } from '../../../api/tasks.js';
+import { KitProvider } from '../../../kit/provider.js';
+import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { formatReviewNotes, newReviewNote } from './review-notes.js';
+import { ReviewNotesPanel } from './ReviewNotesPanel.js';
+
+const task = { id: 4, uniq_id: 'u4', title: 'Login', project: { uniq_id: 'p' }, source: 'v4' } as TaskDetail;
+const note = (text: string, code = 'code') => newReviewNote({ path: 'a.ts', changeKey: 'I3', line: 3, code }, text);
+const notes = ['a', 'b', 'c'].map(letter => note(letter.repeat(1000)));
+const queue = (length: number) => addContextChip({ source: 'diff', label: '', text: 'x'.repeat(length) });
+
+function showPanel() {
+  const agents = ['claude', 'gemini'].map(id => ({ id, name: id, installed: true }));
+  fakeQv({ 'tools:list': () => ({ agents }) as ToolCatalogue });
+  const setNotes = vi.fn();
+  const identity = { taskUniqId: 'u4', caseNo: 4, title: 'Login' };
+  render(<ReviewNotesPanel {...{ notes, setNotes, task, identity }} cwd="/work" branch="login" onLeave={() => {}} />, {
+    wrapper: KitProvider,
+  });
+  return setNotes;
+}
+
+beforeEach(() => {
+  cleanup();
+  useContextChips.getState().clear();
+});
+
+test('a note quotes the start of its line, and its own lines are indented', () => {
+  expect(formatReviewNotes([note('One\ntwo', `  ${'x'.repeat(299)}`)], 'Notes:')).toBe(
+    `Notes:\n\n1. a.ts:3\n   > ${'x'.repeat(298)}...\n   One\n   two`,
+  );
+});
+
+test('the notes for which the chat has no room stay in the list', () => {
+  const setNotes = showPanel();
+  queue(9500);
+  fireEvent.click(screen.getByRole('button', { name: 'Send to chat' }));
+  expect(useContextChips.getState().chips[1]).toMatchObject({
+    label: '2 review notes',
+    text: expect.stringMatching(/^Code review notes on login \(#4\):.*b\n\n\[truncated 1 note\]$/s),
+  });
+  fireEvent.click(screen.getByRole('button', { name: 'Send to chat' }));
+  expect(setNotes.mock.calls).toEqual([[[notes[2]]]]);
+});
+
+test("an agent that takes a prompt gets the notes in the task's checkout", async () => {
+  showPanel();
+  const menu = screen.getByRole<HTMLButtonElement>('button', { name: 'Send to agent terminal' });
+  await waitFor(() => expect(menu.disabled).toBe(false));
+  fireEvent.keyDown(menu, { key: 'Enter' });
+  fireEvent.click(await screen.findByRole('menuitem'));
+  expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({
+    title: 'claude review #4',
+    params: { toolId: 'claude', cwd: '/work', taskId: 4, source: 'v4', prompt: expect.stringContaining('3. a.ts:3') },
+  });
+});

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import type { BranchRow, CurrentBranchState, SuggestionCode } from '#contract/reposync.js';
+import { currentBranchStatus, currentBranchSummary } from './current-branch.js';
+import { groupNextSteps } from './next-steps.js';
+
+const tree = { staged: 0, modified: 0, untracked: 0, conflicts: 0 };
+const level = { ahead: 0, behind: 0, aheadOfDefault: 0, behindDefault: 0 };
+const current: CurrentBranchState = { branch: 'cart', detached: false, upstream: 'origin/cart', ...level, tree };
+const defaultBranch = { name: 'main', exists: true, ahead: 0, behind: 0 };
+
+function stepsFor(advice: [code: SuggestionCode, branch: string, upstream?: string][], main = 'main') {
+  const rest = { ...level, ahead: 2, gone: false, committedAt: null, sha: '', subject: '', worktree: null, pr: null };
+  return groupNextSteps({
+    current,
+    defaultBranch: { ...defaultBranch, name: main },
+    suggestions: advice.map(([code, branch]) => ({ code, branch, text: '' })),
+    branches: advice.map(([, name, upstream]): BranchRow => ({ name, upstream: upstream ?? `origin/${name}`, ...rest })),
+  });
+}
+
+test('steps are grouped by kind, the most urgent first, each with its command', () => {
+  const groups = stepsFor([
+    ['push', 'cart'],
+    ['update-main', 'main'],
+    ['delete-branch', 'old'],
+    ['push', 'team/fix'],
+    ['delete-branch', 'older'],
+    ['push', 'renamed', 'origin/main'],
+  ]);
+  expect(groups.map(({ title, items, groupCommand }) => [title, items.map(item => item.command), groupCommand])).toEqual([
+    ['Update local main', ['git fetch origin main:main'], null],
+    ['Push 3 branches', ['git push', 'git push origin team/fix', null], null],
+    ['Clean up 2 branches', ['git branch -d old', 'git branch -d older'], 'git branch -d old older'],
+  ]);
+});
+
+test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that holds the name %s', name => {
+  const ofDefault = (['merge-main', 'update-main', 'open-pr'] as const).map(code => stepsFor([[code, 'cart']], name));
+  const ofBranch = (['push-open-pr', 'push', 'delete-branch'] as const).map(code => stepsFor([[code, name]]));
+  expect([...ofDefault, ...ofBranch].map(([group]) => group!.items[0]!.command)).toEqual(Array(6).fill(null));
+  const [cleanUp] = stepsFor([
+    ['delete-branch', 'old'],
+    ['delete-branch', name],
+  ]);
+  expect(cleanUp!.groupCommand).toBeNull();
+});
+
+test.each<[Partial<CurrentBranchState>, string, string]>([
+  [{}, 'All synced', 'Up to date with origin/cart. Level with main.'],
+  [{ upstream: null, aheadOfDefault: 1 }, 'Unpushed work', 'Not pushed yet, no upstream branch. 1 commit ahead of main.'],
+  [
+    { ahead: 1, behind: 2, aheadOfDefault: 3, behindDefault: 1 },
+    'Needs attention',
+    '1 commit to push and 2 commits to pull on origin/cart. 3 commits ahead and 1 behind main.',
+  ],
+  [
+    { branch: null, detached: true, upstream: null, aheadOfDefault: null, tree: { ...tree, conflicts: 1, staged: 1 } },
+    'Conflicts',
+    'Detached HEAD, not on a branch. 2 uncommitted changes.',
+  ],
+])('the current branch with %j', (change, label, summary) => {
+  const overview = { current: { ...current, ...change }, defaultBranch };
+  expect([currentBranchStatus(overview).label, currentBranchSummary(overview)]).toEqual([label, summary]);
+});

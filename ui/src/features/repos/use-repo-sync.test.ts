@@ -1,0 +1,35 @@
+// @vitest-environment happy-dom
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import type { RepoOverview } from '#contract/reposync.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { useRepoSync } from './use-repo-sync.js';
+
+test('only Refresh fetches, only a choice is stored, and a return to the tab reads the list alone', async () => {
+  localStorage.setItem('qv.repoSync.project', 'unlinked');
+  let keys = ['a', 'b'];
+  const asked: string[] = [];
+  fakeQv({
+    'reposync:repos': () => keys.map(projectKey => ({ projectKey, root: `/${projectKey}`, github: null })),
+    'reposync:overview'(key, fetch) {
+      asked.push(`${fetch ? 'fetch' : 'look'} ${key}`);
+      if (fetch) throw new Error('Gone.');
+      return { repo: { root: `/${key}` } } as RepoOverview;
+    },
+  });
+  const { result, rerender } = renderHook(active => useRepoSync(active), { initialProps: true });
+  await waitFor(() => expect(result.current.overview?.repo.root).toBe('/a'));
+  expect(localStorage.getItem('qv.repoSync.project')).toBe('unlinked');
+
+  act(() => result.current.refresh());
+  await waitFor(() => expect(result.current).toMatchObject({ error: 'Gone.', overview: { repo: { root: '/a' } } }));
+  act(() => result.current.select('b'));
+  await waitFor(() => expect(result.current.overview?.repo.root).toBe('/b'));
+  expect(localStorage.getItem('qv.repoSync.project')).toBe('b');
+
+  keys = ['a', 'b', 'c'];
+  rerender(false);
+  rerender(true);
+  await waitFor(() => expect(result.current.repos).toHaveLength(3));
+  expect(asked).toEqual(['look a', 'fetch a', 'look b']);
+});
