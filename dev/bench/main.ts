@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { benchBridge } from './bridge.js';
 import { benchFirstText } from './first-text.js';
 import { benchCollector } from './collector.js';
+import { benchGit } from './git.js';
 import { benchMessages } from './messages.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
@@ -17,6 +18,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   bridge: benchBridge,
   'first-text': benchFirstText,
   collector: benchCollector,
+  git: benchGit,
   workbench: benchWorkbench,
   terminal: benchTerminal,
 };

@@ -2,12 +2,10 @@
 import type { Page } from 'playwright-core';
 import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
+import { scrollingRate } from './scrolling.js';
 
 const TASKS = 2000;
 const TIMES = 5;
-/** Pixels a second, a wheel turned fast: about a hundred new rows. */
-const SPEED = 3000;
-const SECONDS = 3;
 const WORD = 'spreadsheet';
 const MB = 1e6;
 
@@ -24,35 +22,6 @@ async function loadAll(page: Page): Promise<void> {
     while ((await rows()) === loaded) await wait(page, 10);
     loaded = await rows();
   }
-}
-
-/** Frames a second. The page gets to draw one only when the last is on its way to the screen, so none is counted that nobody sees. */
-async function scroll(page: Page): Promise<number> {
-  await areaOf(page).evaluate(area => area.scrollTo({ top: 0 }));
-  await wait(page, 300);
-  const { x, y, width, height } = (await areaOf(page).boundingBox())!;
-  const counter = await page.evaluateHandle(() => {
-    const from = performance.now();
-    const count = { frames: 0, stop: () => (count.frames / (performance.now() - from)) * 1000 };
-    const next = () => {
-      count.frames++;
-      requestAnimationFrame(next);
-    };
-    requestAnimationFrame(next);
-    return count;
-  });
-  const session = await page.context().newCDPSession(page);
-  await session.send('Input.synthesizeScrollGesture', {
-    x: x + width / 2,
-    y: y + height / 2,
-    yDistance: -SPEED * SECONDS,
-    speed: SPEED,
-    gestureSourceType: 'mouse',
-    preventFling: true,
-  });
-  const rate = await counter.evaluate(count => count.stop());
-  await session.detach();
-  return rate;
 }
 
 async function type(page: Page): Promise<number[]> {
@@ -82,7 +51,7 @@ export async function benchSheet(page: Page, memory: () => Promise<number>): Pro
   await page.getByRole('columnheader', { name: 'Estimate' }).waitFor();
   await loadAll(page);
   const rates: number[] = [];
-  for (let i = 0; i < TIMES; i++) rates.push(await scroll(page));
+  for (let i = 0; i < TIMES; i++) rates.push(await scrollingRate(areaOf(page)));
   const typing = await type(page);
   const grown = (await held()) - before;
   return [

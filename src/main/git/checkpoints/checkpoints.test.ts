@@ -1,4 +1,15 @@
-import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
@@ -54,52 +65,56 @@ function changeAtRandom(repo: Checkout, random: (below: number) => number, steps
   }
 }
 
-test('on random trees a revert brings the checkpoint back and its undo the rest, or nothing is written', { timeout: 300_000 }, async () => {
-  const outcomes = { reverted: 0, refused: 0 };
-  for (let seed = 1; seed <= RANDOM_TREES; seed++) {
-    let state = seed * 7919;
-    const random = (below: number) => (state = (state * 48271) % 2147483647) % below;
-    const repo = localRepository({ '.gitignore': '*.log\n', stashed: '1' });
-    const notIgnored = () => {
-      const listed = repo.git('ls-files', '-z', '--cached', '--others', '--exclude-standard').split('\0');
-      return Object.fromEntries(Object.entries(onDisk(repo.folder)).filter(([path]) => listed.includes(path)));
-    };
-    const usersOwn = () => [repo.git('rev-parse', 'HEAD', 'stash'), readFileSync(join(repo.folder, '.git/index'), 'hex')];
-    repo.write({ stashed: '2' });
-    repo.git('stash');
-    changeAtRandom(repo, random, 10);
-    repo.commit('Tracked');
-    changeAtRandom(repo, random, 6);
-    const terminal = terminalIn(repo.folder);
-    const [own, recorded] = [usersOwn(), notIgnored()];
-    const { n } = await terminal.save();
-    changeAtRandom(repo, random, 8);
-    const [before, visibleBefore] = [onDisk(repo.folder), notIgnored()];
+test(
+  'on random trees a revert brings the checkpoint back and its undo the rest, or nothing is written',
+  { timeout: 300_000 },
+  async () => {
+    const outcomes = { reverted: 0, refused: 0 };
+    for (let seed = 1; seed <= RANDOM_TREES; seed++) {
+      let state = seed * 7919;
+      const random = (below: number) => (state = (state * 48271) % 2147483647) % below;
+      const repo = localRepository({ '.gitignore': '*.log\n', stashed: '1' });
+      const notIgnored = () => {
+        const listed = repo.git('ls-files', '-z', '--cached', '--others', '--exclude-standard').split('\0');
+        return Object.fromEntries(Object.entries(onDisk(repo.folder)).filter(([path]) => listed.includes(path)));
+      };
+      const usersOwn = () => [repo.git('rev-parse', 'HEAD', 'stash'), readFileSync(join(repo.folder, '.git/index'), 'hex')];
+      repo.write({ stashed: '2' });
+      repo.git('stash');
+      changeAtRandom(repo, random, 10);
+      repo.commit('Tracked');
+      changeAtRandom(repo, random, 6);
+      const terminal = terminalIn(repo.folder);
+      const [own, recorded] = [usersOwn(), notIgnored()];
+      const { n } = await terminal.save();
+      changeAtRandom(repo, random, 8);
+      const [before, visibleBefore] = [onDisk(repo.folder), notIgnored()];
 
-    const result = await terminal.revert(n).catch((error: Error) => error);
-    if (result instanceof Error) {
-      outcomes.refused++;
-      expect(result.message, `seed ${seed}`).toMatch(/^Nothing was reverted/);
-      expect(onDisk(repo.folder), `seed ${seed}`).toEqual(before);
-      continue;
+      const result = await terminal.revert(n).catch((error: Error) => error);
+      if (result instanceof Error) {
+        outcomes.refused++;
+        expect(result.message, `seed ${seed}`).toMatch(/^Nothing was reverted/);
+        expect(onDisk(repo.folder), `seed ${seed}`).toEqual(before);
+        continue;
+      }
+      outcomes.reverted++;
+      const after = onDisk(repo.folder);
+      expect(after, `seed ${seed}`).toMatchObject(recorded);
+      // Anything else that is still there was not written to, and is ignored by the rules of then or of now.
+      const visibleAfter = notIgnored();
+      for (const path of Object.keys(after).filter(other => !(other in recorded))) {
+        expect(after[path], `seed ${seed}, ${path}`).toBe(before[path]);
+        expect(path in visibleBefore && path in visibleAfter, `seed ${seed}, ${path}`).toBe(false);
+      }
+      await terminal.revert(result.undo);
+      expect(onDisk(repo.folder), `seed ${seed}`).toMatchObject(before);
+      const untracked = repo.git('ls-files', '-z', '--others', '--exclude-standard').split('\0').filter(Boolean);
+      expect(Object.keys(before), `seed ${seed}`).toEqual(expect.arrayContaining(untracked));
+      expect(usersOwn(), `seed ${seed}`).toEqual(own);
     }
-    outcomes.reverted++;
-    const after = onDisk(repo.folder);
-    expect(after, `seed ${seed}`).toMatchObject(recorded);
-    // Anything else that is still there was not written to, and is ignored by the rules of then or of now.
-    const visibleAfter = notIgnored();
-    for (const path of Object.keys(after).filter(other => !(other in recorded))) {
-      expect(after[path], `seed ${seed}, ${path}`).toBe(before[path]);
-      expect(path in visibleBefore && path in visibleAfter, `seed ${seed}, ${path}`).toBe(false);
-    }
-    await terminal.revert(result.undo);
-    expect(onDisk(repo.folder), `seed ${seed}`).toMatchObject(before);
-    const untracked = repo.git('ls-files', '-z', '--others', '--exclude-standard').split('\0').filter(Boolean);
-    expect(Object.keys(before), `seed ${seed}`).toEqual(expect.arrayContaining(untracked));
-    expect(usersOwn(), `seed ${seed}`).toEqual(own);
-  }
-  expect(outcomes.reverted).toBeGreaterThan(outcomes.refused);
-});
+    expect(outcomes.reverted).toBeGreaterThan(outcomes.refused);
+  },
+);
 
 test('an ignored file that a revert overwrites comes back with the undo', async () => {
   const repo = localRepository({});
@@ -145,7 +160,11 @@ test('nothing is deleted through a link, and a submodule is listed but left alon
   remove(repo, 'place');
   repo.write({ 'place/keep': 'created' });
   submodule.commit('Two', { two: '2' });
-  expect((await terminal.changes(1)).files.map(({ status, path }) => status + path)).toEqual(['Mmodule', 'Dplace', 'Aplace/keep']);
+  expect((await terminal.changes(1)).files.map(({ status, path }) => status + path)).toEqual([
+    'Mmodule',
+    'Dplace',
+    'Aplace/keep',
+  ]);
   expect(await terminal.revert(1)).toEqual({ restored: 1, removed: 0, undo: 2 });
   expect([outside.read('keep'), submodule.read('two')]).toEqual(['mine', '2']);
 });

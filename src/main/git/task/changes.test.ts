@@ -12,8 +12,21 @@ import { taskDiff } from './diff.js';
 import { taskGitState } from './state.js';
 
 const task = { taskUniqId: 'u7', taskKey: 'WEB-7', caseNo: 7, title: 'Login' };
-const ODD_NAMES = [' leading', 'two words ', 'a b/c d', '"quoted"', "it's", '-dash', '*', ':(top)x', 'café', 'line\nbreak', 'a\\b\tc'];
-const filesOf = (names: string[], content: (name: string) => string) => Object.fromEntries(names.map(name => [name, content(name)]));
+const ODD_NAMES = [
+  ' leading',
+  'two words ',
+  'a b/c d',
+  '"quoted"',
+  "it's",
+  '-dash',
+  '*',
+  ':(top)x',
+  'café',
+  'line\nbreak',
+  'a\\b\tc',
+];
+const filesOf = (names: string[], content: (name: string) => string) =>
+  Object.fromEntries(names.map(name => [name, content(name)]));
 
 /** A repository with the task's branch checked out. */
 function taskRepository(files: Record<string, string>) {
@@ -27,24 +40,27 @@ function taskRepository(files: Record<string, string>) {
   };
 }
 
-test.each(['untracked', 'tracked'])('%s files with odd names each have their own diff, and are committed one by one', async kind => {
-  const repo = taskRepository(kind === 'tracked' ? filesOf(ODD_NAMES, () => 'old\n') : {});
-  repo.write(filesOf(ODD_NAMES, name => `${JSON.stringify(name)}\n`));
-  async function expectOwnDiffs(mode: string) {
-    const { files, diff } = await repo.diff(mode);
-    expect(files.map(file => file.path).sort()).toEqual(ODD_NAMES.toSorted());
-    const parsed = parseDiffByPath(diff);
-    for (const name of ODD_NAMES) expect(parsed.get(name)?.hunks[0]?.changes.at(-1)?.content).toBe(JSON.stringify(name));
-  }
+test.each(['untracked', 'tracked'])(
+  '%s files with odd names each have their own diff, and are committed one by one',
+  async kind => {
+    const repo = taskRepository(kind === 'tracked' ? filesOf(ODD_NAMES, () => 'old\n') : {});
+    repo.write(filesOf(ODD_NAMES, name => `${JSON.stringify(name)}\n`));
+    async function expectOwnDiffs(mode: string) {
+      const { files, diff } = await repo.diff(mode);
+      expect(files.map(file => file.path).sort()).toEqual(ODD_NAMES.toSorted());
+      const parsed = parseDiffByPath(diff);
+      for (const name of ODD_NAMES) expect(parsed.get(name)?.hunks[0]?.changes.at(-1)?.content).toBe(JSON.stringify(name));
+    }
 
-  await expectOwnDiffs('working');
-  expect((await taskStatus(repo.folder, task)).files.map(file => file.path).sort()).toEqual(ODD_NAMES.toSorted());
-  for (const name of ODD_NAMES) {
-    await repo.commitOnly(name);
-    expect(repo.committed()).toEqual([name]);
-  }
-  await expectOwnDiffs('branch');
-});
+    await expectOwnDiffs('working');
+    expect((await taskStatus(repo.folder, task)).files.map(file => file.path).sort()).toEqual(ODD_NAMES.toSorted());
+    for (const name of ODD_NAMES) {
+      await repo.commitOnly(name);
+      expect(repo.committed()).toEqual([name]);
+    }
+    await expectOwnDiffs('branch');
+  },
+);
 
 test('renamed, binary, large and empty files are told apart, and a link is not followed', async () => {
   const repo = taskRepository({ old: 'one\ntwo\nthree\n', gone: 'x\n', picture: '\0a' });
@@ -102,7 +118,11 @@ test('a commit stands although its push fails', async () => {
   const repo = taskRepository({});
   repo.write({ a: 'a' });
   const result = await taskCommit(repo.folder, task, { paths: ['a'], message: 'Work', push: true });
-  expect(result).toMatchObject({ commit: repo.git('rev-parse', '--short', 'HEAD'), pushed: false, pushError: expect.any(String) });
+  expect(result).toMatchObject({
+    commit: repo.git('rev-parse', '--short', 'HEAD'),
+    pushed: false,
+    pushError: expect.any(String),
+  });
 });
 
 test('during a merge nothing is committed, and on a detached head the branch has no checkout', async () => {
@@ -140,7 +160,12 @@ test('another process adds and commits 200 times while the app keeps reading the
   const script = 'for n in $(seq 200); do touch file-*; echo $n > count; git add count && git commit -qm $n || exit 1; done';
   const writer = { done: false };
   const writing = promisify(execFile)('sh', ['-c', script], { cwd: repo.folder }).finally(() => (writer.done = true));
-  const reads = [() => gitInfo(repo.folder), () => taskGitState(repo.folder, task), () => taskStatus(repo.folder, task), repo.diff];
+  const reads = [
+    () => gitInfo(repo.folder),
+    () => taskGitState(repo.folder, task),
+    () => taskStatus(repo.folder, task),
+    repo.diff,
+  ];
   const reading = reads.map(async read => {
     while (!writer.done) await read();
   });

@@ -87,7 +87,11 @@ test('the branch stays on origin while the merge is only queued, or cannot be re
 test('GitHub is not asked while gh is signed out or missing, which is remembered for a minute', async () => {
   const { folder, hub } = await branchWithWork();
   await hub.setSignedIn(false);
-  expect(await taskGitState(folder, task)).toMatchObject({ gh: { installed: true, authenticated: false }, pr: null, prError: null });
+  expect(await taskGitState(folder, task)).toMatchObject({
+    gh: { installed: true, authenticated: false },
+    pr: null,
+    prError: null,
+  });
   await hub.setSignedIn(true);
   expect((await pullRequestChecks(folder, 1)).reason).toBe('Sign the GitHub CLI in (gh auth login) to see checks.');
   expect(hub.calls).toEqual([]);

@@ -10,7 +10,14 @@ import { toast } from '../../kit/toaster.js';
 import { TaskGitSection } from './TaskGitSection.js';
 
 const taskOf = (id: number) =>
-  ({ id, uniq_id: `u${id}`, case_no: id, title: 'Login', project: { uniq_id: 'p', short_name: 'WEB' }, source: 'v4' }) as TaskRecord;
+  ({
+    id,
+    uniq_id: `u${id}`,
+    case_no: id,
+    title: 'Login',
+    project: { uniq_id: 'p', short_name: 'WEB' },
+    source: 'v4',
+  }) as TaskRecord;
 const repo = { root: '/shop', mainRoot: '/shop', defaultBranch: 'main', github: { owner: 'acme', repo: 'shop' }, remoteUrl: '' };
 const counts = { ahead: 0, behind: 0, changed: 0 };
 const branch: TaskBranchState = { name: 'WEB-4', local: true, remote: true, worktree: '/shop', lastCommit: null, ...counts };
@@ -78,6 +85,19 @@ test("one task's late answer never shows for the next", async () => {
   screen.getByText('No branch for this task yet.');
 });
 
+test('what is done in one section of a task shows in the other', async () => {
+  let remote = false;
+  const push = () => {
+    remote = true;
+    return { branch: branch.name };
+  };
+  show({ 'taskgit:state': () => stateWith({ branch: { ...branch, remote } }), 'taskgit:push': push });
+  render(<TaskGitSection task={taskOf(4)} compact />, { wrapper: KitProvider });
+  await waitFor(() => expect(screen.getAllByText('local only')).toHaveLength(2));
+  fireEvent.click(screen.getAllByRole('button', { name: 'Push' })[0]!);
+  await waitFor(() => expect(screen.queryAllByText('local only')).toEqual([]));
+});
+
 test('a merge that GitHub has only queued is not called merged', async () => {
   const [success, info] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'info')];
   show({ 'taskgit:state': () => stateWith({ pr }), 'taskgit:merge': () => pr });
@@ -89,8 +109,15 @@ test('a merge that GitHub has only queued is not called merged', async () => {
 
 test("the first files without a conflict are committed, and a failed push still leaves a comment on the task's server", async () => {
   const errors = vi.spyOn(toast, 'error');
-  const files = ['conflict', 'a', 'b', 'c'].map(path => ({ path, oldPath: null, conflicted: path === 'conflict' }) as StatusEntry);
-  const commit = vi.fn<AllHandlers['taskgit:commit']>(() => ({ branch: 'WEB-4', commit: 'abc', pushed: false, pushError: 'Offline' }));
+  const files = ['conflict', 'a', 'b', 'c'].map(
+    path => ({ path, oldPath: null, conflicted: path === 'conflict' }) as StatusEntry,
+  );
+  const commit = vi.fn<AllHandlers['taskgit:commit']>(() => ({
+    branch: 'WEB-4',
+    commit: 'abc',
+    pushed: false,
+    pushError: 'Offline',
+  }));
   const request = vi.fn<AllHandlers['api:request']>(() => ({ ok: true, status: 200, data: { success: true, data: {} } }));
   show({
     'taskgit:state': () => stateWith(),

@@ -46,7 +46,7 @@ const CopyCommandButton = ({ command }: { command: string | null }) =>
       size="sm"
       title="Copy command"
       className="max-w-[min(100%,22rem)]"
-      trailing={<Copy className="size-3 text-muted-foreground" />}
+      trailing={<Copy className="ml-1 size-3 text-muted-foreground" />}
       onClick={() => void copyToClipboard(command, 'Command')}
     >
       <span className="font-mono font-normal">{command}</span>

@@ -82,7 +82,7 @@ export function RepoSyncView({ active }: { active: boolean }) {
           <Select
             aria-label="Repository"
             placeholder="Repository"
-            className="max-w-64"
+            className="w-auto max-w-64"
             options={repos.map(repoOption)}
             value={selected ?? undefined}
             onChange={select}

@@ -16,6 +16,9 @@ function useTaskIdentity(task: TaskRecord) {
   return kept;
 }
 
+/** A task's tab and the details pane show its section side by side. What is done in one has to show in the other. */
+const mountedSections = new Set<{ taskUniqId: string; load: () => Promise<unknown> }>();
+
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
 /** The git state of one task, and the one action that may run on it at a time. It is never polled. */
@@ -42,12 +45,19 @@ export function useTaskGit(task: TaskRecord) {
       )
       .finally(() => isNewest() && setLoading(false));
   }, [begin, projectKey, identity]);
-  useEffect(() => void load(), [load]);
   useEffect(() => onPageEvent('qv:worktree-ensured', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
+  useEffect(() => {
+    const section = { taskUniqId: identity.taskUniqId, load };
+    mountedSections.add(section);
+    void load();
+    return () => void mountedSections.delete(section);
+  }, [identity, load]);
 
+  /** Reloads every section of this task. */
   async function reload() {
     setLoading(true);
-    await load();
+    const sections = [...mountedSections].filter(section => section.taskUniqId === identity.taskUniqId);
+    await Promise.all(sections.map(section => section.load()));
   }
 
   /** Answers whether the work succeeded, once the state shows its result. */

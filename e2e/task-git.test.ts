@@ -1,0 +1,138 @@
+// From a project without a folder to a merged pull request, with the real git and gh. Each test goes on where the last ended.
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { afterAll, expect, test, vi } from 'vitest';
+import { PLAIN_GIT, checkoutAt, type Checkout } from '../dev/github/checkout.js';
+import type { Repository } from '../dev/github/repository.js';
+import { startGitHub, type GitHub } from '../dev/github/stand-in.js';
+import { newFolder } from '../dev/test-folder.js';
+import { app, beforeStart, button, desktop, openTask, page } from './signed-in.js';
+
+const cart = (total: string) =>
+  `import { round } from './money.js';\n\nexport function total(items: Item[]): number {\n  return ${total};\n}\n`;
+const ODD_NAME = ' a "quoted"\nnäme*.txt';
+
+// Each step starts dozens of git and gh processes.
+vi.setConfig({ testTimeout: 180_000 });
+
+let hub: GitHub;
+let origin: Repository;
+let repo: Checkout;
+let worktree: Checkout;
+let branch: string;
+
+beforeStart(async env => {
+  hub = await startGitHub(newFolder());
+  origin = await hub.addRepository('acme/shop');
+  Object.assign(env, PLAIN_GIT, hub.env);
+  const parent = newFolder();
+  checkoutAt(parent, hub.env).git('clone', '--quiet', origin.url, 'shop');
+  repo = checkoutAt(join(parent, 'shop'), hub.env);
+  repo.commit('Add the cart', { 'src/cart.ts': cart('items.length'), 'README.md': '# Shop\n' });
+  repo.git('push', '--quiet');
+});
+afterAll(() => hub.close());
+
+const section = () => page.getByRole('region', { name: 'Git', exact: true });
+const dialog = () => page.getByRole('dialog');
+const click = (within: () => Locator, name: string) => within().getByRole('button', { name, exact: true }).click();
+const comments = () => JSON.stringify(desktop.world.comments.where(() => true));
+
+/** What Git Sync says about the task's branch after a Refresh. */
+async function expectInGitSync(...texts: string[]): Promise<void> {
+  await button('Git Sync').first().click();
+  const refresh = button('Refresh').filter({ hasText: 'Refresh' });
+  await page.getByRole('region', { name: 'Current branch' }).waitFor();
+  await refresh.click();
+  await expect.poll(() => refresh.getAttribute('aria-busy')).toBeNull();
+  await page
+    .getByRole('tablist', { name: 'Open tabs' })
+    .getByRole('tab')
+    .filter({ hasNotText: /Home|Git Sync/ })
+    .click();
+}
+
+test('a linked folder gives the task its branch and worktree', async () => {
+  await openTask();
+  await app.answer('zenity', repo.folder);
+  await click(section, 'Link code folder');
+  await click(section, 'Create branch');
+  branch = await section().getByLabel('Branch name').inputValue();
+  await click(section, 'Create branch');
+  await section().getByText('local only').waitFor();
+  worktree = checkoutAt(join(`${repo.folder}-worktrees`, /^\w+-4/.exec(branch)![0]), hub.env);
+  expect(worktree.git('branch', '--show-current')).toBe(branch);
+  await expectInGitSync('In sync with origin/main');
+});
+
+test('the changes show in both layouts, and a note on a line reaches the task', async () => {
+  worktree.write({ 'src/cart.ts': cart('round(items.length)'), 'README.md': '# Shop\n\nLater.\n', [ODD_NAME]: 'odd\n' });
+  await click(section, 'Refresh');
+  await section().getByText('3 uncommitted').waitFor();
+  await click(section, 'Changes');
+  const card = dialog().getByRole('region', { name: 'src/cart.ts' });
+  const changedRows = () => card.locator('tr', { hasText: 'items.length' }).count();
+  await expect.poll(changedRows).toBe(2);
+  await dialog().getByText('odd', { exact: true }).waitFor();
+  await dialog().getByRole('radio', { name: 'Split' }).click();
+  await expect.poll(changedRows).toBe(1);
+
+  const editor = dialog().getByRole('textbox', { name: 'Review note' });
+  await card.getByRole('button', { name: 'Add a note on deleted line 4' }).click();
+  await editor.press('Escape'); // closes the editor, and not the dialog
+  await editor.waitFor({ state: 'detached' });
+  await card.getByRole('button', { name: 'Add a note on line 4' }).click();
+  await editor.fill('Sum the prices.');
+  await editor.press('Control+Enter');
+  await click(dialog, 'Add as task comment');
+  await expect.poll(comments).toContain('1. src/cart.ts:4\\n   > return round(items.length);\\n   Sum the prices.');
+  await click(dialog, 'Close');
+});
+
+test('only the chosen files are committed and pushed', async () => {
+  await click(section, 'Commit');
+  await dialog().getByRole('checkbox', { name: 'README.md' }).click();
+  await dialog().getByText('2 of 3 files chosen').waitFor();
+  await click(dialog, 'Commit');
+  await section().getByText('1 uncommitted').waitFor();
+  expect(worktree.git('status', '--porcelain')).toBe(' M README.md');
+  await expectInGitSync('1 commit ahead of origin/main');
+
+  await click(section, 'Push');
+  await section().getByText('local only').waitFor({ state: 'detached' });
+  expect(await origin.git('rev-parse', branch)).toBe(worktree.git('rev-parse', 'HEAD'));
+  await expectInGitSync(`In sync with origin/${branch}`);
+});
+
+test('the pull request is opened, its failing check becomes a subtask, and it is merged', async () => {
+  await click(section, 'Create pull request');
+  await expect.poll(() => dialog().getByLabel('Description').inputValue()).toContain(`${desktop.url}/view/task/`);
+  await click(dialog, 'Create pull request');
+  await section().getByText('No checks').waitFor();
+  expect(comments()).toContain('Opened pull request #1: https://github.com/acme/shop/pull/1');
+
+  origin.pulls[0]!.checks = [
+    { name: 'lint', workflow: 'CI', conclusion: 'SUCCESS' },
+    { name: '<b>unit</b>', workflow: 'CI', conclusion: 'FAILURE', link: 'https://github.com/acme/shop/runs/1' },
+  ];
+  await click(section, 'Refresh');
+  await click(section, 'Create follow-up task');
+  await section().getByText('Follow-up #').waitFor();
+  expect(desktop.world.tasks.find(task => task.title.startsWith('Fix failing'))).toMatchObject({
+    title: 'Fix failing check: CI / <b>unit</b>',
+    message: expect.stringContaining('The check "&lt;b&gt;unit&lt;/b&gt;" fails on pull request #1 (https://'),
+  });
+  await expectInGitSync('Checks: 1 failing, 1 passing', '#1');
+
+  await click(section, 'Merge');
+  await dialog().getByText('1 check failing. GitHub may refuse the merge.').waitFor();
+  hub.failures.set('PullRequestMerge', 'Not today.');
+  await click(dialog, 'Merge');
+  await dialog().getByText('Not today.').waitFor();
+  hub.failures.clear();
+  await click(dialog, 'Merge');
+  await page.getByText('Merged #1').waitFor();
+  await section().getByText('Merged', { exact: true }).waitFor();
+  expect(await origin.git('show', 'main:src/cart.ts')).toContain('round(items.length)');
+  await expectInGitSync('Merged', 'Gone');
+});
