@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Handlers } from '../contract/channels.js';
 import type { AppWindow, Dialogs } from '../platform/platform.js';
-import { repositoriesBelow, repository } from './git/repository.js';
+import { repositoriesBelow, topFolder } from './git/repository.js';
 import type { Settings } from './settings.js';
 
 const SETTING = 'projectFolders';
@@ -44,7 +44,7 @@ export function createProjectFolders(options: {
 
   async function resolveProjectFolder(projectKey: string): Promise<FolderResolution> {
     const folder = projectFolder(projectKey);
-    if (!folder || (await repository(folder))) return { folder };
+    if (!folder || (await topFolder(folder))) return { folder };
     const candidates = (await repositoriesBelow(folder)).map(found => found.root);
     const [only] = candidates;
     if (only === undefined || candidates.length > 1) return { folder, candidates };
@@ -73,7 +73,7 @@ export function createProjectFolders(options: {
     },
 
     async useProjectRepository(projectKey: string, folder: string): Promise<string> {
-      if (!projectKey || !(await repository(folder))) throw new Error('That folder is not a git repository.');
+      if (!projectKey || !(await topFolder(folder))) throw new Error('That folder is not a git repository.');
       link(projectKey, folder);
       return folder;
     },
