@@ -45,6 +45,7 @@ async function expectInGitSync(...texts: string[]): Promise<void> {
   await page.getByRole('region', { name: 'Current branch' }).waitFor();
   await refresh.click();
   await expect.poll(() => refresh.getAttribute('aria-busy')).toBeNull();
+  for (const text of texts) await expect.poll(() => page.getByRole('row', { name: branch }).ariaSnapshot()).toContain(text);
   await page
     .getByRole('tablist', { name: 'Open tabs' })
     .getByRole('tab')

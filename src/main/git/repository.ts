@@ -38,12 +38,16 @@ async function defaultBranchOf(root: string): Promise<string> {
   return 'main';
 }
 
-/** Null for a folder that is in no repository, or gone. */
-export async function repository(folder: string | null): Promise<RepositoryFacts | null> {
+/** The top of the working tree around the folder. Null for a folder that is in no repository, or gone. */
+export async function topFolder(folder: string | null): Promise<string | null> {
   if (!folder || !existsSync(folder)) return null;
   const top = await run('git', folder, ['rev-parse', '--show-toplevel']);
-  if (!top.ok) return null;
-  const root = resolve(top.stdout); // git writes "/" on Windows too
+  return top.ok ? resolve(top.stdout) : null; // git writes "/" on Windows too
+}
+
+export async function repository(folder: string | null): Promise<RepositoryFacts | null> {
+  const root = await topFolder(folder);
+  if (!root) return null;
   const [shared, origin, defaultBranch] = await Promise.all([
     run('git', root, ['rev-parse', '--git-common-dir']),
     run('git', root, ['remote', 'get-url', 'origin']),
