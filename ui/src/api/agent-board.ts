@@ -12,12 +12,11 @@ import type {
   SpinoffRequest,
   TaskAgent,
   TaskAgentThread,
-  TaskThreadSummary,
-  WorkItem,
 } from './agent-board-records.js';
-import { readAgentProfile, readLimits, readSpinoff, readThread } from './agent-thread-readers.js';
+import { readAgentProfile, readLimits, readSpinoff, readThread, readThreadSummary } from './agent-thread-readers.js';
 import { list } from './readers.js';
 import { apiGet, dueRecord, requestApi } from './request.js';
+import { readResolvedItems, readWorkItem } from './work-item-readers.js';
 
 const BASE = '/agent-board/api';
 const send = <T>(method: string, path: string, body?: object) =>
@@ -57,13 +56,13 @@ export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise
   readSpinoff(dueRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
 /** Of all projects without `project`. */
 export const fetchThreads = (query: { project?: string | undefined; days: number; q?: string | undefined }) =>
-  apiGet<TaskThreadSummary[]>(`${BASE}/threads`, query);
+  apiGet(`${BASE}/threads`, query).then(list(readThreadSummary));
 
 export const searchWorkItems = (query: { q: string; project?: string | undefined; kind?: string | undefined }) =>
-  apiGet<WorkItem[]>(`${BASE}/work-items/search`, query);
+  apiGet(`${BASE}/work-items/search`, query).then(list(readWorkItem));
 /** By reference: task keys and uniq ids. Unknown ones are missing. */
 export const resolveWorkItems = async (refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> =>
-  refs.length ? apiGet(`${BASE}/work-items/resolve`, { refs: refs.join(',') }) : {};
+  refs.length ? apiGet(`${BASE}/work-items/resolve`, { refs: refs.join(',') }).then(readResolvedItems) : {};
 
 /** `sessionId` may be the server's number or the session's uuid. */
 export const linkSession = (sessionId: number | string, taskRef: string) =>

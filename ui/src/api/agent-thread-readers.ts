@@ -1,7 +1,14 @@
 // How a task's thread and the agent profiles are read from the server's answers.
 import type { SessionStatus } from '#contract/agents.js';
 import { isRecord, numberOf, textOf } from '#contract/values.js';
-import type { AgentProfile, AgentProfileLimits, Spinoff, TaskAgentThread, ThreadSession } from './agent-board-records.js';
+import type {
+  AgentProfile,
+  AgentProfileLimits,
+  Spinoff,
+  TaskAgentThread,
+  TaskThreadSummary,
+  ThreadSession,
+} from './agent-board-records.js';
 import { anyText, flagOf, integer, list, record, textOrNull } from './readers.js';
 
 export const readAgentProfile = record<AgentProfile>({
@@ -56,4 +63,13 @@ export const readThread = record<Required<TaskAgentThread>>({
   can_assign_agent: value => flagOf(value ?? true),
   sessions: list(readThreadSession),
   spinoffs: list(readSpinoff),
+});
+
+export const readThreadSummary = record<TaskThreadSummary>({
+  task: record({ id: integer, key: anyText, title: anyText, project_name: anyText }),
+  session_count: integer,
+  spinoff_count: integer,
+  active_seconds: integer,
+  tokens: integer,
+  last_event_at: textOrNull,
 });

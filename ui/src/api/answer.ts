@@ -91,4 +91,4 @@ export function useAnswer<T>(
 }
 
 const withCollections = (_: string, value: unknown) => (value instanceof Map || value instanceof Set ? [...value] : value);
-const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a, withCollections) === JSON.stringify(b, withCollections);
+export const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a, withCollections) === JSON.stringify(b, withCollections);

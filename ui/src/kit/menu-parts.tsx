@@ -61,9 +61,16 @@ export function menuParts(menu: Parts) {
         <Tail hint={hint} shortcut={shortcut} />
       </menu.Item>
     ),
-    CheckItem: ({ hint, className, children, ...props }: ComponentProps<Parts['CheckboxItem']> & Pick<RowExtras, 'hint'>) => (
+    CheckItem: ({
+      icon,
+      hint,
+      className,
+      children,
+      ...props
+    }: ComponentProps<Parts['CheckboxItem']> & Pick<RowExtras, 'icon' | 'hint'>) => (
       <menu.CheckboxItem className={cx(row, className)} {...props}>
         {mark}
+        {icon}
         <span className="truncate">{children}</span>
         <Tail hint={hint} />
       </menu.CheckboxItem>

@@ -1,6 +1,7 @@
 export type { DefectBrief } from './agent-brief.js';
 export { AiThread } from './AiThread.js';
 export { launchTaskAgent } from './launch-task-agent.js';
+export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
 export { moveToInProgress, openToolForTask, startAgentOnInboxTask, startAgentOnTask } from './start-on-task.js';
 export { startOnce } from './start-once.js';

@@ -1,9 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { onPageEvent } from '../../api/page-events.js';
 import { Segmented } from '../../kit/segmented.js';
-import { View, ViewHeader } from '../../kit/view.js';
-import { ComingView } from '../../shared/tabs/ComingView.js';
 import { readStored, writeStored } from '../../stores/local-storage.js';
+import { WorkspaceBoard } from './workspaces/WorkspaceBoard.js';
 
 const MODE_KEY = 'qv.agentBoard.mode';
 const MODES = [
@@ -34,10 +33,5 @@ export function AgentBoardView() {
   };
   const modeSwitch = <Segmented ref={regainFocus} aria-label="Agent Board mode" options={MODES} value={mode} onChange={choose} />;
 
-  return (
-    <View>
-      <ViewHeader title="Agent Board" actions={modeSwitch} />
-      <ComingView kind="agents" what="The work of your agents" />
-    </View>
-  );
+  return <WorkspaceBoard modeSwitch={modeSwitch} />;
 }

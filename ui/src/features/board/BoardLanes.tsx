@@ -1,14 +1,14 @@
 import { useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { DndContext, DragOverlay, type DragEndEvent } from '@dnd-kit/core';
+import { DndContext, DragOverlay, type Active, type DragEndEvent } from '@dnd-kit/core';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import type { TaskStatus } from '../../api/tasks.js';
+import { movingTexts, underCard, useCardSensors } from '../../kit/card-moving.js';
 import { Lanes } from '../../kit/lane.js';
 import { DraggedCard, type CardProps } from './BoardCard.js';
 import { BoardColumn } from './BoardColumn.js';
 import type { BoardColumn as Column, StatusGroup } from './board-page.js';
 import type { CardAgents } from './card-agents.js';
-import { cardOf, movingTexts, underCard, useCardSensors } from './card-moving.js';
 
 export interface BoardLanesProps {
   columns: readonly Column[];
@@ -19,9 +19,12 @@ export interface BoardLanesProps {
   onMove: (task: BacklogTask, status: TaskStatus) => void;
 }
 
+/** Null once a reload has taken the card off the board. */
+const cardOf = (active: Active) => (active.data.current as { card?: CardProps } | undefined)?.card ?? null;
+
 /** The columns, and the moving of cards between them. */
 export function BoardLanes({ columns, members, agents, loadingGroup, onLoadMore, onMove }: BoardLanesProps) {
-  const sensors = useCardSensors();
+  const sensors = useCardSensors(4);
   const membersById = useMemo(() => new Map(members.map(member => [member.user_id, member])), [members]);
   const statuses = columns.map(column => column.status);
   // The card is remembered at the start of a drag, because a reload may take it off the board before the drop.
@@ -35,7 +38,10 @@ export function BoardLanes({ columns, members, agents, loadingGroup, onLoadMore,
     <DndContext
       sensors={sensors}
       collisionDetection={underCard}
-      accessibility={movingTexts(statuses, dragged?.task)}
+      accessibility={movingTexts(
+        active => `#${(cardOf(active) ?? dragged)?.task.case_no}`,
+        over => statuses.find(({ id }) => id === over.id)?.name,
+      )}
       onDragStart={({ active }) => setDragged(cardOf(active))}
       onDragEnd={drop}
     >

@@ -30,10 +30,12 @@ const RESUMABLE_TOOL_IDS = ['claude', 'codex'];
 export const canResumeSession = ({ resumeId, cli }: Pick<SessionSummary, 'resumeId' | 'cli'>): boolean =>
   Boolean(resumeId) && RESUMABLE_TOOL_IDS.includes(toolIdForCli(cli));
 
+export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'model'>): string =>
+  title || modelLabel(model) || 'Agent session';
+
 /** Null for a session that its tool cannot reopen. */
 export function runResumeTarget(session: SessionSummary): ResumeTarget | null {
-  const { uuid, resumeId, cli, cwd, title, model } = session;
+  const { uuid, resumeId, cli, cwd } = session;
   if (!resumeId) return null;
-  const shown = title || modelLabel(model) || 'Agent session';
-  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: shown, fork: false };
+  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: sessionLabel(session), fork: false };
 }

@@ -33,7 +33,20 @@ export function formatUpdatedAgo(time: number, now = Date.now()): string {
   if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
   if (age < DAY) return `${Math.floor(age / HOUR)}h ago`;
   if (age < 30 * DAY) return `${Math.floor(age / DAY)}d ago`;
-  return new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+  return formatMonthDay(time);
+}
+
+/** "May 10", in any year. */
+export const formatMonthDay = (time: number): string =>
+  new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+
+/** "now", "5m", "2d"; empty without a time. For a card; both times in milliseconds. */
+export function compactAge(time: number | null, now: number): string {
+  if (!time) return '';
+  const age = now - time;
+  if (age < MINUTE) return 'now';
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m`;
+  return age < DAY ? `${Math.floor(age / HOUR)}h` : `${Math.floor(age / DAY)}d`;
 }
 
 /** "12m", "1h 05m" */

@@ -28,11 +28,10 @@ export function mentionQuery(text: string, caret: number): { query: string; star
   return query === undefined ? null : { query, start: before.length - query.length - 1 };
 }
 
-const readWorkItems = list(record({ id: integer, key: anyText, title: anyText, project_name: textOf }));
 const readWikiHits = list(record({ id: integer, title: anyText, space: textOf }));
 
 async function findTasks(q: string): Promise<MentionItem[]> {
-  return readWorkItems(await searchWorkItems({ q })).map(({ id, key, title, project_name }) => {
+  return (await searchWorkItems({ q })).map(({ id, key, title, project_name }) => {
     const label = `${key} ${title}`;
     return { key: `task:${id}`, label, description: project_name, insert: label };
   });

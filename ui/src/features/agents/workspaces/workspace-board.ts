@@ -1,18 +1,8 @@
-// The board of workspaces: one folder and branch with the agents' sessions that ran there.
-import type { SessionStatus } from '#contract/agents.js';
-import { readStoredJson, writeStoredJson } from '../../stores/local-storage.js';
-import { lastPathSegment } from '../../shared/agents/agent-sessions.js';
-
-export interface WorkspaceFacts {
-  /** "<folder in lower case>|<branch>" */
-  key: string;
-  root: string;
-  repo: string | null;
-  sessions: readonly { status: SessionStatus }[];
-  lastEventAt: number;
-  live: boolean;
-  needsAttention: boolean;
-}
+// The lane and the status of a workspace, and what the user has arranged on the board.
+import { textOf } from '#contract/values.js';
+import { readStoredJson, writeStoredJson } from '../../../stores/local-storage.js';
+import { lastPathSegment } from '../../../shared/agents/agent-sessions.js';
+import type { Workspace } from './group-workspaces.js';
 
 export const WORKSPACE_LANES = ['todo', 'in_progress', 'in_review', 'done'] as const;
 export type WorkspaceLane = (typeof WORKSPACE_LANES)[number];
@@ -32,7 +22,7 @@ export const WORKSPACE_STATUS_LABELS: Record<WorkspaceStatus, string> = {
   done: 'Done',
 };
 
-export const WORKSPACE_DONE_AFTER_MS = 604_800_000;
+const WORKSPACE_DONE_AFTER_MS = 604_800_000;
 
 /** What the user has done to the board, by the keys of the workspaces. */
 export interface WorkspaceBoardState {
@@ -47,22 +37,41 @@ export interface WorkspaceBoardFilters {
   repos: string[];
 }
 
-const isOver = ({ sessions, lastEventAt }: WorkspaceFacts) =>
+const isOver = ({ sessions, lastEventAt }: Workspace) =>
   sessions.every(({ status }) => status === 'done' || status === 'error') || Date.now() - lastEventAt > WORKSPACE_DONE_AFTER_MS;
 
 /** Only the user puts a workspace into "Todo" or "In review". */
-export function workspaceLane(workspace: WorkspaceFacts, { lanes }: WorkspaceBoardState): WorkspaceLane {
+export function workspaceLane(workspace: Workspace, { lanes }: WorkspaceBoardState): WorkspaceLane {
   const chosen = WORKSPACE_LANES.find(lane => lane === lanes[workspace.key]); // in a lane that is not there nobody would see it
   return chosen ?? (isOver(workspace) ? 'done' : 'in_progress');
 }
 
-export function workspaceStatus(workspace: WorkspaceFacts): WorkspaceStatus {
+export function workspaceStatus(workspace: Workspace): WorkspaceStatus {
   if (workspace.needsAttention) return 'needs_you';
   if (workspace.live) return 'working';
   return isOver(workspace) ? 'done' : 'idle';
 }
 
-export const workspaceName = ({ repo, root }: Pick<WorkspaceFacts, 'repo' | 'root'>): string => repo || lastPathSegment(root);
+export const workspaceName = ({ repo, root }: Workspace): string => repo || lastPathSegment(root);
+
+/** The task that the collector found wins over a link that the user made. */
+export const workspaceRef = ({ key, taskRef }: Workspace, links: WorkspaceBoardState['links']): string | null =>
+  taskRef || textOf(links[key]) || null;
+
+/** Where a card can be dropped. */
+export type DropTarget = WorkspaceLane | 'pinned';
+
+/** Pinning keeps the stored lane, so that the workspace returns to it. */
+export function afterDrop(board: WorkspaceBoardState, key: string, target: DropTarget): WorkspaceBoardState {
+  const { lanes, pinned } = board;
+  if (target === 'pinned') return { ...board, pinned: pinned.includes(key) ? pinned : [...pinned, key] };
+  return { ...unpinned(board, key), lanes: { ...lanes, [key]: target } };
+}
+
+export const unpinned = (board: WorkspaceBoardState, key: string): WorkspaceBoardState => ({
+  ...board,
+  pinned: board.pinned.filter(other => other !== key),
+});
 
 const BOARD_KEY = 'qv.workspaceBoard';
 const FILTERS_KEY = 'qv.workspaceBoard.filters';

@@ -12,9 +12,6 @@ import {
   type KeyboardCoordinateGetter,
   type Over,
 } from '@dnd-kit/core';
-import type { BacklogTask } from '../../api/backlog.js';
-import type { TaskStatus } from '../../api/tasks.js';
-import type { CardProps } from './BoardCard.js';
 
 /** To the next column on that side, at the height where the card is. */
 const toNextColumn: KeyboardCoordinateGetter = (event, { currentCoordinates, context }) => {
@@ -23,14 +20,17 @@ const toNextColumn: KeyboardCoordinateGetter = (event, { currentCoordinates, con
   if (!side) return;
   event.preventDefault();
   const { over, droppableRects } = context;
-  const columns = [...droppableRects].sort(([, a], [, b]) => a.left - b.left);
+  // A drop target above or below the columns is not one of them.
+  const top = over && droppableRects.get(over.id)?.top;
+  const columns = [...droppableRects].filter(([, rect]) => !over || rect.top === top).sort(([, a], [, b]) => a.left - b.left);
   const next = columns[columns.findIndex(([id]) => id === over?.id) + side];
   return next && { x: next[1].left + 8, y: currentCoordinates.y };
 };
 
-export const useCardSensors = () =>
+/** A movement of the pointer that is shorter than `distance` pixels is a click. */
+export const useCardSensors = (distance: number) =>
   useSensors(
-    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }), // a shorter movement is a click
+    useSensor(PointerSensor, { activationConstraint: { distance } }),
     useSensor(KeyboardSensor, {
       coordinateGetter: toNextColumn,
       scrollBehavior: 'auto',
@@ -41,23 +41,19 @@ export const useCardSensors = () =>
 /** The column to drop in. */
 export const underCard: CollisionDetection = args => (args.pointerCoordinates ? pointerWithin(args) : rectIntersection(args));
 
-/** The card that was just picked up. Later in a drag it may be gone from the board, and its data with it. */
-export const cardOf = (active: Active) => (active.data.current as { card: CardProps }).card;
-
 /** What a screen reader says; the library's own texts name cards and columns by their ids. */
 export function movingTexts(
-  statuses: readonly TaskStatus[],
-  inHand: BacklogTask | undefined,
+  nameOfCard: (active: Active) => string,
+  nameOfColumn: (over: Over) => string | undefined,
 ): NonNullable<DndContextProps['accessibility']> {
-  const card = `#${inHand?.case_no}`;
-  const column = (over: Over | null) => statuses.find(({ id }) => id === over?.id)?.name ?? 'no column';
+  const column = (over: Over | null) => (over && nameOfColumn(over)) ?? 'no column';
   return {
     screenReaderInstructions: { draggable: 'Space picks the card up. The arrow keys then move it, and Space puts it down.' },
     announcements: {
-      onDragStart: ({ active }) => `#${cardOf(active).task.case_no} is picked up.`,
-      onDragOver: ({ over }) => `${card} is over ${column(over)}.`,
-      onDragEnd: ({ over }) => `${card} is put down in ${column(over)}.`,
-      onDragCancel: () => `${card} stays where it was.`,
+      onDragStart: ({ active }) => `${nameOfCard(active)} is picked up.`,
+      onDragOver: ({ active, over }) => `${nameOfCard(active)} is over ${column(over)}.`,
+      onDragEnd: ({ active, over }) => `${nameOfCard(active)} is put down in ${column(over)}.`,
+      onDragCancel: ({ active }) => `${nameOfCard(active)} stays where it was.`,
     },
   };
 }

@@ -1,0 +1,20 @@
+// How the tasks, stories and epics that sessions are linked to are read from the server's answers.
+import { isRecord, textOf } from '#contract/values.js';
+import type { ItemRef, ResolvedWorkItem, WorkItem } from './agent-board-records.js';
+import { anyText, integer, keyed, record } from './readers.js';
+
+const itemFields = { id: integer, key: anyText, title: anyText };
+const itemOrNull = (value: unknown) => (isRecord(value) ? record<ItemRef>(itemFields)(value) : null);
+
+export const readWorkItem = record<WorkItem>({ ...itemFields, uniq_id: anyText, type_short_name: textOf, project_name: anyText });
+
+export const readResolvedItems = keyed(
+  record<ResolvedWorkItem>({
+    key: anyText,
+    title: anyText,
+    project_name: anyText,
+    project_uniq_id: anyText,
+    epic: itemOrNull,
+    story: itemOrNull,
+  }),
+);

@@ -1,0 +1,88 @@
+import { useState, type ReactNode } from 'react';
+import { createPortal } from 'react-dom';
+import { DndContext, DragOverlay, type Active, type DragEndEvent } from '@dnd-kit/core';
+import { movingTexts, underCard, useCardSensors } from '../../../kit/card-moving.js';
+import { Lanes } from '../../../kit/lane.js';
+import { AgeClock } from './Age.js';
+import { groupBy } from './group-by.js';
+import { workspaceTitle } from './group-workspaces.js';
+import { PinnedStrip } from './PinnedStrip.js';
+import { teamSessionLane, type TeamSession } from './team-sessions.js';
+import { useArrangement } from './use-arrangement.js';
+import { useCardFocus } from './use-card-focus.js';
+import {
+  WORKSPACE_LANES,
+  WORKSPACE_LANE_LABELS,
+  afterDrop,
+  unpinned,
+  workspaceLane,
+  type DropTarget,
+} from './workspace-board.js';
+import { DraggedCard, type WorkspaceCardProps } from './WorkspaceCard.js';
+import { WorkspaceLane } from './WorkspaceLane.js';
+
+const DRAG_DISTANCE_PX = 6;
+const TARGET_LABELS: Record<DropTarget, string> = { ...WORKSPACE_LANE_LABELS, pinned: 'Pinned' };
+
+interface WorkspaceLanesProps {
+  cards: readonly WorkspaceCardProps[];
+  team: readonly TeamSession[];
+  /** Stands between the pinned workspaces and the lanes. */
+  note: ReactNode;
+}
+
+/** The pinned strip, the lanes, and the moving of cards between them. */
+export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLanesProps) {
+  const board = useArrangement();
+  const sensors = useCardSensors(DRAG_DISTANCE_PX);
+  const keepFocus = useCardFocus();
+  // The cards stand still during a drag: a poll must not take the one in hand from its place.
+  const [drag, setDrag] = useState<{ id: Active['id']; cards: typeof latestCards } | null>(null);
+  const cards = drag?.cards ?? latestCards;
+  const cardOf = ({ id }: Pick<Active, 'id'>) => cards.find(({ workspace }) => workspace.key === id);
+  const inHand = drag && cardOf(drag);
+
+  function drop({ active, over }: DragEndEvent): void {
+    setDrag(null);
+    if (over) useArrangement.setState(afterDrop(board, String(active.id), over.id as DropTarget));
+  }
+  function nameOf(active: Active): string {
+    const card = cardOf(active);
+    return card ? workspaceTitle(card.workspace) : 'The card';
+  }
+  const placed = groupBy(cards, ({ workspace }): DropTarget =>
+    board.pinned.includes(workspace.key) ? 'pinned' : workspaceLane(workspace, board),
+  );
+  return (
+    <AgeClock>
+      <DndContext
+        sensors={sensors}
+        collisionDetection={underCard}
+        accessibility={movingTexts(nameOf, over => TARGET_LABELS[over.id as DropTarget])}
+        onDragStart={({ active }) => setDrag({ id: active.id, cards })}
+        onDragCancel={() => setDrag(null)}
+        onDragEnd={drop}
+      >
+        <PinnedStrip
+          pinned={placed.get('pinned')?.map(({ workspace }) => workspace) ?? []}
+          onUnpin={key => useArrangement.setState(unpinned(board, key))}
+        />
+        {note}
+        <div {...keepFocus} className="flex min-h-0 flex-1 flex-col">
+          <Lanes>
+            {WORKSPACE_LANES.map(lane => (
+              <WorkspaceLane
+                key={lane}
+                lane={lane}
+                cards={placed.get(lane) ?? []}
+                team={team.filter(session => teamSessionLane(session) === lane)}
+              />
+            ))}
+          </Lanes>
+        </div>
+        {/* A tab is a containing block, which would offset and clip the card that follows the pointer. */}
+        {createPortal(<DragOverlay dropAnimation={null}>{inHand && <DraggedCard {...inHand} />}</DragOverlay>, document.body)}
+      </DndContext>
+    </AgeClock>
+  );
+}

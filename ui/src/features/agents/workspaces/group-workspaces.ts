@@ -1,0 +1,56 @@
+import type { WorkspaceSession } from '#contract/agents.js';
+import { lastPathSegment, sessionTokenTotal } from '../../../shared/agents/agent-sessions.js';
+import { groupBy } from './group-by.js';
+
+/** One folder and branch, with the sessions that ran there. */
+export interface Workspace {
+  /** "<folder in lower case>|<branch>"; all that is stored about a workspace goes by it. */
+  key: string;
+  root: string;
+  repo: string | null;
+  branch: string | null;
+  /** The repository's main checkout, as opposed to one of its worktrees. */
+  primary: boolean;
+  taskRef: string | null;
+  sessions: WorkspaceSession[];
+  /** The sessions that are not subagents of a known one, newest first. */
+  topLevel: WorkspaceSession[];
+  lastEventAt: number;
+  activeSeconds: number;
+  tokens: number;
+  live: boolean;
+  needsAttention: boolean;
+}
+
+const newestFirst = (a: { lastEventAt: number | null }, b: { lastEventAt: number | null }) =>
+  (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0);
+const folderOf = ({ root, cwd }: WorkspaceSession) => root || cwd || '';
+
+/** Newest first. A session without a folder belongs to none. */
+export function groupWorkspaces(all: readonly WorkspaceSession[]): Workspace[] {
+  const known = new Set(all.map(({ uuid }) => uuid));
+  const groups = groupBy(all.filter(folderOf), session => `${folderOf(session).toLowerCase()}|${session.branch ?? ''}`);
+  const workspaces = [...groups].map(([key, sessions]): Workspace => {
+    const { repo, branch } = sessions[0]!;
+    const root = folderOf(sessions[0]!);
+    return {
+      key,
+      root,
+      repo,
+      branch,
+      primary: lastPathSegment(root) === repo,
+      taskRef: sessions.find(({ taskRef }) => taskRef)?.taskRef ?? null,
+      sessions,
+      topLevel: sessions.filter(({ parentUuid }) => !parentUuid || !known.has(parentUuid)).sort(newestFirst),
+      lastEventAt: Math.max(...sessions.map(({ lastEventAt }) => lastEventAt ?? 0)),
+      activeSeconds: sessions.reduce((sum, session) => sum + session.activeSeconds, 0),
+      tokens: sessions.reduce((sum, session) => sum + sessionTokenTotal(session), 0),
+      live: sessions.some(({ status }) => status === 'working'),
+      needsAttention: sessions.some(({ status }) => status === 'needs_attention'),
+    };
+  });
+  return workspaces.sort(newestFirst);
+}
+
+export const workspaceTitle = ({ branch, root }: Workspace): string => branch || lastPathSegment(root);
+export const workspaceAgents = ({ topLevel }: Workspace): string[] => topLevel.map(({ cli }) => cli);

@@ -1,0 +1,40 @@
+// What the buttons of a workspace's card do.
+import type { SessionSummary } from '#contract/agents.js';
+import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
+import { linkSession } from '../../../api/agent-board.js';
+import type { WorkItem } from '../../../api/agent-board-records.js';
+import { sentenceOf } from '../../../api/sentence.js';
+import { toast } from '../../../kit/toaster.js';
+import { isLiveStatus, runResumeTarget } from '../../../shared/agents/agent-sessions.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { workspaceTitle, type Workspace } from './group-workspaces.js';
+import { useArrangement } from './use-arrangement.js';
+
+export function openTerminal(workspace: Workspace): void {
+  const params = { toolId: DEFAULT_SHELL_ID, cwd: workspace.root };
+  useWorkbench.getState().openTab({ kind: 'terminal', title: workspaceTitle(workspace), params });
+}
+
+export function openInOrca({ root }: Workspace): void {
+  window.qv.launchExternal('orca', root).catch((e: unknown) => toast.error(sentenceOf(e)));
+}
+
+/** A session that still runs is forked. One that the pane has already is only brought back into sight. */
+export function resumeSession(session: SessionSummary): void {
+  const { resumeTarget, setResumeTarget } = useWorkbench.getState();
+  const target = runResumeTarget(session);
+  if (!target) return;
+  setResumeTarget(resumeTarget?.uuid === session.uuid ? resumeTarget : { ...target, fork: isLiveStatus(session.status) });
+}
+
+/** The server refuses sessions that it has not received yet, so the link is kept on this computer in any case. */
+export async function linkWorkspace({ key, topLevel }: Workspace, item: WorkItem): Promise<void> {
+  const outcomes = await Promise.allSettled(topLevel.map(({ uuid }) => linkSession(uuid, item.uniq_id)));
+  useArrangement.setState(({ links }) => ({ links: { ...links, [key]: item.uniq_id } }));
+  const linked = outcomes.filter(({ status }) => status === 'fulfilled').length;
+  if (linked === outcomes.length) toast.success(`Linked to ${item.key}`);
+  else
+    toast.warning(
+      `Linked ${linked} of ${outcomes.length} sessions to ${item.key}. The rest are not synced to the server yet and will show the link on this computer only.`,
+    );
+}

@@ -1,0 +1,45 @@
+import { SOURCE_DESKTOP } from '#contract/data.js';
+import { useAnswer } from '../../api/answer.js';
+import { fetchTaskDetail } from '../../api/tasks.js';
+import { Button } from '../../kit/button.js';
+import { BlocksPlaceholder } from '../../kit/placeholders.js';
+import { ViewState } from '../../kit/view-state.js';
+import { ViewBody } from '../../kit/view.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { AiThread } from '../agent-work/index.js';
+
+interface ThreadTaskPaneProps {
+  taskId: number;
+  /** The thread is read again when this changes, since the linked session may belong to it. */
+  linksMade: number;
+}
+
+export function ThreadTaskPane({ taskId, linksMade }: ThreadTaskPaneProps) {
+  const answer = useAnswer(() => fetchTaskDetail(taskId, SOURCE_DESKTOP), [taskId]);
+  const open = (title: string) =>
+    useWorkbench.getState().openTab({ kind: 'task', title, params: { taskId, source: SOURCE_DESKTOP } });
+  return (
+    <ViewState
+      {...answer}
+      error={answer.error && `Could not load the task: ${answer.error}`}
+      placeholder={<BlocksPlaceholder heights={[42, 120, 120]} />}
+    >
+      {task => (
+        <ViewBody>
+          <header className="flex items-start gap-3">
+            <div className="min-w-0 flex-1">
+              <p className="font-mono text-sm text-muted-foreground">
+                {task.project.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`}
+              </p>
+              <h2 dir="auto" className="text-xl font-semibold break-words select-text">
+                {task.title}
+              </h2>
+            </div>
+            <Button onClick={() => open(task.title)}>Open task</Button>
+          </header>
+          <AiThread key={linksMade} task={task} />
+        </ViewBody>
+      )}
+    </ViewState>
+  );
+}
