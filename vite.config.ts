@@ -36,7 +36,7 @@ function pagesAtTheTop(): Plugin {
           if (page?.type !== 'asset') continue;
           delete bundle[file];
           // Nothing is painted before the script has chosen the theme, or dark windows would flash white at each start.
-          let source = String(page.source).replace('<script type="module"', '$& blocking="render"');
+          let source = String(page.source).replaceAll('<script type="module"', '$& blocking="render"');
           if (fileName !== 'index.html') source = source.replace('<head>', `$&${OWN_FILES_ONLY}`);
           this.emitFile({ type: 'asset', fileName, source });
         }
@@ -81,6 +81,18 @@ export default defineConfig({
     chunkSizeWarningLimit: 1200, // in kB before compression; what counts is measured by the benchmark
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    rolldownOptions: { input: Object.values(PAGES).map(file => fileURLToPath(new URL(file, import.meta.url))) },
+    rolldownOptions: {
+      input: Object.values(PAGES).map(file => fileURLToPath(new URL(file, import.meta.url))),
+      output: {
+        // Left alone, the bundler cuts what the screens share into more than a hundred files, and each is a request at the start.
+        codeSplitting: {
+          groups: [
+            { name: 'contract', tags: ['$initial'], test: /src.contract/ }, // the small pages need no more than this
+            { name: 'workbench', tags: ['$initial'], test: /(ui.src|node_modules).*\.m?[jt]sx?$/ },
+            { name: 'icons', test: /lucide-react/ },
+          ],
+        },
+      },
+    },
   },
 });

@@ -2,7 +2,7 @@ import { spawn, type ChildProcess, type StdioOptions } from 'node:child_process'
 import { fileURLToPath } from 'node:url';
 import { OPEN_TO_PAGES } from './pages.js';
 
-const PROGRAM = fileURLToPath(new URL('../src/main/index.js', import.meta.url));
+const PROGRAM = fileURLToPath(new URL('../app/main/index.js', import.meta.url));
 
 /** Without a display the app runs all the same, in windows that nobody sees. */
 export const hasDisplay = process.platform !== 'linux' || Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);

@@ -100,7 +100,7 @@ export class TestApp {
 
   /** Most tests want `restart` or `launchAgain`. */
   launch(...args: string[]): ChildProcess {
-    const program = this.options.program ?? 'build/src/main/index.js';
+    const program = this.options.program ?? 'build/app/main/index.js';
     const all = [
       `--user-data-dir=${this.dataDir}`,
       ...(this.display ? [] : ['--headless']),

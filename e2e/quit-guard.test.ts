@@ -7,7 +7,7 @@ import type * as QuitGuardModule from '../src/main/lifecycle/quit-guard.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
 
-const MODULE = pathToFileURL('build/src/main/quit-guard.js').href;
+const MODULE = pathToFileURL('build/src/main/lifecycle/quit-guard.js').href;
 let app: TestPlatform;
 let pids: number[];
 

@@ -31,7 +31,7 @@ if [ "$(count "$app")" != "$(cat "$app/.files" 2>/dev/null)" ]; then # not unpac
   done
   find "$cache" -maxdepth 1 -name '.new-*' -mmin +60 -exec rm -rf {} +
 fi
-APPIMAGE="$file" exec "$app/node" "$app/build/src/main/index.js" "$@"
+APPIMAGE="$file" exec "$app/node" "$app/build/app/main/index.js" "$@"
 exit 1
 `;
 
@@ -72,7 +72,7 @@ export async function buildPackage(options: {
       FEED_CONFIG_FILE,
       '-C',
       root,
-      'build/src',
+      'build/app',
       'ui/out',
       ...productionPackages(root),
     ];

@@ -1,0 +1,15 @@
+import { defineConfig } from 'vite';
+
+// The main process as a few files: Node.js takes longer to find and link hundreds of modules than to run them.
+export default defineConfig({
+  publicDir: false,
+  // These libraries are native, or look for native helpers beside their own files.
+  ssr: { noExternal: true, external: ['@lydell/node-pty', '@napi-rs/keyring', 'dbus-native'] },
+  build: {
+    ssr: 'src/main/index.ts',
+    outDir: 'build/app/main',
+    target: 'node20',
+    sourcemap: true,
+    rolldownOptions: { output: { chunkFileNames: '[name].js' } },
+  },
+});
