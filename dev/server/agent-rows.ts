@@ -31,18 +31,6 @@ const COUNTERS = ['tokens_input', 'tokens_output', 'tokens_cache_read', 'tokens_
 
 export const sumOf = <T>(list: readonly T[], value: (item: T) => number) => list.reduce((sum, item) => sum + value(item), 0);
 
-/** In the order of their first entries. */
-export function grouped<T, Key>(list: Iterable<T>, keyOf: (item: T) => Key): Map<Key, T[]> {
-  const groups = new Map<Key, T[]>();
-  for (const item of list) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
-}
-
 export const allOf = ({ session, subagents }: Run) => [session, ...subagents];
 
 export const ownTokens = (session: AgentSession) => sumOf(COUNTERS, name => session[name]);

@@ -8,7 +8,7 @@ import type { Task } from './tasks.js';
 
 const [ANN, BO] = [7, 8];
 const [CLAUDE, CODEX, QA] = [1, 2, 3];
-const PAST = 160;
+const PAST = 320;
 const DAY_MS = 86_400_000;
 
 const MODELS = {
@@ -18,6 +18,13 @@ const MODELS = {
   gpt: ['codex', 'openai', 'gpt-5-codex'],
   qwen: ['opencode', 'ollama', 'qwen3-coder'],
 } as const;
+
+/** Dollars for a million input tokens. Output and cache are priced in proportion. */
+const PRICES: Record<keyof typeof MODELS, number> = { opus: 5, sonnet: 3, haiku: 1, gpt: 1.25, qwen: 0 };
+const VERSIONS = { claude_code: '2.1.14', codex: '0.98.0', opencode: '1.1.4' };
+
+/** Where people work when they have picked no task. */
+const LOOSE_BRANCHES = ['main', 'try-new-router', 'flaky-checkout-test', 'main', 'tidy-imports'];
 
 interface SampleSession {
   who: Id;
@@ -65,13 +72,13 @@ const SESSIONS: SampleSession[] = [
     subagents: ['haiku', 'haiku'],
   },
   { who: BO, model: 'opus', status: 'working', task: 'Load the dashboard in under a second', ago: 1, minutes: 94 },
-  { who: ANN, model: 'sonnet', status: 'working', task: 'Download an invoice as PDF', ago: 1, minutes: 9, purpose: 'qa' },
+  { who: BO, model: 'sonnet', status: 'working', task: 'Download an invoice as PDF', ago: 1, minutes: 9, purpose: 'qa' },
   { who: ANN, model: 'opus', status: 'done', task: 'Download an invoice as PDF', ago: 45, minutes: 71, subagents: ['haiku'] },
-  { who: BO, model: 'sonnet', status: 'idle', task: 'Show who is working on a request', ago: 70, minutes: 12, purpose: 'review' },
-  { who: ANN, model: 'gpt', status: 'idle', task: 'Fix login', ago: 95, minutes: 33 },
+  { who: ANN, model: 'gpt', status: 'done', task: 'Show who is working on a request', ago: 70, minutes: 12, purpose: 'review' },
+  { who: ANN, model: 'gpt', status: 'idle', task: 'Fix login', ago: 95, minutes: 14, purpose: 'review' },
   { who: ANN, model: 'qwen', status: 'idle', task: 'See all my invoices in one list', ago: 180, minutes: 21 },
   { who: BO, model: 'sonnet', status: 'idle', reason: 'Went quiet while working', ago: 150, minutes: 6 },
-  { who: ANN, model: 'opus', status: 'done', task: 'Fix login', ago: 120, minutes: 48 },
+  { who: BO, model: 'opus', status: 'done', task: 'Fix login', ago: 144, minutes: 48 },
   { who: ANN, model: 'sonnet', status: 'done', task: 'Search finds nothing with an accent', ago: 15, minutes: 26 },
   { who: BO, model: 'opus', status: 'done', task: 'Order history in pages of fifty', ago: 1500, minutes: 63 },
   { who: ANN, model: 'sonnet', status: 'done', task: 'Move the staff handbook', ago: 1620, minutes: 30 },
@@ -96,7 +103,7 @@ export function addAgentWork(world: World, clock: Clock): void {
   const begun = world.tasks.where(task => task.project_id === 11 && task.custom_status_id !== 1 && !isEpic(task));
   for (let at = PAST; at >= 1; at -= 1) {
     // The nearer to today, the more: agents had to be tried out first.
-    const days = (at / PAST) ** 1.6 * 170 + 2;
+    const days = (at / PAST) ** 1.35 * 170 + 1;
     addPastSession(world, clock, begun, at, atWork(clock, days, at), 'done');
   }
   for (const sample of SESSIONS) {
@@ -110,7 +117,7 @@ export function addAgentWork(world: World, clock: Clock): void {
   }
   // Somebody's own session, in a folder that belongs to no project.
   const notes = addSession(world, clock, { who: ANN, model: 'haiku', status: 'idle', minutes: 4, days: 0.2, task: undefined });
-  Object.assign(notes, { project_id: null, repo_name: 'notes' });
+  Object.assign(notes, { project_id: null, repo_name: 'notes', branch: 'main' });
   const waiting = named('Fix login');
   if (waiting) addSpinoff(world, clock, waiting, null, 'review');
 }
@@ -118,19 +125,21 @@ export function addAgentWork(world: World, clock: Clock): void {
 /** How many days ago it was, moved to office hours and off the weekend. */
 function atWork(clock: Clock, days: number, at: number): number {
   const date = new Date(clock.now() - days * DAY_MS);
-  date.setDate(date.getDate() - ({ 0: 2, 6: 1 }[date.getDay()] ?? 0));
+  const daysSinceFriday = { 6: 1, 0: 2 }[date.getDay()];
+  if (daysSinceFriday) date.setDate(date.getDate() - daysSinceFriday - (at % 5));
   date.setHours(10 + ((at * 5) % 8), (at * 17) % 60);
   return (clock.now() - date.getTime()) / DAY_MS;
 }
 
 function addSpinoff(world: World, clock: Clock, task: Task, session: AgentSession | null, purpose: Purpose): Id {
   const id = world.spinoffs.nextId;
+  const codex = session?.cli === 'codex';
   return world.spinoffs.add({
     uuid: uuid('b', id),
     task_id: task.id,
     purpose,
-    agent_profile_id: purpose === 'qa' ? QA : CLAUDE,
-    cli: 'claude',
+    agent_profile_id: purpose === 'qa' ? QA : codex ? CODEX : CLAUDE,
+    cli: codex ? 'codex' : 'claude',
     model: session?.model ?? null,
     instructions: null,
     from_session_id: null,
@@ -141,9 +150,16 @@ function addSpinoff(world: World, clock: Clock, task: Task, session: AgentSessio
 
 /** One of many, where a list has to be long. `at`, its place in the row, decides everything about it. */
 export function addPastSession(world: World, clock: Clock, tasks: Task[], at: number, days: number, status: SessionStatus): void {
-  const task = at % 9 === 0 ? undefined : tasks[(at * 7) % tasks.length];
+  const task = at % 13 === 0 ? undefined : tasks[(at * 11) % tasks.length];
   const model = (['opus', 'sonnet', 'sonnet', 'gpt', 'opus', 'haiku', 'qwen'] as const)[at % 7] ?? 'opus';
-  addSession(world, clock, { who: at % 3 ? ANN : BO, model, status, task, days, minutes: 5 + ((at * 37) % 80) });
+  addSession(world, clock, {
+    who: task?.assign_to ?? (at % 3 ? ANN : BO),
+    model,
+    status,
+    task,
+    days,
+    minutes: 5 + ((at * 37) % 80),
+  });
 }
 
 const uuid = (kind: 'a' | 'b', id: Id) => `${kind.repeat(8)}-0000-4000-8000-${String(id).padStart(12, '0')}`;
@@ -155,27 +171,29 @@ function addSession(world: World, clock: Clock, { who, status, reason, task, day
   const tokens = {
     tokens_input: Math.round(minutes * 900),
     tokens_output: Math.round(minutes * 1300),
-    tokens_cache_read: Math.round(minutes * 61_000),
+    // The longer a session, the more there is to read again with every turn.
+    tokens_cache_read: Math.round(minutes * (30_000 + minutes * 700)),
     tokens_cache_write: Math.round(minutes * 4100),
   };
-  const dollars =
-    tokens.tokens_input * 3 + tokens.tokens_output * 15 + tokens.tokens_cache_read * 0.3 + tokens.tokens_cache_write * 3.75;
+  const asInput =
+    tokens.tokens_input + tokens.tokens_output * 5 + tokens.tokens_cache_read * 0.1 + tokens.tokens_cache_write * 1.25;
   return world.agentSessions.add({
     ...blankSession(clock.iso(-days)),
     ...tokens,
     uuid: uuid('a', world.agentSessions.nextId),
     user_id: who,
     cli,
+    cli_version: VERSIONS[cli],
     provider,
     model,
     status,
     status_reason: reason ?? null,
-    branch: task ? branchOf(world, task) : 'main',
+    branch: task ? branchOf(world, task) : (LOOSE_BRANCHES[world.agentSessions.nextId % LOOSE_BRANCHES.length] ?? null),
     repo_name: 'portal',
     started_at: clock.iso(-days - minutes / 1000),
     last_event_at: clock.iso(-days),
     active_seconds: Math.round(minutes * 60),
-    cost_usd: provider === 'ollama' ? 0 : Math.round(dollars / 10_000) / 100,
+    cost_usd: Math.round((asInput * PRICES[fields.model]) / 10_000) / 100,
     cost_source: 'estimated from list prices',
     task_id: task?.id ?? null,
     project_id: task?.project_id ?? 11,

@@ -1,4 +1,5 @@
 import { barChart } from '../core/picture.js';
+import { HANDOFF_PAGES } from './sample-handoffs.js';
 import { ANN, BO, code, CY, diagram, formula, link, person, task, taskList, table, type SampleBook } from './sample-pages.js';
 
 const SPECS = 'Specifications';
@@ -282,6 +283,7 @@ work now.</p>
         },
       ],
     },
+    ...HANDOFF_PAGES,
   ],
 };
 

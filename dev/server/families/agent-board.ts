@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { grouped } from '../../../src/contract/grouped.js';
 import { editableTask, needTask, projectByUid, seenProjects, taskByRef, taskKey } from '../access.js';
 import {
   assignedProfile,
   cliName,
   costOf,
-  grouped,
   identityOf,
   isStory,
   itemRef,

@@ -1,5 +1,6 @@
+import { grouped } from '../../../src/contract/grouped.js';
 import { projectByUid, seenProjects } from '../access.js';
-import { allOf, costOf, grouped, itemRef, ownTokens, runsOf, storyOf, sumOf, tokensOf, type Run } from '../agent-rows.js';
+import { allOf, costOf, itemRef, ownTokens, runsOf, storyOf, sumOf, tokensOf, type Run } from '../agent-rows.js';
 import { dayOf } from '../core/clock.js';
 import { get, type Call, type Family } from '../core/route.js';
 import { fullName } from '../data/people.js';

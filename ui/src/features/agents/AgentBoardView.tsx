@@ -2,6 +2,8 @@ import { useEffect, useRef, useState } from 'react';
 import { onPageEvent } from '../../api/page-events.js';
 import { Segmented } from '../../kit/segmented.js';
 import { readStored, writeStored } from '../../stores/local-storage.js';
+import { AgentReportView } from './reports/AgentReportView.js';
+import { TaskAgentBoard } from './tasks/TaskAgentBoard.js';
 import { WorkspaceBoard } from './workspaces/WorkspaceBoard.js';
 
 const MODE_KEY = 'qv.agentBoard.mode';
@@ -33,5 +35,7 @@ export function AgentBoardView() {
   };
   const modeSwitch = <Segmented ref={regainFocus} aria-label="Agent Board mode" options={MODES} value={mode} onChange={choose} />;
 
+  if (mode === 'tasks') return <TaskAgentBoard modeSwitch={modeSwitch} />;
+  if (mode === 'reports') return <AgentReportView modeSwitch={modeSwitch} />;
   return <WorkspaceBoard modeSwitch={modeSwitch} />;
 }

@@ -23,7 +23,6 @@ function FilterSelect({ label, all, options, value, onChange }: FilterSelectProp
   const choices = all ? [{ value: 'all', label: all }, ...options] : options;
   return (
     <Select
-      quiet
       aria-label={label}
       prefix={label}
       title={choices.find(choice => choice.value === value)?.label}

@@ -33,7 +33,7 @@ const images = sharedLoad(() => window.qv.toolIcons().catch((): Record<string, s
 export function AgentIcon({ id, className }: { id: string; className?: string }) {
   const known = useAnswer(!images.known() && images.load, []).value ?? images.known() ?? {};
   const iconId = iconIdOf(id);
-  const look = cx('size-4 flex-none', className);
+  const look = cx('flex-none', !className?.includes('size-') && 'size-4', className);
   const [image, darkImage] = [known[iconId], known[`${iconId}@dark`]];
   if (image)
     return (

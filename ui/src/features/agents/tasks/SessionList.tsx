@@ -1,0 +1,164 @@
+import { memo, useCallback, useEffect, useLayoutEffect, useState, type FocusEvent } from 'react';
+import type { BoardSession } from '../../../api/agent-board-records.js';
+import { Button } from '../../../kit/button.js';
+import { ShowAll } from '../../../kit/disclosure.js';
+import { EmptyState } from '../../../kit/empty-state.js';
+import { List } from '../../../kit/list.js';
+import type { ResumeTarget } from '../../../stores/workbench.js';
+import {
+  groupBoardItems,
+  matchesBoardQuery,
+  sortBoardItems,
+  type BoardItem,
+  type BoardState,
+  type GroupBy,
+} from './board-items.js';
+import { BoardFilterBar, passesFilter, type StateFilter } from './BoardFilterBar.js';
+import { LinkSessionDialog } from './LinkSessionDialog.js';
+import { SessionGroup, TidyList } from './SessionGroups.js';
+import { SessionRow } from './SessionRow.js';
+
+const ROWS_PER_GROUP = 6;
+
+/** A request to open the first session in a state. Each new object is a new request. */
+export interface Jump {
+  status: BoardState;
+}
+
+type Keys = ReadonlySet<string>;
+const NONE: Keys = new Set();
+const without = (keys: Keys, gone: readonly string[]): Keys => new Set([...keys].filter(key => !gone.includes(key)));
+const toggled = (keys: Keys, key: string): Keys => (keys.has(key) ? without(keys, [key]) : new Set(keys).add(key));
+
+const rowOf = (uuid: string) => document.getElementById(`session-${uuid}`);
+const focusRow = (uuid: string) => rowOf(uuid)?.querySelector<HTMLElement>('[data-session-row]')?.focus({ preventScroll: true });
+
+/** The session whose row has the keyboard. A row that a new board moves to another group is mounted anew, and gets it back. */
+function useFocusedRow(items: readonly BoardItem[]) {
+  const [focused, setFocused] = useState<string>();
+  useLayoutEffect(() => {
+    if (focused && document.activeElement === document.body) focusRow(focused);
+  }, [items, focused]);
+  const onFocus = ({ target }: FocusEvent<HTMLElement>) =>
+    setFocused(target.closest<HTMLElement>('[data-session]')?.dataset['session']);
+  return { focused, onFocus, onBlur: () => setFocused(undefined) };
+}
+
+interface SessionListProps {
+  items: readonly BoardItem[];
+  groupBy: GroupBy;
+  jump: Jump | null;
+  /** Of the sessions that this machine can go on with, by uuid. */
+  resumeTargets: ReadonlyMap<string, ResumeTarget>;
+  /** A session was linked to a task. */
+  onChanged: () => void;
+}
+
+export const SessionList = memo(function SessionList({ items, groupBy, jump, resumeTargets, onChanged }: SessionListProps) {
+  const [filter, setFilter] = useState<StateFilter>('all');
+  const [query, setQuery] = useState('');
+  const [openRows, setOpenRows] = useState(NONE);
+  const [closedGroups, setClosedGroups] = useState(NONE);
+  const [fullGroups, setFullGroups] = useState(NONE);
+  const [linkTarget, setLinkTarget] = useState<BoardSession | null>(null);
+  const [focusTarget, setFocusTarget] = useState<{ uuid: string } | null>(null);
+  const { focused, onFocus, onBlur } = useFocusedRow(items);
+  const toggleRow = useCallback((uuid: string) => setOpenRows(open => toggled(open, uuid)), []);
+  const clearFilters = () => {
+    setFilter('all');
+    setQuery('');
+  };
+
+  const [lastJump, setLastJump] = useState(jump);
+  if (jump !== lastJump) {
+    setLastJump(jump);
+    const uuid = sortBoardItems(items).find(({ status }) => status === jump?.status)?.session.uuid;
+    if (uuid) {
+      clearFilters();
+      setClosedGroups(NONE);
+      setOpenRows(new Set(openRows).add(uuid));
+      setFocusTarget({ uuid });
+    }
+  }
+  useEffect(() => {
+    if (!focusTarget) return;
+    const frame = requestAnimationFrame(() => {
+      rowOf(focusTarget.uuid)?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+      focusRow(focusTarget.uuid);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [focusTarget]);
+
+  const maxTokens = items.reduce((most, { tokens }) => Math.max(most, tokens), 0);
+  function rowsOf(key: string, members: readonly BoardItem[], inbox = false) {
+    const uuids = members.map(({ session }) => session.uuid);
+    const full = fullGroups.has(key) || uuids.some(uuid => uuid === focusTarget?.uuid);
+    // A row that is open or has the keyboard stays when newer ones push it down.
+    const shown = members.filter(
+      ({ session: { uuid } }, at) => full || at < ROWS_PER_GROUP || openRows.has(uuid) || uuid === focused,
+    );
+    const hidden = members.length - shown.length;
+    const showFewer = () => {
+      setFullGroups(without(fullGroups, [key]));
+      setOpenRows(without(openRows, uuids.slice(ROWS_PER_GROUP)));
+      setFocusTarget(null);
+    };
+    return (
+      <ul className="divide-y">
+        {shown.map(item => (
+          <SessionRow
+            key={item.session.uuid}
+            item={item}
+            maxTokens={maxTokens}
+            expanded={openRows.has(item.session.uuid)}
+            resumeTarget={resumeTargets.get(item.session.uuid)}
+            inbox={inbox}
+            showPerson={groupBy !== 'person'}
+            onToggle={toggleRow}
+            onLink={setLinkTarget}
+          />
+        ))}
+        {members.length > ROWS_PER_GROUP && (
+          <li className="flex h-8 items-center justify-center">
+            <ShowAll
+              expanded={hidden === 0}
+              onClick={hidden === 0 ? showFewer : () => setFullGroups(new Set(fullGroups).add(key))}
+            >
+              Show {hidden} more
+            </ShowAll>
+          </li>
+        )}
+      </ul>
+    );
+  }
+
+  const passing = items.filter(item => passesFilter(item, filter) && matchesBoardQuery(item, query));
+  const toTidy = groupBy === 'status' ? sortBoardItems(passing.filter(item => passesFilter(item, 'tidy'))) : [];
+  return (
+    <>
+      <BoardFilterBar items={items} filter={filter} onFilter={setFilter} query={query} onQuery={setQuery} />
+      {passing.length === 0 ? (
+        <EmptyState
+          className="rounded-lg border border-dashed wrap-anywhere"
+          title={query.trim() ? `No session matches "${query.trim()}".` : 'No session matches this filter.'}
+          action={<Button onClick={clearFilters}>Clear filters</Button>}
+        />
+      ) : (
+        <List className="-mt-2 flex flex-col gap-2" onFocus={onFocus} onBlur={onBlur}>
+          {groupBoardItems(passing, groupBy).map(group => (
+            <SessionGroup
+              key={group.key}
+              group={group}
+              open={!closedGroups.has(group.key)}
+              onToggle={() => setClosedGroups(toggled(closedGroups, group.key))}
+            >
+              {rowsOf(group.key, group.items)}
+            </SessionGroup>
+          ))}
+          {toTidy.length > 0 && <TidyList items={toTidy} rowsOf={(place, members) => rowsOf(`tidy ${place}`, members, true)} />}
+        </List>
+      )}
+      {linkTarget && <LinkSessionDialog session={linkTarget} onClose={() => setLinkTarget(null)} onLinked={onChanged} />}
+    </>
+  );
+});

@@ -1,0 +1,32 @@
+import { Copy, Link2, PanelRight, SquareArrowOutUpRight } from 'lucide-react';
+import { SOURCE_DESKTOP } from '#contract/data.js';
+import type { BoardSession } from '../../../api/agent-board-records.js';
+import { copyToClipboard } from '../../../shared/markup/copy.js';
+import { useWorkbench, type ResumeTarget } from '../../../stores/workbench.js';
+import type { BoardItem } from './board-items.js';
+import type { ReactNode } from 'react';
+
+export interface SessionAction {
+  label: string;
+  icon: ReactNode;
+  run: () => void;
+}
+
+/** What can be done with a session. `resumeTarget` is there when this machine can go on with it. */
+export function sessionActions(
+  { task, session, canLink }: BoardItem,
+  resumeTarget: ResumeTarget | undefined,
+  onLink: (session: BoardSession) => void,
+): SessionAction[] {
+  const { openTab, setResumeTarget } = useWorkbench.getState();
+  const { branch } = session;
+  const actions: SessionAction[] = [];
+  if (task) {
+    const run = () => openTab({ kind: 'task', title: task.title, params: { taskId: task.id, source: SOURCE_DESKTOP } });
+    actions.push({ label: 'Open task', icon: <SquareArrowOutUpRight />, run });
+  }
+  if (resumeTarget) actions.push({ label: 'Open in side pane', icon: <PanelRight />, run: () => setResumeTarget(resumeTarget) });
+  if (canLink) actions.push({ label: 'Link to task', icon: <Link2 />, run: () => onLink(session) });
+  if (branch) actions.push({ label: 'Copy branch', icon: <Copy />, run: () => void copyToClipboard(branch, 'Branch') });
+  return actions;
+}

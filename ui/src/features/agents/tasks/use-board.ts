@@ -1,0 +1,42 @@
+// What the Tasks mode loads. A value keeps its identity while its content is the same, so an idle poll redraws nothing.
+import { useEffect, useRef, useState } from 'react';
+import type { BoardScope } from '../../../api/agent-board-records.js';
+import { fetchBoard } from '../../../api/agent-board.js';
+import { isSameJson, useAnswer } from '../../../api/answer.js';
+import { ApiError } from '../../../api/request.js';
+
+const BOARD_POLL_MS = 20_000;
+
+function useUnchanged<T>(value: T): T {
+  const [last, setLast] = useState({ given: value, kept: value });
+  if (last.given === value) return last.kept;
+  const kept = isSameJson(last.kept, value) ? last.kept : value;
+  setLast({ given: value, kept });
+  return kept;
+}
+
+async function loadBoard(project: string, days: number, scope: BoardScope) {
+  try {
+    return { board: await fetchBoard(project, days, scope), updatedAt: Date.now() };
+  } catch (error) {
+    throw error instanceof ApiError ? error : new Error('Could not load the Agent Board.');
+  }
+}
+
+export function useBoard(project: string, days: number, scope: BoardScope) {
+  const ask = () => loadBoard(project, days, scope);
+  const { value, error, loading, reload } = useAnswer(ask, [project, days, scope], { every: BOARD_POLL_MS });
+  return { board: useUnchanged(value?.board), updatedAt: value?.updatedAt, error, loading, reload };
+}
+
+/** A look-up that is made on mount and again whenever `refreshKey` changes. Until its first answer, and after a failure, it is empty. */
+export function useLookup<Key, Value>(ask: () => Promise<Map<Key, Value>>, refreshKey: unknown): ReadonlyMap<Key, Value> {
+  const [empty] = useState(() => new Map<Key, Value>());
+  const { value = empty, reload } = useAnswer(() => ask().catch(() => empty), []);
+  const askedFor = useRef(refreshKey);
+  useEffect(() => {
+    if (askedFor.current !== refreshKey) reload();
+    askedFor.current = refreshKey;
+  }, [refreshKey, reload]);
+  return useUnchanged(value);
+}
