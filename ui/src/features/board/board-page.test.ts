@@ -45,13 +45,13 @@ test('further tasks are added once, though the server repeats some that have mov
 describe('the agents of a card', () => {
   const session = (uuid: string, status: string, user_id = 7) => ({ uuid, status, user_id, cli: 'claude_code' });
   const snapshot = {
- users: [{ id: 7, name: 'Ann Lee' }],
-      cards: [
-        { task: { id: 4 }, sessions: [session('a', 'idle'), session('b', 'working', 9), session('c', 'done')] },
-        { task: { id: 4 + 1 }, sessions: [session('d', 'done')] },
-        { task: { id: 6 }, sessions: [session('e', 'paused'), session('f', 'needs_attention'), session('g', 'error')] },
-      ],
-    } as unknown as AgentBoardSnapshot;
+    users: [{ id: 7, name: 'Ann Lee' }],
+    cards: [
+      { task: { id: 4 }, sessions: [session('a', 'idle'), session('b', 'working', 9), session('c', 'done')] },
+      { task: { id: 4 + 1 }, sessions: [session('d', 'done')] },
+      { task: { id: 6 }, sessions: [session('e', 'paused'), session('f', 'needs_attention'), session('g', 'error')] },
+    ],
+  } as unknown as AgentBoardSnapshot;
 
   test('are named, most urgent first, without those that are done', () => {
     const agents = cardAgentsOf(snapshot, [{ uuid: 'a', cli: 'claude_code' } as WorkspaceSession]);
