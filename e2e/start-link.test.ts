@@ -2,7 +2,7 @@
 // the server and the desktop's notification. The desktop has a real keyring.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { USAGE } from '../dev/agents/model/wire.js';
@@ -35,8 +35,6 @@ beforeStart(async env => {
   checkoutAt(app.folder).git('init', '--quiet', 'shop');
   checkoutAt(shop).commit('Start', { 'README.md': '# Shop\n' });
   openSettings(join(app.dataDir, 'settings.json')).set({ agentTracking: true, agentRepos: { 'p-alpha': shop } });
-  mkdirSync(join(app.folder, '.claude'));
-  writeFileSync(join(app.folder, '.claude/settings.json'), JSON.stringify({ permissions: { ask: ['Bash'] } }));
   symlinkSync('/usr/bin/xterm', join(app.folder, 'bin/x-terminal-emulator'));
 
   env['XDG_RUNTIME_DIR'] = join(app.folder, 'run');

@@ -7,6 +7,7 @@ import { allSources } from '../../src/main/collector/sources/all-sources.js';
 import { quantile, type BenchRow } from './row.js';
 
 const MB = 1024 * 1024;
+const LINE_FEED = 10;
 const TRANSCRIPT_MB = 600;
 const SESSIONS = 2000;
 const PROJECTS = 40;
@@ -40,13 +41,16 @@ const engineOn = (home: string) =>
     now: Date.now,
   });
 
+/** Line by line, which is quicker than decoding a chunk and splitting it. */
 function parseLines(path: string): void {
   const file = openSync(path, 'r');
   const buffer = Buffer.allocUnsafe(MB);
   for (let offset = 0, size = 0; (size = readSync(file, buffer, 0, MB, offset)) > 0;) {
-    const end = buffer.lastIndexOf('\n', size - 1);
-    for (const line of buffer.toString('utf8', 0, end).split('\n')) JSON.parse(line);
-    offset += end + 1;
+    const bytes = buffer.subarray(0, size);
+    let start = 0;
+    for (let end = 0; (end = bytes.indexOf(LINE_FEED, start)) >= 0; start = end + 1)
+      JSON.parse(bytes.toString('utf8', start, end));
+    offset += start;
   }
   closeSync(file);
 }
