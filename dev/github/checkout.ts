@@ -8,6 +8,7 @@ import { dirname, join } from 'node:path';
 export const PLAIN_GIT = {
   GIT_CONFIG_GLOBAL: devNull,
   GIT_CONFIG_NOSYSTEM: '1',
+  LANGUAGE: 'en',
   GIT_AUTHOR_NAME: 'Ann Lee',
   GIT_AUTHOR_EMAIL: 'ann@quorvel.test',
   GIT_COMMITTER_NAME: 'Ann Lee',

@@ -1,7 +1,7 @@
 import type { RepositoryFacts } from '../../contract/taskgit.js';
 import { createKeyedQueue } from '../../system/keyed-queue.js';
 import { repository } from './repository.js';
-import { NETWORK_TIMEOUT_MS, lastLines, run } from './run.js';
+import { NETWORK_TIMEOUT_MS, gitErrorLine, run } from './run.js';
 
 /** Of two fetches at once, one fails to lock the refs that the other updates. */
 const oneFetchAtATime = createKeyedQueue();
@@ -10,7 +10,7 @@ const oneFetchAtATime = createKeyedQueue();
 export async function fetchFailure({ root, mainRoot }: RepositoryFacts, refspec?: string): Promise<string | null> {
   const args = ['fetch', 'origin', refspec ?? '--prune'];
   const { ok, stderr } = await oneFetchAtATime(mainRoot, () => run('git', root, args, NETWORK_TIMEOUT_MS));
-  return ok ? null : lastLines(stderr, 1) || 'git fetch failed';
+  return ok ? null : gitErrorLine(stderr) || 'git fetch failed';
 }
 
 /** Whether origin was fetched. Never fails. */

@@ -44,7 +44,7 @@ export async function run(
 /** Git's untrimmed output, in which a file name may begin or end with a blank. Fails with git's last error line. */
 export async function gitOutput(folder: string, args: readonly string[], options?: CommandOptions): Promise<string> {
   const { ok, out, err } = await runRaw('git', folder, args, options);
-  if (!ok) throw new Error(lastLines(err, 1) || 'git failed');
+  if (!ok) throw new Error(gitErrorLine(err) || 'git failed');
   return out;
 }
 
@@ -55,7 +55,7 @@ export async function gitPrefix(
   options?: CommandOptions,
 ): Promise<{ text: string; truncated: boolean }> {
   const { ok, out, err, stopped } = await runRaw('git', folder, args, options);
-  if (!ok && stopped !== 'output') throw new Error(lastLines(err, 1) || 'git failed');
+  if (!ok && stopped !== 'output') throw new Error(gitErrorLine(err) || 'git failed');
   return { text: out, truncated: !ok };
 }
 
@@ -74,6 +74,12 @@ export async function gh(folder: string, args: readonly string[]): Promise<strin
 export const linesOf = (output: string): string[] => output.split(/\r?\n/).filter(Boolean);
 
 export const lastLines = (output: string, count: number): string => linesOf(output.trim()).slice(-count).join(' ');
+
+/** Git follows some errors with advice, whose last line makes no sense alone. */
+const ADVICE = /^(?:hint:.*|Please make sure you have the correct access rights|and the repository exists\.)$/gm;
+
+/** Git's last error line. */
+export const gitErrorLine = (stderr: string): string => lastLines(stderr.replace(ADVICE, ''), 1);
 
 /** The fields of a listing made with `-z`. A last field without its zero byte was cut off, and is dropped. */
 export const splitAtZeros = (output: string): string[] => output.split('\0').slice(0, -1);

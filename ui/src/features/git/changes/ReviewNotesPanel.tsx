@@ -43,7 +43,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     setNotes(dropped);
     if (dropped.length > 0)
       toast.warning(`${counted(dropped.length, 'note')} did not fit in the chat context and stayed in the list.`);
-    useWorkbench.getState().activateTab('home');
+    useWorkbench.getState().openTab({ kind: 'home', title: 'Home' }); // it may have been closed
     onLeave();
   }
 
