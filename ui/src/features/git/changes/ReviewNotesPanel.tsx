@@ -9,6 +9,7 @@ import { addTaskComment, type TaskDetail } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
 import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
+import { HOME_TAB } from '../../../stores/tabs.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { AgentMenu } from '../AgentMenu.js';
 import { taskLabel } from '../task-label.js';
@@ -43,7 +44,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     setNotes(dropped);
     if (dropped.length > 0)
       toast.warning(`${counted(dropped.length, 'note')} did not fit in the chat context and stayed in the list.`);
-    useWorkbench.getState().openTab({ kind: 'home', title: 'Home' }); // it may have been closed
+    useWorkbench.getState().openTab(HOME_TAB); // it need not be among the open tabs
     onLeave();
   }
 
