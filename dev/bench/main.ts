@@ -5,6 +5,7 @@ import { benchBridge } from './bridge.js';
 import { benchFirstText } from './first-text.js';
 import { benchCollector } from './collector.js';
 import { benchGit } from './git.js';
+import { benchHome } from './home.js';
 import { benchMessages } from './messages.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
@@ -20,6 +21,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   collector: benchCollector,
   git: benchGit,
   workbench: benchWorkbench,
+  home: benchHome,
   terminal: benchTerminal,
 };
 

@@ -2,6 +2,7 @@
 import { memo, type ReactNode } from 'react';
 import { Brain, ChevronDown, Eye, LockOpen, ShieldQuestion, UserRound } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
+import { cx } from '../../../kit/cx.js';
 import { Menu } from '../../../kit/menu.js';
 import { useAccountsOf } from '../../../stores/agent-accounts.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
@@ -10,6 +11,8 @@ import { ACCESS_OPTIONS, DEFAULT_LOGIN_VALUE, EFFORT_OPTIONS } from '../chat-cho
 
 const ACCESS_ICONS = { full: <LockOpen />, ask: <ShieldQuestion />, read: <Eye /> };
 const DEFAULT_LOGIN = { value: DEFAULT_LOGIN_VALUE, label: 'Default login' };
+/** A label up to this length is never cut: nothing readable would be left of it. */
+const SHORT_LABEL_CHARS = 6;
 
 interface MenuSelectProps<Value> {
   title: string;
@@ -23,7 +26,7 @@ interface MenuSelectProps<Value> {
 /** With the divider before it. In a narrow composer only its icon is left. */
 const MenuSelect = <Value extends string>({ title, icon, label, value, options, onChange }: MenuSelectProps<Value>) => (
   <Menu.Root>
-    <span aria-hidden className="mx-0.5 h-3.5 w-px flex-none bg-border @max-[600px]:hidden" />
+    <span aria-hidden className="mx-0.5 h-3.5 w-px flex-none bg-border @max-[432px]:hidden" />
     <Menu.Trigger asChild>
       <Button
         kind="quiet"
@@ -31,8 +34,8 @@ const MenuSelect = <Value extends string>({ title, icon, label, value, options, 
         aria-label={`${title}: ${label}`}
         title={`${title}: ${label}`}
         icon={icon}
-        trailing={<ChevronDown className="size-3 @max-[520px]:hidden" />}
-        className="max-w-44 min-w-8 shrink! @max-[440px]:[&>span]:hidden"
+        trailing={<ChevronDown className="size-3 @max-[425px]:hidden" />}
+        className={cx('max-w-44 min-w-8 @max-[395px]:[&>span]:hidden', label.length > SHORT_LABEL_CHARS && 'shrink!')}
       >
         {label}
       </Button>

@@ -154,7 +154,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
           className={cx(messageText, chat ? 'min-h-11' : 'min-h-16')}
         />
         <div className="flex items-center gap-1 p-1.5">
-          <div className="flex min-w-0 flex-1 items-center">
+          <div className="@container flex min-w-0 flex-1 items-center">
             <ModelPicker open={pickerOpen} onOpenChange={setPickerOpen} />
             {chat && <ContextMeter chat={chat} />}
             <ChoiceMenus />

@@ -64,7 +64,7 @@ export function ContextMeter({ chat: { usage, projectName, messages } }: { chat:
             />
           )}
         </svg>
-        <span className="@max-[400px]:hidden">{contextWindow ? percent : used}</span>
+        <span className="@max-[260px]:hidden">{contextWindow ? percent : used}</span>
       </span>
     </Tooltip>
   );

@@ -17,7 +17,7 @@ export interface ModelOption extends ChatModel {
   legacy?: boolean;
 }
 
-export interface ChatAgent {
+interface ChatAgent {
   name: string;
   installed: boolean;
   /** The legacy ones last. */

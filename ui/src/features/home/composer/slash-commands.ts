@@ -9,7 +9,7 @@ const SLASH_COMMAND_PATTERN = /^\/(\S+)(?:\s+([\s\S]*))?$/;
 export type CommandAction = 'new' | 'model' | 'effort' | ChatAccess;
 
 /** It either acts at once, or fills the box with its template. */
-export type SlashCommand = {
+type SlashCommand = {
   name: string;
   description: string;
   /** Only a command that has one takes an argument. */

@@ -13,7 +13,7 @@ function toBase64(bytes: Uint8Array): string {
 }
 
 /** Answers the file as base64. */
-export function encodeWav(samples: Float32Array): string {
+function encodeWav(samples: Float32Array): string {
   const dataBytes = samples.length * BYTES_PER_SAMPLE;
   const bytes = new Uint8Array(WAV_HEADER_BYTES + dataBytes);
   const view = new DataView(bytes.buffer);

@@ -1,0 +1,177 @@
+// The Home chat with a full history, while a scripted agent tool streams replies through the whole app.
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import type { Qv } from '../../src/contract/channels.js';
+import { scriptedTool, type ScriptedTool, type ToolStep } from '../agents/scripted-tool.js';
+import { AppPages } from '../pages.js';
+import { startStandIn } from '../server/stand-in.js';
+import { prepareSignedIn } from '../sessions.js';
+import { startApp } from '../start-app.js';
+import { timeOfKey } from './keys.js';
+import { quantile, type BenchRow } from './row.js';
+
+const CHATS_KEY = 'qv.home.chats';
+const CHATS = 50;
+const MESSAGES = 200;
+const STREAMS = 8;
+const PIECES_PER_STREAM = 600;
+const LONG_REPLY_CHARS = 50_000;
+const PIECE_CHARS = 100;
+const PIECE_PAUSE_MS = 25;
+const COMPOSER = '[data-chat-composer]';
+
+const MARKDOWN = `Two **tasks** are late, and \`ALP-4\` is blocked.
+
+- Mend the login
+- Check the totals
+
+| Task | Due |
+| --- | --- |
+| ALP-4 | Friday |
+
+\`\`\`ts
+const late = tasks.filter(isLate);
+\`\`\`
+
+`;
+
+const history = Array.from({ length: CHATS }, (_, chat) => {
+  const at = new Date(Date.now() - chat * 60_000).toISOString();
+  const messages = Array.from({ length: MESSAGES }, (_, index) => ({
+    id: `${chat}-${index}`,
+    role: index % 2 ? 'assistant' : 'user',
+    parts: [{ kind: 'text', text: index % 2 ? MARKDOWN : `What is late in week ${index}?` }],
+    at,
+  }));
+  return { id: `chat-${chat}`, title: `Thread ${chat}`, cli: 'claude', updatedAt: at, messages };
+});
+
+/** Claude Code's records for a reply of these pieces. */
+const streamOf = (pieces: string[]): ToolStep[] => [
+  ...pieces.flatMap(text => [
+    { print: { type: 'stream_event', event: { type: 'content_block_delta', delta: { type: 'text_delta', text } } } },
+    { pause: PIECE_PAUSE_MS },
+  ]),
+  { print: { type: 'result', subtype: 'success' } },
+];
+
+async function startChat(page: Page, text: string): Promise<void> {
+  await page.getByRole('button', { name: 'New thread' }).first().click();
+  await page.locator(COMPOSER).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+/** From the start of the whole page to its threads (bare: with one empty chat), and from choosing one to its messages. */
+async function timeOpening(page: Page): Promise<BenchRow[]> {
+  await page.addInitScript(() => {
+    const look = () =>
+      requestAnimationFrame(document.querySelector('[aria-label="Threads"] li') ? () => performance.mark('threads') : look);
+    look();
+  });
+  async function load(chats: typeof history): Promise<number> {
+    await page.evaluate(([key, json]) => localStorage.setItem(key, json), [CHATS_KEY, JSON.stringify(chats)] as const);
+    await page.reload();
+    const shown = await page.waitForFunction(() => performance.getEntriesByName('threads')[0]?.startTime);
+    await page.getByRole('region', { name: 'Overdue' }).waitFor();
+    return (await shown.jsonValue())!;
+  }
+  const [bare, home, chat]: [number[], number[], number[]] = [[], [], []];
+  for (let i = 0; i < 5; i++) {
+    bare.push(await load([{ ...history[0]!, messages: [] }]));
+    home.push(await load(history));
+    await page.getByRole('button', { name: `Thread ${i}`, exact: true }).focus();
+    chat.push(await timeOfKey(page, 'Enter', '[data-message-role="assistant"]:last-child', 'Two tasks'));
+  }
+  return [
+    {
+      name: `Home with ${CHATS} chats of ${MESSAGES} messages`,
+      unit: 'ms',
+      app: quantile(home),
+      bare: quantile(bare),
+      limit: { more: 300 },
+    },
+    { name: 'Opening one of these chats', unit: 'ms', app: quantile(chat), limit: { most: 300 } },
+  ];
+}
+
+async function timeManyStreams(page: Page, tool: ScriptedTool): Promise<BenchRow[]> {
+  const replies = Array.from({ length: STREAMS }, (_, stream) =>
+    Array.from({ length: PIECES_PER_STREAM }, (_, piece) => `${stream}:${piece}${piece % 40 === 39 ? '\n\n' : ' '}`),
+  );
+  for (const [stream, pieces] of replies.entries()) {
+    tool.play(...streamOf(pieces));
+    await startChat(page, `Stream ${stream}`);
+    await page.locator('[data-streaming]').waitFor();
+  }
+  const keys: number[] = [];
+  for (let i = 1; i <= 40; i++) keys.push(await timeOfKey(page, 'a', COMPOSER, 'a'.repeat(i)));
+  const answering = page.getByRole('img', { name: 'Answering' });
+  if ((await answering.count()) < STREAMS) throw new Error('A reply ended before the keys were measured.');
+  await answering.first().waitFor({ state: 'detached', timeout: 120_000 });
+
+  const stored = JSON.parse((await page.evaluate(key => localStorage.getItem(key), CHATS_KEY))!) as typeof history;
+  const replyOf = (stream: number) => stored.find(({ title }) => title === `Stream ${stream}`)?.messages[1]?.parts[0]?.text;
+  const whole = replies.filter((pieces, stream) => replyOf(stream) === pieces.join('')).length;
+  return [
+    { name: `Of ${STREAMS} replies at once, whole and in order`, unit: 'chats', app: whole, limit: { least: STREAMS } },
+    { name: 'A key in the composer meanwhile', unit: 'ms', app: quantile(keys), limit: { most: 50 } },
+  ];
+}
+
+/** The time that the page's thread is busy while a tenth of the reply arrives. */
+async function timeLongReply(page: Page, tool: ScriptedTool): Promise<BenchRow> {
+  const text = MARKDOWN.repeat(Math.ceil(LONG_REPLY_CHARS / MARKDOWN.length));
+  const pieces = Array.from({ length: LONG_REPLY_CHARS / PIECE_CHARS }, (_, i) =>
+    text.slice(i * PIECE_CHARS, (i + 1) * PIECE_CHARS),
+  );
+  // The pauses keep the start of the chat and the colouring at its end out of the two tenths.
+  tool.play({ pause: 1000 }, ...streamOf(pieces).toSpliced(-1, 0, { pause: 1000 }));
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+
+  async function busyAfter(chars: number): Promise<number> {
+    await page.evaluate(wanted => {
+      let arrived = 0;
+      return new Promise<void>(resolve => {
+        (window as unknown as { qv: Qv }).qv.chat.onEvent(event => {
+          if (event.type === 'text') arrived += event.delta.length;
+          if (arrived >= wanted) resolve();
+        });
+      });
+    }, chars);
+    const { metrics } = await devtools.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+  }
+
+  const tenth = LONG_REPLY_CHARS / 10;
+  const marks = Promise.all([1, tenth + 1, LONG_REPLY_CHARS - tenth, LONG_REPLY_CHARS].map(busyAfter));
+  await startChat(page, 'Write at length');
+  const [start = 0, first = 0, beforeLast = 0, end = 0] = await marks;
+  const name = 'Last tenth of 50,000 characters (bare: the first)';
+  return { name, unit: 'ms', app: end - beforeLast, bare: first - start, limit: { mostTimes: 2 } };
+}
+
+export async function benchHome(): Promise<BenchRow[]> {
+  const home = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
+  const dataDir = join(home, 'data');
+  const server = await startStandIn({ kind: 'desktop', sample: true });
+  await prepareSignedIn(dataDir, server.url);
+  const tool = scriptedTool(home, 'claude');
+  const app = startApp(dataDir, { HOME: home, PATH: '/usr/bin:/bin' });
+  const ended = new Promise(resolve => app.once('exit', resolve));
+  try {
+    const pages = await AppPages.connect(dataDir, app);
+    const page = await pages.page('/index.html');
+    await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+    const rows = [...(await timeOpening(page)), ...(await timeManyStreams(page, tool)), await timeLongReply(page, tool)];
+    await pages.close();
+    return rows;
+  } finally {
+    app.kill();
+    await ended;
+    await server.close();
+    await rm(home, { recursive: true, force: true });
+  }
+}
