@@ -9,10 +9,10 @@ import { SearchField } from '../../kit/search-field.js';
 import { Spinner } from '../../kit/spinner.js';
 import { Tick } from '../../kit/tick.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { compactAge } from '../../shared/format/format-time.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
-import { threadAge } from './chat-times.js';
 
 const AGE_REFRESH_MS = 60_000;
 
@@ -122,7 +122,7 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
                     cli={chat.cli}
                     running={chat.running}
                     waits={waitsForUser(chat)}
-                    age={threadAge(chat.updatedAt, now)}
+                    age={compactAge(Date.parse(chat.updatedAt), now)}
                     active={chat.id === activeId}
                     onLeave={onLeave}
                   />

@@ -22,13 +22,3 @@ export function formatMessageTime(iso: string): string {
   messageTime ??= new Intl.DateTimeFormat(undefined, { month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' });
   return Number.isNaN(time) ? '' : messageTime.format(time);
 }
-
-/** "now", "5m", "2h", "3d" */
-export function threadAge(iso: string, now = Date.now()): string {
-  const minutes = Math.floor((now - Date.parse(iso)) / MINUTE_MS);
-  if (Number.isNaN(minutes)) return '';
-  if (minutes < 1) return 'now';
-  if (minutes < 60) return `${minutes}m`;
-  const hours = Math.floor(minutes / 60);
-  return hours < 24 ? `${hours}h` : `${Math.floor(hours / 24)}d`;
-}
