@@ -88,7 +88,7 @@ function CardContent({ workspace, linkedLabel, orcaInstalled, onLink }: Workspac
         </ul>
       )}
       {unlisted && <p className="-mt-1 truncate pl-5 text-sm text-muted-foreground">{unlisted}</p>}
-      <footer className="relative mt-0.5 flex flex-wrap gap-x-3 gap-y-1 border-t pt-2 text-sm text-muted-foreground tabular-nums *:flex *:min-w-0 *:items-center">
+      <footer className="relative mt-0.5 flex flex-wrap gap-x-3 gap-y-1 border-t pt-2 text-sm text-muted-foreground *:flex *:min-w-0 *:items-center">
         <span title="Active agent time" className="gap-1">
           <Clock className="size-3!" />
           {formatSeconds(activeSeconds)}

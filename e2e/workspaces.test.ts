@@ -1,0 +1,104 @@
+// The workspace board with a real agent: its session is found, resumed and forked, and its card is moved.
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { writeTranscript } from '../dev/agents/transcripts.js';
+import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
+import { openSettings } from '../src/main/settings.js';
+import { app, beforeStart, button, desktop, hasFocus, model, openTask, page, press, withAgents } from './signed-in.js';
+import { enter, panes, screenOf, shows } from './terminal.js';
+
+const SLOW = { timeout: 300_000 };
+const PATIENT = { timeout: 90_000 };
+const FORK_NOTE = 'Still running elsewhere, so this continues it as a new session.';
+const shop = () => checkoutAt(join(app.folder, 'shop'));
+const region = (name: string) => page.getByRole('region', { name, exact: true });
+const card = (name: string, within: Locator = page.locator('body')) => within.getByRole('article', { name, exact: true });
+
+async function drag(from: Locator, to: Locator, meanwhile?: () => Promise<void>): Promise<void> {
+  await from.getByRole('heading').hover();
+  await page.mouse.down();
+  const { x, y } = (await to.boundingBox())!;
+  await page.mouse.move(x + 60, y + 20, { steps: 8 });
+  await expect.poll(() => to.getAttribute('class')).toContain('outline-ring');
+  await meanwhile?.();
+  await page.mouse.up();
+}
+
+withAgents(['claude'], { trusted: ['shop'] });
+beforeStart(async env => {
+  Object.assign(env, PLAIN_GIT);
+  await mkdir(shop().folder);
+  shop().git('init', '--quiet', '--initial-branch=main');
+  shop().commit('Start', { 'cart.txt': 'one\n' });
+  openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { 'p-alpha': shop().folder }, agentTracking: true });
+});
+
+test('a session stands in its workspace, is resumed at rest, and is forked while it works', SLOW, async () => {
+  model.on('Read your full brief', { say: 'The login is mended.' });
+  model.on('Keep going', { wait: 240_000 }, { say: 'Done.' });
+  desktop.world.tasks.need(4).agent_profile_id = 1;
+  await openTask();
+  await button('More agents').waitFor();
+  await button('Start agent').click();
+  await shows('The login is mended.');
+
+  const workspace = card('ALP-4-fix-login', region('In progress'));
+  async function goOn(resume: Locator, { fork }: { fork: boolean }): Promise<void> {
+    await resume.click(PATIENT);
+    await button('Stop and close').waitFor();
+    await shows('The login is mended.');
+    expect(await page.getByText(FORK_NOTE).isVisible()).toBe(fork);
+    await button('Stop and close').click();
+  }
+  await button('Agent Board').click();
+  await workspace.getByRole('img', { name: 'Idle' }).waitFor(PATIENT);
+  await workspace.getByText('ALP-4 Fix login', { exact: true }).waitFor();
+  await goOn(workspace.getByRole('listitem').getByRole('button'), { fork: false });
+
+  await page.getByRole('tab', { name: 'Claude Code' }).click();
+  await panes().first().click();
+  await enter('Keep going');
+  await button('Agent Board').click();
+  const working = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Working' }) });
+  await working.waitFor(PATIENT);
+
+  // The screen reads its list only once, so the session has to be on the server first.
+  await expect.poll(() => desktop.world.agentSessions.size, PATIENT).toBeGreaterThan(0);
+  await button('AI Threads').click();
+  await goOn(button('Resume in the right pane'), { fork: true });
+  await button('Agent Board').click();
+  await goOn(working.getByRole('button'), { fork: true });
+});
+
+test('a card is moved and pinned, also while a poll brings news, and keeps its place after a reload', SLOW, async () => {
+  writeTranscript(app.folder, { cwd: shop().folder, branch: 'main', title: 'Tidy the cart' });
+  await button('Agent Board').click();
+  await card('main', region('In progress')).waitFor(PATIENT);
+  await drag(card('main'), region('Todo'), async () => {
+    const total = await page.getByText(/^\d+ total$/).innerText();
+    writeTranscript(app.folder, { cwd: shop().folder, branch: 'newer', title: 'Something else' });
+    await page.getByText(total).waitFor({ state: 'detached', ...PATIENT });
+    expect(await card('newer').count()).toBe(0);
+  });
+  await card('newer').waitFor();
+
+  await card('main', region('Todo')).focus();
+  await press('space');
+  await page.getByText('main is over Todo.').waitFor({ state: 'attached' });
+  await press('Right');
+  await page.getByText('main is over In progress.').waitFor({ state: 'attached' });
+  await press('space');
+  await expect.poll(() => hasFocus(card('main', region('In progress')))).toBe(true);
+
+  await drag(card('main'), region('Pinned'));
+  await region('Pinned').getByRole('button').waitFor();
+  await page.reload();
+  await region('Pinned').getByRole('button', { name: 'main' }).click();
+  await card('main').getByRole('button', { name: 'Open a terminal here' }).click();
+  await panes().first().click();
+  await expect.poll(() => screenOf()).not.toBe('');
+  await enter('cat cart.txt');
+  await shows(/^one$/m);
+});

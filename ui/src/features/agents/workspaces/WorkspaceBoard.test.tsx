@@ -1,0 +1,124 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkspaceSession } from '#contract/agents.js';
+import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../../../dev/fake-qv.js';
+import { localSession } from '../../../../../dev/local-session.js';
+import { KitProvider } from '../../../kit/provider.js';
+import { toast } from '../../../kit/toaster.js';
+import { useWorkbench } from '../../../stores/workbench.js';
+import { WorkspaceBoard } from './WorkspaceBoard.js';
+
+const item = { id: 4, uniq_id: 'task-4', key: 'ALP-4', title: 'Fix login', project_name: 'Alpha', project_uniq_id: 'p-alpha' };
+const own = { uuid: 'own', user_id: 7, status: 'working' };
+const others = [
+  { uuid: 'review', user_id: '8', status: 'working', purpose: 'review' },
+  { uuid: 'failed', user_id: 99, status: 'error', purpose: 'qa' },
+];
+
+/** Null makes the read fail. */
+let sessions: WorkspaceSession[] | null;
+let asked: string[];
+
+function answer({ path, query }: ApiRequest): unknown {
+  if (path.endsWith('/search')) return [item];
+  if (path.endsWith('/resolve')) return { 'task-4': item };
+  if (path.endsWith('/link')) return {};
+  const cards = [{ task: { ...item, case_no: 4 }, sessions: query?.['scope'] === 'mine' ? [own] : [own, ...others] }];
+  return { project: { short_name: 'ALP' }, users: { 8: { id: 8, name: 'Bo Ray' } }, cards };
+}
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const lane = (name: string) => screen.getByRole('region', { name });
+async function open(): Promise<void> {
+  render(<WorkspaceBoard modeSwitch={null} />, { wrapper: KitProvider });
+  await pass(0);
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  [sessions, asked] = [[], []];
+  useWorkbench.setState({ project: { uniqId: 'p-alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' }, resumeTarget: null });
+  fakeQv({
+    'agents:sessions': async () => (sessions ? { tracking: true, sessions } : Promise.reject(new Error('Broken.'))),
+    'api:request': async (request: ApiRequest) => {
+      asked.push(request.path.replace('/agent-board/api/', ''));
+      if (request.path.includes('unsynced')) return { ok: false, status: 404, data: { error: 'No such session.' } };
+      return { ok: true, status: 200, data: { success: true, data: answer(request) } };
+    },
+  });
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test('a card lists its newest three sessions, and offers to resume only those that can be', async () => {
+  const ago = (seconds: number) => Date.now() - seconds * 1000;
+  sessions = [
+    localSession({ uuid: 'a', cli: 'codex', resumeId: 'r', title: 'Busy', status: 'working' }),
+    localSession({ cli: 'opencode', resumeId: 'r', title: 'Other tool', lastEventAt: ago(3599) }),
+    localSession({ lastEventAt: ago(50 * 3600) }),
+    localSession({ lastEventAt: ago(60 * 3600) }),
+    localSession({ parentUuid: 'a' }),
+  ];
+  await open();
+  const lines = () => screen.getAllByRole('listitem').map(line => line.textContent);
+  expect(lines()).toEqual(['Busynow', 'Other tool59m', 'Agent session2d']);
+  screen.getByText('1 more sessions, 1 subagents');
+  fireEvent.click(within(screen.getByRole('list')).getByRole('button'));
+  expect(useWorkbench.getState().resumeTarget).toMatchObject({ uuid: 'a', toolId: 'codex', fork: true });
+  await pass(60_000);
+  expect(lines()).toEqual(['Busy1m', 'Other tool1h', 'Agent session2d']);
+});
+
+test('a failed read keeps the cards, and a card that a poll moves to another lane keeps the focus', async () => {
+  sessions = [localSession()];
+  await open();
+  act(() => screen.getByRole('article').focus());
+  sessions = null;
+  await pass(5000);
+  screen.getByText('Could not read agent sessions on this computer.');
+  within(lane('In progress')).getByRole('article');
+  sessions = [localSession({ status: 'done' })];
+  await pass(5000);
+  expect(screen.queryByRole('alert')).toBeNull();
+  expect(document.activeElement).toBe(within(lane('Done')).getByRole('article'));
+});
+
+test('a link that the server takes only in part is said to be so, and counts on this computer', async () => {
+  const warning = vi.spyOn(toast, 'warning');
+  sessions = [{ uuid: 'a' }, { uuid: 'unsynced' }, { parentUuid: 'a' }].map(given => localSession({ ...given, branch: 'x' }));
+  await open();
+  fireEvent.click(screen.getByRole('button', { name: 'Link to a task, story or epic' }));
+  for (const value of [' l ', 'lo', 'log']) {
+    fireEvent.change(within(screen.getByRole('dialog')).getByRole('textbox'), { target: { value } });
+    await pass(value === 'lo' ? 200 : 300);
+  }
+  fireEvent.click(screen.getByRole('button', { name: /Fix login/ }));
+  await pass(0);
+  await pass(15_000);
+  expect(warning.mock.lastCall?.[0]).toMatch(/^Linked 1 of 2 sessions to ALP-4\./);
+  screen.getByText('ALP-4 Fix login');
+  expect(localStorage.getItem('qv.workspaceBoard')).toContain('"/code/shop|x":"task-4"');
+  expect(asked).toEqual(['work-items/search', 'sessions/a/link', 'sessions/unsynced/link', 'work-items/resolve']);
+});
+
+test("Team adds the others' sessions, and asks nothing for a v4 project", async () => {
+  sessions = [localSession()];
+  await open();
+  expect(asked).toEqual([]);
+  fireEvent.click(screen.getByRole('radio', { name: 'Team' }));
+  await pass(0);
+  screen.getByText('3 total');
+  within(lane('In review')).getByText('Bo Ray');
+  within(lane('Done')).getByText('Someone');
+
+  asked = [];
+  act(() => useWorkbench.setState({ project: { uniqId: 'p-vega', name: 'Vega', shortName: 'VEG', source: 'v4' } }));
+  await pass(60_000);
+  screen.getByText('1 total');
+  expect(asked).toEqual([]);
+});

@@ -1,0 +1,88 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { localSession } from '../../../../dev/local-session.js';
+import { KitProvider } from '../../kit/provider.js';
+import { ThreadsView } from './ThreadsView.js';
+
+const tasks = ['Fix login', 'Export invoices', 'Print invoices'].map((title, index) => ({
+  id: index + 1,
+  title,
+  uniq_id: title,
+}));
+let linkRefused: boolean;
+let asked: string[];
+
+function answer({ path, query }: ApiRequest): unknown {
+  const found = tasks.filter(({ title }) => title.includes(String(query?.['q'] ?? '')));
+  if (path.endsWith('/threads')) return found.map(task => ({ task, session_count: 1 }));
+  return path.endsWith('/search') ? found : {};
+}
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+async function type(field: HTMLElement, value: string): Promise<void> {
+  fireEvent.change(field, { target: { value } });
+  await pass(300);
+  await pass(0);
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  [linkRefused, asked] = [false, []];
+  const sessions = [
+    localSession({ uuid: 'loose', cwd: '/code/shop/' }),
+    localSession({ title: 'A subagent', parentUuid: 'loose' }),
+    localSession({ title: 'On a task', taskRef: 'ALP-4' }),
+    localSession({ title: 'Too old', lastEventAt: Date.now() - 15 * 86_400_000 }),
+  ];
+  fakeQv({
+    'agents:sessions': async () => ({ tracking: true, sessions }),
+    'api:request': async (request: ApiRequest) => {
+      asked.push(request.path.split('/').at(-1)!);
+      if (linkRefused && request.path.endsWith('/link')) return { ok: false, status: 404, data: { error: 'No such session.' } };
+      return { ok: true, status: 200, data: { success: true, data: answer(request) } };
+    },
+  });
+  render(<ThreadsView />, { wrapper: KitProvider });
+  await pass(0);
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test('the selection stays while the search finds its task, and else moves to the first row', async () => {
+  const selected = () => screen.getByRole('button', { current: true }).textContent;
+  const search = screen.getByLabelText('Search tasks');
+  fireEvent.click(screen.getByRole('button', { name: /Print invoices/ }));
+  await type(search, 'invoices');
+  expect(selected()).toContain('Print invoices');
+  expect(screen.queryByText('Not linked to a task')).toBeNull();
+  await type(search, 'login');
+  expect(selected()).toContain('Fix login');
+  await type(search, 'nothing');
+  screen.getByText('Pick a task to see its AI thread.');
+});
+
+test('a session stays listed when its link is refused, and leaves once it is linked', async () => {
+  async function link(): Promise<void> {
+    fireEvent.click(screen.getByRole('button', { name: 'Link' }));
+    const dialog = within(screen.getByRole('dialog', { name: 'Link "shop" to a task' }));
+    await type(dialog.getByRole('textbox'), 'login');
+    asked = [];
+    const found = dialog.getByRole('button', { name: /Fix login/ });
+    fireEvent.click(found);
+    fireEvent.click(found);
+    await pass(0);
+  }
+  linkRefused = true;
+  await link();
+  screen.getByText('No such session.');
+  expect(asked).toEqual(['link']);
+  linkRefused = false;
+  await link();
+  expect(screen.queryByText('Not linked to a task')).toBeNull();
+  expect(asked).toContain('threads');
+});
