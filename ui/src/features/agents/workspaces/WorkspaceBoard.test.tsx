@@ -117,7 +117,7 @@ test("Team adds the others' sessions, and asks nothing for a v4 project", async 
   within(lane('Done')).getByText('Someone');
 
   asked = [];
-  act(() => useWorkbench.setState({ project: { uniqId: 'p-vega', name: 'Vega', shortName: 'VEG', source: 'v4' } }));
+  act(() => void useWorkbench.setState({ project: { uniqId: 'p-vega', name: 'Vega', shortName: 'VEG', source: 'v4' } }));
   await pass(60_000);
   screen.getByText('1 total');
   expect(asked).toEqual([]);
