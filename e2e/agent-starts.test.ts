@@ -109,6 +109,15 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await page.getByText('QA Agent started on ALP-4').waitFor();
   await shows('I am the tester.');
   expect(await newestBrief()).toMatch(/^You are the QA agent[^]*handed this task to you \(Ready for QA\)\. Next step: Test it/);
+
+  // The team sees the work on the Agent Board, and this machine can go on with it from there.
+  await button('Agent Board').click();
+  await page.getByRole('radio', { name: 'Reports' }).click();
+  await page.getByRole('region', { name: 'By agent' }).getByText('Codex').waitFor();
+  await page.getByRole('radio', { name: 'Tasks' }).click();
+  await page.getByRole('region', { name: 'Who has the work' }).getByText('Ready for QA').waitFor();
+  await button(/^ALP-4 Fix login, Codex/).click();
+  await button('Open in side pane').waitFor();
 });
 
 test('a person writes a handoff, and what was typed outlasts a failure', async () => {

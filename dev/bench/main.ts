@@ -1,6 +1,7 @@
 // npm run bench: how fast the parts are that people and agents wait for. Ends with 1 when one of them is too slow.
 import { writeFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
+import { benchAgentBoard } from './agent-board.js';
 import { benchBridge } from './bridge.js';
 import { benchFirstText } from './first-text.js';
 import { benchCollector } from './collector.js';
@@ -22,6 +23,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   git: benchGit,
   workbench: benchWorkbench,
   home: benchHome,
+  'agent-board': benchAgentBoard,
   terminal: benchTerminal,
 };
 

@@ -1,17 +1,12 @@
 // How soon the workbench answers a key, in the running app and with a project of 2,000 tasks.
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { quantile, type BenchRow } from './row.js';
 import { timeOfKey } from './keys.js';
 import { heapOf } from './heap.js';
 import { benchSheet } from './sheet.js';
 import { benchWiki } from './wiki.js';
-import { AppPages } from '../pages.js';
+import { withSignedInPage } from './signed-in-page.js';
 import { startStandIn } from '../server/stand-in.js';
-import { prepareSignedIn } from '../sessions.js';
-import { startApp } from '../start-app.js';
 
 const TASKS = 2000;
 const TIMES = 20;
@@ -46,27 +41,13 @@ async function timeTabs(page: Page): Promise<BenchRow[]> {
 }
 
 export async function benchWorkbench(): Promise<BenchRow[]> {
-  const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
   const server = await startStandIn({ kind: 'desktop', sample: true });
   server.grow('tasks', TASKS);
-  await prepareSignedIn(dataDir, server.url);
-  const app = startApp(dataDir);
-  const ended = new Promise(r => app.once('exit', r));
-  try {
-    const pages = await AppPages.connect(dataDir, app);
-    const page = await pages.page('/index.html');
-    await page.getByRole('button', { name: /^Alpha/ }).waitFor();
+  return withSignedInPage(server, async page => {
     await page.getByRole('textbox', { name: 'Message' }).blur();
     await page.keyboard.press('t');
     await page.getByRole('tab', { name: 'Tasks' }).waitFor();
     const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page, () => heapOf(page)))];
-    rows.push(await benchWiki(page, server));
-    await pages.close();
-    return rows;
-  } finally {
-    app.kill();
-    await ended;
-    await server.close();
-    await rm(dataDir, { recursive: true, force: true });
-  }
+    return [...rows, await benchWiki(page, server)];
+  });
 }

@@ -72,8 +72,11 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
   const [lastJump, setLastJump] = useState(jump);
   if (jump !== lastJump) {
     setLastJump(jump);
-    const uuid = sortBoardItems(items).find(({ status }) => status === jump?.status)?.session.uuid;
-    if (uuid) {
+    const first = sortBoardItems(items).find(({ status }) => status === jump?.status);
+    if (first) {
+      const { uuid } = first.session;
+      const groupKey = groupBoardItems([first], groupBy)[0]?.key ?? first.place;
+      setFullGroups(new Set(fullGroups).add(groupKey));
       clearFilters();
       setClosedGroups(NONE);
       setOpenRows(new Set(openRows).add(uuid));
@@ -92,7 +95,7 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
   const maxTokens = items.reduce((most, { tokens }) => Math.max(most, tokens), 0);
   function rowsOf(key: string, members: readonly BoardItem[], inbox = false) {
     const uuids = members.map(({ session }) => session.uuid);
-    const full = fullGroups.has(key) || uuids.some(uuid => uuid === focusTarget?.uuid);
+    const full = fullGroups.has(key);
     // A row that is open or has the keyboard stays when newer ones push it down.
     const shown = members.filter(
       ({ session: { uuid } }, at) => full || at < ROWS_PER_GROUP || openRows.has(uuid) || uuid === focused,
@@ -101,7 +104,6 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
     const showFewer = () => {
       setFullGroups(without(fullGroups, [key]));
       setOpenRows(without(openRows, uuids.slice(ROWS_PER_GROUP)));
-      setFocusTarget(null);
     };
     return (
       <ul className="divide-y">
@@ -155,7 +157,7 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
               {rowsOf(group.key, group.items)}
             </SessionGroup>
           ))}
-          {toTidy.length > 0 && <TidyList items={toTidy} rowsOf={(place, members) => rowsOf(`tidy ${place}`, members, true)} />}
+          {toTidy.length > 0 && <TidyList items={toTidy} rowsOf={(place, members) => rowsOf(place, members, true)} />}
         </List>
       )}
       {linkTarget && <LinkSessionDialog session={linkTarget} onClose={() => setLinkTarget(null)} onLinked={onChanged} />}

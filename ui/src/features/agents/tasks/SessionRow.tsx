@@ -1,4 +1,4 @@
-import { memo, type MouseEvent } from 'react';
+import { memo, useState, type MouseEvent } from 'react';
 import { ChevronRight, GitBranch, Link2, User } from 'lucide-react';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { Badge } from '../../../kit/badge.js';
@@ -113,11 +113,15 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const sentence = useTimed(now => statusSentence(item, now));
   const name = task ? `${task.key} ${task.title}` : boardSessionTitle(session);
   const actions = sessionActions(item, resumeTarget, onLink);
+  // The buttons' tooltips are costly to mount, and most rows are never pointed at.
+  const [approached, setApproached] = useState(false);
   const detailsId = `session-details-${session.uuid}`;
   return (
     <li id={`session-${session.uuid}`} data-session={session.uuid}>
       <div
         onClick={() => onToggle(session.uuid)}
+        onPointerEnter={() => setApproached(true)}
+        onFocus={() => setApproached(true)}
         className="group/row relative flex items-center gap-3 py-1.5 pr-2 pl-3 hover:bg-hover"
       >
         <span
@@ -140,7 +144,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               <span className={cx('mr-0.5 text-sm text-muted-foreground', task && 'font-mono')}>{task?.key ?? 'No task'}</span>{' '}
               <bdi>{task?.title ?? name}</bdi>
             </button>
-            {!expanded && !inbox && (
+            {approached && !expanded && !inbox && (
               <span className="hidden flex-none gap-0.5 group-focus-within/row:flex group-hover/row:flex">
                 {actions.map(action => (
                   <IconButton

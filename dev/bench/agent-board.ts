@@ -1,0 +1,81 @@
+// The Agent Board with 500 sessions: how soon each mode opens, and what a poll that brings nothing new redraws.
+import type { Page } from 'playwright-core';
+import { startStandIn, type StandIn } from '../server/stand-in.js';
+import { timeOfKey } from './keys.js';
+import { quantile, type BenchRow } from './row.js';
+import { withSignedInPage } from './signed-in-page.js';
+
+const SESSIONS = 500;
+const TIMES = 7;
+/** For the answer of a poll, and for what is looked up after it. */
+const POLL_SLACK_MS = 3000;
+
+interface Mode {
+  label: string;
+  /** Something that is there only once the mode shows its sessions. */
+  selector: string;
+  /** Missing where the mode does not poll. */
+  poll?: { path: string; everyMs: number };
+}
+
+const MODES: Mode[] = [
+  { label: 'Tasks', selector: '[data-session-row]', poll: { path: '/agent-board/api/board', everyMs: 20_000 } },
+  { label: 'Reports', selector: '[aria-label="Tokens per period"]' },
+];
+
+async function timeOfOpening(page: Page, { label, selector }: Mode): Promise<number> {
+  await page.getByRole('radio', { name: label }).focus();
+  return timeOfKey(page, 'Enter', selector, '');
+}
+
+/** How many changes the screen around `selector` undergoes in `ms` milliseconds, other than those of an age or a duration. */
+const changesBesideTimes = (page: Page, selector: string, ms: number) =>
+  page.evaluate(
+    async ([inside, duration]) => {
+      const withoutTimes = (text: string | null) =>
+        text?.replace(/\b(\d+ ?(s|m|min|h|d)\b|ago|just|now|\d+:\d+:\d+|[AP]M)|\s/g, '');
+      const isTime = ({ type, target, attributeName, oldValue }: MutationRecord) => {
+        const value = target instanceof Element && attributeName ? target.getAttribute(attributeName) : target.textContent;
+        return type !== 'childList' && withoutTimes(oldValue) === withoutTimes(value);
+      };
+      let changes = 0;
+      const observer = new MutationObserver(records => (changes += records.filter(record => !isTime(record)).length));
+      const screen = document.querySelector(inside)!.closest('[role="tabpanel"]')!;
+      observer.observe(screen, { subtree: true, childList: true, attributeOldValue: true, characterDataOldValue: true });
+      await new Promise(resolve => setTimeout(resolve, duration));
+      observer.disconnect();
+      return changes;
+    },
+    [selector, ms] as const,
+  );
+
+async function measure(page: Page, server: StandIn): Promise<BenchRow[]> {
+  await page.getByRole('button', { name: 'Agent Board', exact: true }).click();
+  const openings = new Map<Mode, number[]>(MODES.map(mode => [mode, []]));
+  for (let i = 0; i < TIMES; i++) for (const [mode, times] of openings) times.push(await timeOfOpening(page, mode));
+  const rows: BenchRow[] = [];
+  for (const [mode, times] of openings) {
+    rows.push({
+      name: `Opening ${mode.label} with ${SESSIONS} agent sessions`,
+      unit: 'ms',
+      app: quantile(times),
+      limit: { most: 300 },
+    });
+    await timeOfOpening(page, mode);
+    if (!mode.poll) continue;
+    await page.waitForTimeout(POLL_SLACK_MS);
+    const { path, everyMs } = mode.poll;
+    server.clearLog();
+    const changes = await changesBesideTimes(page, mode.selector, everyMs + POLL_SLACK_MS);
+    if (!server.log().some(request => request.path === path)) throw new Error(`${mode.label} did not poll.`);
+    rows.push({ name: 'What an idle poll of it redraws, beside the times', unit: 'changes', app: changes, limit: { most: 0 } });
+  }
+  return rows;
+}
+
+export async function benchAgentBoard(): Promise<BenchRow[]> {
+  const server = await startStandIn({ kind: 'desktop', sample: true });
+  // The sample's own sessions spread over half a year; the added ones all fall into the board's window.
+  server.grow('sessions', server.world.agentSessions.size + SESSIONS);
+  return withSignedInPage(server, page => measure(page, server));
+}
