@@ -117,7 +117,11 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const [approached, setApproached] = useState(false);
   const detailsId = `session-details-${session.uuid}`;
   return (
-    <li id={`session-${session.uuid}`} data-session={session.uuid}>
+    <li
+      id={`session-${session.uuid}`}
+      data-session={session.uuid}
+      className="[contain-intrinsic-height:auto_50px] [content-visibility:auto]"
+    >
       <div
         onClick={() => onToggle(session.uuid)}
         onPointerEnter={() => setApproached(true)}
