@@ -3,7 +3,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readlink, rm, symlink, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { dataHome, WM_CLASS } from './desktop-linux.js';
 import { findBrowser } from './find.js';
@@ -72,6 +72,18 @@ async function endLeftover(profile: string): Promise<void> {
   await rm(lock, { force: true });
 }
 
+/**
+ * On Linux the browser's spell checker fetches its dictionary from the browser's maker at the first typed word, and no
+ * switch stops that. A new profile starts without one; the suggestions of the right-click menu come from hunspell.
+ */
+async function withoutDictionaryDownload(profile: string): Promise<void> {
+  const file = join(profile, 'Default/Preferences');
+  if (process.platform !== 'linux' || existsSync(file)) return;
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  const preferences = { browser: { enable_spellchecking: false }, spellcheck: { dictionary: '', dictionaries: [] } };
+  await writeFile(file, JSON.stringify(preferences));
+}
+
 /** The user's fonts and certificates, which the browser looks for in its data folder. */
 const SHARED_WITH_USER = ['fonts', 'pki'];
 const MENU_PROGRAMS = ['xdg-desktop-menu', 'xdg-desktop-icon', 'xdg-icon-resource', 'xdg-mime'];
@@ -126,7 +138,7 @@ export async function startBrowser({ name, dataDir, uiPort, headless, darkToolki
 
   const program = findBrowser();
   const profile = join(dataDir, 'browser');
-  await endLeftover(profile);
+  await Promise.all([endLeftover(profile), withoutDictionaryDownload(profile)]);
   const child = spawn(
     program,
     [

@@ -93,12 +93,12 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       aria-busy={running}
       className="flex min-h-8 flex-none focus-inset flex-wrap items-center gap-1.5 border-b bg-well py-[3px] pr-1 pl-3"
     >
-      <span className="mr-1.5 font-medium tabular-nums">{count} selected</span>
+      <span className="mr-1.5 font-medium tabular-nums @max-[320px]:-order-2 @max-[320px]:min-w-2/3">{count} selected</span>
       <Select
         aria-label="Set status for selected tasks"
         placeholder="Set status"
         size="sm"
-        className="w-28"
+        className="w-28 @max-[320px]:w-[calc(50%-3px)]"
         disabled={running || statuses.length === 0}
         value={undefined}
         onChange={setStatus}
@@ -109,7 +109,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
         placeholder="Assign to"
         searchPlaceholder="Search people"
         size="sm"
-        className="w-28"
+        className="w-28 @max-[320px]:w-[calc(50%-3px)]"
         disabled={running}
         value={undefined}
         onChange={assign}
@@ -141,7 +141,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
         icon={<X />}
         disabled={running}
         onClick={() => onSelect([])}
-        className="ml-auto"
+        className="ml-auto @max-[320px]:-order-1"
       />
       <AlertDialog
         open={asking}
