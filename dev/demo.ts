@@ -1,26 +1,46 @@
-// npm run demo: the app on two stand-in servers with sample data, signed in to both.
+// npm run demo: the whole app without an account. Stand-ins play the two project servers, GitHub and the language model.
 // npm run dev: the same, with its pages from their sources, so that changes show at once.
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { spawn } from 'node:child_process';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { startModel } from './agents/model/model.js';
+import { prepareDemoHome } from './demo/demo-home.js';
+import { createSampleProject } from './demo/sample-project.js';
+import { teachTaskScripts } from './demo/task-scripts.js';
 import { AppPages, portFile } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
 import { hasDisplay, launchApp, startApp } from './start-app.js';
 
+/** Where the app's preview looks first. */
+const PREVIEW_PORT = 5173;
+
 const { values: asked } = parseArgs({
-  options: { shot: { type: 'string' }, 'user-data-dir': { type: 'string' }, sources: { type: 'boolean' } },
+  options: {
+    shot: { type: 'string' },
+    'user-data-dir': { type: 'string' },
+    'own-agents': { type: 'boolean' },
+    sources: { type: 'boolean' },
+  },
 });
 if (!hasDisplay && !asked.shot) {
   console.error('There is no display to show the app on. For a picture of it: npm run demo -- --shot quorvel.png');
   process.exit(1);
 }
 
+// The stand-ins forget everything when they end, so the repository and the agents' sessions go with them.
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-demo-')));
+process.once('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+let stop: () => void = () => process.exit(1);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => stop());
+
 const root = fileURLToPath(new URL('../..', import.meta.url));
-const passing = asked.shot && !asked['user-data-dir'] ? await mkdtemp(join(tmpdir(), 'quorvel-demo-')) : null;
-const dataDir = passing ?? resolve(asked['user-data-dir'] ?? join(root, 'build/demo-data'));
+const dataDir = resolve(asked['user-data-dir'] ?? (asked.sources ? join(root, 'build/demo-data') : join(home, '.quorvel-data')));
+await mkdir(dataDir, { recursive: true });
 const [desktop, v4] = await Promise.all([
   startStandIn({ kind: 'desktop', sample: true }),
   startStandIn({ kind: 'v4', sample: true }),
@@ -29,19 +49,43 @@ await prepareSignedIn(dataDir, desktop.url, v4.url);
 
 async function serveSources(): Promise<string> {
   const { createServer } = await import('vite');
-  const server = await (await createServer({ root })).listen();
+  const server = await (await createServer({ root, server: { port: PREVIEW_PORT + 1 } })).listen();
   return server.resolvedUrls!.local[0]!;
 }
-await rm(portFile(dataDir), { force: true });
+
+const sample = await createSampleProject({ home, dataDir, port: PREVIEW_PORT });
+const devServer = spawn(process.execPath, ['server.js'], { cwd: sample.checkout.folder, env: sample.env, stdio: 'ignore' });
+process.once('exit', () => devServer.kill());
+
+async function withScriptedAgent(): Promise<NodeJS.ProcessEnv> {
+  const model = await startModel();
+  teachTaskScripts(model, sample.url);
+  return prepareDemoHome({ home, modelUrl: model.url, trusted: [home, sample.checkout.folder] });
+}
 
 const env = {
+  ...(asked['own-agents'] ? process.env : await withScriptedAgent()),
+  ...sample.env,
   DEFAULT_SERVER_URL: desktop.url,
   LIVE_SERVER_URL: v4.url,
   ...(asked.sources && { QV_DESKTOP_UI_DEV_URL: await serveSources() }),
 };
-const app = (asked.shot ? startApp : launchApp)(dataDir, env, 'inherit');
+await rm(portFile(dataDir), { force: true });
+const app = (asked.shot ? startApp : launchApp)(dataDir, env, ['ignore', asked.sources ? 'inherit' : 'ignore', 'inherit']);
 const ended = new Promise<number>(r => app.once('exit', code => r(code ?? 1)));
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.kill(signal)); // the app decides when it ends
+stop = () => app.kill(); // the app decides when it ends
+
+const TOUR = `
+Quorvel is starting, signed in as Ann Lee. ${asked['own-agents'] ? 'The agents are your own, on your accounts.' : 'The agent is the real Claude Code, with a script for its model.'}
+
+  1. On Home, ask the chat: Add a task to greet our customers, due tomorrow
+  2. Open that task, or the bug "Totals are off by a cent", and choose Start agent. Answer its questions in the terminal.
+  3. See its change in the preview (${sample.url}), and its comment on the task.
+  4. Under Git on the task: Changes, Commit, Create pull request, Merge.
+  5. Hand the task off to Ann Lee as Ready for QA, and start the QA agent from the inbox.
+
+The servers, GitHub and the repository are samples on this machine. They go when you close the window.
+`;
 
 async function takePicture(file: string): Promise<void> {
   const pages = await AppPages.connect(dataDir, app);
@@ -60,7 +104,6 @@ if (asked.shot) {
     code = 1;
   });
   app.kill();
-}
+} else console.log(TOUR);
 const appCode = await ended;
-if (passing) await rm(passing, { recursive: true, force: true });
 process.exit(code || appCode);

@@ -7,17 +7,19 @@ const PROGRAM = fileURLToPath(new URL('../app/main/index.js', import.meta.url));
 /** Without a display the app runs all the same, in windows that nobody sees. */
 export const hasDisplay = process.platform !== 'linux' || Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);
 
-/** Starts the built app without entering it in the desktop's menus. Of its output only errors are shown, unless `stdio` says otherwise. */
+const SWITCHES = ['--no-desktop-entry', '--no-keyring', ...(hasDisplay ? [] : ['--headless'])];
+
+/**
+ * Starts the built app, which leaves the desktop's menus and keyring alone. `env` is its whole environment.
+ * Of its output only errors are shown, unless `stdio` says otherwise.
+ */
 export const launchApp = (
   dataDir: string,
-  env: NodeJS.ProcessEnv = {},
+  env: NodeJS.ProcessEnv = process.env,
   stdio: StdioOptions = ['ignore', 'ignore', 'inherit'],
 ): ChildProcess =>
-  spawn(process.execPath, [PROGRAM, `--user-data-dir=${dataDir}`, '--no-desktop-entry', ...(hasDisplay ? [] : ['--headless'])], {
-    stdio,
-    env: { ...process.env, ...env },
-  });
+  spawn(process.execPath, [PROGRAM, `--user-data-dir=${dataDir}`, ...SWITCHES], { stdio, env });
 
 /** The same, open to `AppPages`, and so to every account of this machine: only for measuring and for pictures. */
-export const startApp: typeof launchApp = (dataDir, env, stdio) =>
-  launchApp(dataDir, { ...env, QV_BROWSER_ARGS: `${process.env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` }, stdio);
+export const startApp: typeof launchApp = (dataDir, env = process.env, stdio) =>
+  launchApp(dataDir, { ...env, QV_BROWSER_ARGS: `${env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` }, stdio);

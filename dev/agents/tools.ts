@@ -133,10 +133,16 @@ const CACHE = join(process.env['XDG_CACHE_HOME'] || join(homedir(), '.cache'), '
 /** These two put their program in place by an install script. The others' scripts compile or download what is not needed. */
 const NEED_SCRIPTS: ToolId[] = ['claude', 'opencode'];
 
+async function cacheFolderOf(tool: ToolId): Promise<string> {
+  const lock = await readFile(join(PINNED, tool, 'package-lock.json'));
+  return join(CACHE, `${tool}-${createHash('sha256').update(lock).digest('hex').slice(0, 12)}`);
+}
+
+export const isInstalled = async (tool: ToolId): Promise<boolean> => existsSync(await cacheFolderOf(tool));
+
 /** The folder that holds the tool's command, in the pinned version. Several processes may ask at once: the first to finish wins. */
 export async function install(tool: ToolId): Promise<string> {
-  const lock = await readFile(join(PINNED, tool, 'package-lock.json'));
-  const folder = join(CACHE, `${tool}-${createHash('sha256').update(lock).digest('hex').slice(0, 12)}`);
+  const folder = await cacheFolderOf(tool);
   if (!existsSync(folder)) {
     await mkdir(CACHE, { recursive: true });
     const draft = await mkdtemp(`${folder}-draft-`);

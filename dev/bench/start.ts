@@ -96,7 +96,7 @@ export async function benchStart(): Promise<BenchRow[]> {
     const candidate = (name: string, address: string): Candidate => ({
       dataDir: join(folder, name),
       address,
-      launch: () => startApp(join(folder, name), { DEFAULT_SERVER_URL: server.url }),
+      launch: () => startApp(join(folder, name), { ...process.env, DEFAULT_SERVER_URL: server.url }),
     });
     const port = await serveUi(join(folder, 'ui'), async () => {});
     const bare = (path: string): Candidate => ({

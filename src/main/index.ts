@@ -20,6 +20,7 @@ import { registerIpc } from './channels/workbench-channels.js';
 import { createChat, type Chat } from './chat/chat.js';
 import { chatHandlers, endChatsOnExit } from './chat/handlers.js';
 import { createCollector } from './collector/collector.js';
+import { NO_KEYRING } from './collector/device-token.js';
 import { collectorHandlers } from './collector/handlers.js';
 import { gitHandlers } from './git/handlers.js';
 import { createStartLinks, isLaunchLink } from './launcher/start-link.js';
@@ -190,7 +191,7 @@ const collector = createCollector({
   dataDir: app.dataDir,
   machine: { env: process.env, home: homedir(), platform: process.platform },
   now: Date.now,
-  secrets: platform.secrets,
+  secrets: argv.includes('--no-keyring') ? NO_KEYRING : platform.secrets,
   apiRequest,
   projectFolders: folders.projectFolders,
   chatFolder: () => chat.chatFolder(),

@@ -87,6 +87,7 @@ const SESSIONS: SampleSession[] = [
 /** Who has which task, by its title. */
 const ASSIGNED: Record<string, Id> = {
   'Requests with an empty subject disappear': CLAUDE,
+  'Totals are off by a cent with three tax rates': CLAUDE,
   'Reset link opens a blank page on iPad': CODEX,
   'Download an invoice as PDF': QA,
   'Remove the unused chart library': CODEX,

@@ -10,6 +10,9 @@ import { warn } from './warn.js';
 
 const REQUEST_TIMEOUT_MS = 60_000;
 
+/** For the demo, which leaves the user's keyring alone: the token then lasts only as long as the app runs. */
+export const NO_KEYRING: Secrets = { encrypt: async () => null, decrypt: async () => null };
+
 /** A call with the device token and without cookies; a body makes it a POST. Rejects when no answer comes. */
 export async function deviceRequest(serverOrigin: string, token: string, path: string, body?: unknown) {
   const response = await fetch(serverOrigin + API_V1 + path, {

@@ -1,0 +1,123 @@
+// What the scripted model has Claude Code do when it is started on a task of the sample project.
+import { escapeHtml } from '../../src/contract/escape-html.js';
+import { WHO } from '../agents/model/demo.js';
+import type { Model } from '../agents/model/model.js';
+import type { Script, Step } from '../agents/model/script.js';
+
+interface Task {
+  key: string;
+  title: string;
+  id: string;
+}
+
+interface Change {
+  file: string;
+  from: string;
+  to: string;
+  /** For the comment on the task. */
+  report: string;
+}
+
+/** The sample tasks that the script can really do, by their titles. */
+const KNOWN_CHANGES: Record<string, Change> = {
+  'Totals are off by a cent with three tax rates': {
+    file: 'invoice.js',
+    from: 'Math.round(net * (1 + tax / 100))',
+    to: 'net * (1 + tax / 100)',
+    report: 'Each line was rounded, and then the total again. Now only the total is: invoice 2041 comes to 119.00.',
+  },
+  'Dark colours for the whole portal': {
+    file: 'portal.css',
+    from: 'color-scheme: light;',
+    to: 'color-scheme: dark;',
+    report: 'The portal now uses its dark colours.',
+  },
+};
+
+const newsLine = (title: string): Change => ({
+  file: 'index.html',
+  from: '<ul id="news">',
+  to: `<ul id="news">\n          <li>${escapeHtml(title)}</li>`,
+  report: `A script cannot do this task, so I only announced it on the page: "${title}" now leads the news.`,
+});
+
+export const FOUND_BUG = 'Download as PDF does nothing';
+
+const comment = ({ id }: Task, body: string): Step => ({
+  call: 'quorvel/add_task_comment',
+  with: { task_id: id, source: 'qd', body },
+});
+/** An agent on a task has the preview's tools only by name. */
+const browser = (tool: string, args = {}): Step => ({ call: 'quorvel/run_tool', with: { name: `browser_${tool}`, args } });
+const startDevServer: Step[] = [
+  { call: 'Bash', with: { command: 'npm run dev', run_in_background: true } },
+  { shell: 'npm run ready --silent' },
+];
+
+function work(task: Task, results: string, site: string): Step[] {
+  const { file, from, to, report } = KNOWN_CHANGES[task.title] ?? newsLine(task.title);
+  const editing: Step[] = [
+    { call: 'quorvel/get_task', with: { task_id: task.id, source: 'qd' } },
+    { read: file },
+    { say: `The change belongs in ${file}.` },
+    { call: 'Edit', with: { file_path: file, old_string: from, new_string: to } },
+  ];
+  if (!results.includes('has been updated')) return [...editing, { say: `I left ${file} as it was. Is the task done already?` }];
+  return [
+    ...editing,
+    comment(task, report),
+    ...startDevServer,
+    { say: 'The dev server now runs in this worktree. Shall I show you the page?' },
+    browser('open', { url: site }),
+    { say: `${report}\n\nThe rest is yours, under Git on ${task.key}: Changes, Commit, Create pull request.` },
+  ];
+}
+
+function test(task: Task, results: string, site: string): Step[] {
+  const ref = Number(/\[(\d+)] button \W*Download as PDF/.exec(results)?.[1]);
+  const looking = [...startDevServer, browser('open', { url: site }), browser('snapshot')];
+  if (!ref) return [...looking, { say: 'I could not find the invoice in the preview, so nothing is tested.' }];
+  const description = 'Open invoice 2041 and click "Download as PDF". No file comes, and the console shows an error.';
+  return [
+    ...looking,
+    browser('click', { ref }),
+    browser('report_bug', { title: FOUND_BUG, description, task_key: task.key, source: 'qd' }),
+    comment(task, `Tried in the preview. I filed one bug, with a picture: ${FOUND_BUG}.`),
+    { say: `The test is over. I filed one bug: ${FOUND_BUG}.` },
+  ];
+}
+
+const review = (task: Task): Step[] => [
+  { shell: 'git diff origin/main' },
+  comment(task, 'I read the changes of this branch. A script has no opinion of them.'),
+  { say: 'I read the changes and left a comment.' },
+];
+
+const followBrief =
+  (site: string): Script =>
+  ({ prompt, results }) => {
+    const reading: Step[] = [{ say: `${WHO} I go by a script for this sample.` }, { read: /\S+\.md/.exec(prompt)![0] }];
+    const [brief = ''] = results;
+    const [, key, title, id] = /Task (\S+): (.+) \(task id (\d+),/.exec(brief) ?? [];
+    if (!key || !title || !id) return [...reading, { say: 'This brief names no task.' }];
+    if (!key.startsWith('ALP-')) return [...reading, { say: 'My script only covers the tasks of the project Alpha.' }];
+    const isFor = (role: string) => brief.includes(`You are the ${role}`);
+    const play = isFor('QA agent') ? test : isFor('code reviewer') ? review : work;
+    return [...reading, ...play({ key, title, id }, results.join('\n'), site)];
+  };
+
+/** The request spells its arguments out, as in: task_id "4", state "ready_for_qa". */
+const handOff: Script = ({ prompt }) => {
+  const named = [...prompt.matchAll(/(\w+) "([^"]*)"/g)].map(([, name, value]) => [name!, value!] as const);
+  const texts = { summary: 'Changed the sample page and opened it in the preview.', next_step: 'Try the page in the preview.' };
+  return [
+    { call: 'quorvel/create_handoff', with: { ...Object.fromEntries(named), ...texts } },
+    { say: result => (result.trim().startsWith('{') ? 'The task is handed on.' : result) },
+  ];
+};
+
+/** `site` is the address of the sample's dev server. */
+export function teachTaskScripts(model: Model, site: string): void {
+  model.follow('Read your full brief', followBrief(site));
+  model.follow('Hand this task off now', handOff);
+}
