@@ -7,6 +7,8 @@ const PROGRAM = fileURLToPath(new URL('../app/main/index.js', import.meta.url));
 /** Without a display the app runs all the same, in windows that nobody sees. */
 export const hasDisplay = process.platform !== 'linux' || Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);
 
+/** The scripted model is also a proxy, and the HTTP client warns that its support for proxies is experimental. */
+const NO_PROXY_WARNING = '--disable-warning=UNDICI-EHPA';
 const SWITCHES = ['--no-desktop-entry', '--no-keyring', ...(hasDisplay ? [] : ['--headless'])];
 
 /**
@@ -18,7 +20,7 @@ export const launchApp = (
   env: NodeJS.ProcessEnv = process.env,
   stdio: StdioOptions = ['ignore', 'ignore', 'inherit'],
 ): ChildProcess =>
-  spawn(process.execPath, [PROGRAM, `--user-data-dir=${dataDir}`, ...SWITCHES], { stdio, env });
+  spawn(process.execPath, [NO_PROXY_WARNING, PROGRAM, `--user-data-dir=${dataDir}`, ...SWITCHES], { stdio, env });
 
 /** The same, open to `AppPages`, and so to every account of this machine: only for measuring and for pictures. */
 export const startApp: typeof launchApp = (dataDir, env = process.env, stdio) =>

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
 import { openSettings } from '../src/main/settings.js';
-import { app, beforeStart, button, desktop, model, openTabs, openTask, page, press, v4, withAgents } from './signed-in.js';
-import { panes, screenOf, shows } from './terminal.js';
+import { app, beforeStart, button, choose, desktop, model, openTabs, openTask, page, v4, withAgents } from './signed-in.js';
+import { approveUntil, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 180_000 };
 const shop = () => checkoutAt(join(app.folder, 'shop'));
@@ -18,27 +18,7 @@ async function newestBrief(): Promise<string> {
   return readFile(join(folder, briefs.sort().at(-1)!), 'utf8');
 }
 
-async function choose(field: string, option: string): Promise<void> {
-  await page.getByRole('combobox', { name: field, exact: true }).click();
-  await page.getByRole('option', { name: option, exact: true }).click();
-}
-
-/** Says yes, as its user would, to whatever the agent asks until it has said this. */
-async function approveUntil(text: string): Promise<void> {
-  await expect
-    .poll(
-      async () => {
-        const screen = await screenOf();
-        if (/Do you want to proceed|Allow the quorvel|Would you like to run/.test(screen)) {
-          await panes().first().click();
-          await press('Return');
-        }
-        return screen;
-      },
-      { timeout: 90_000, interval: 500 },
-    )
-    .toContain(text);
-}
+const approveUntilSaid = (text: string) => approveUntil(async () => (await screenOf()).includes(text));
 
 withAgents(['claude', 'codex'], { trusted: ['shop'] });
 beforeStart(async env => {
@@ -62,7 +42,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await openTask();
   await button('More agents').waitFor();
   await button('Start agent').evaluate((start: HTMLElement) => [start.click(), start.click()]);
-  await approveUntil('The login is mended.');
+  await approveUntilSaid('The login is mended.');
   expect(await openTabs()).toEqual(['Fix login', 'Claude Code']);
   expect(model.requests.at(-1)!.body).toContain('Task ALP-4: Fix login');
 
@@ -78,7 +58,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await choose('Purpose', 'Review');
   await choose('Agent', 'Codex');
   await button('Start').click();
-  await approveUntil('The review is done.');
+  await approveUntilSaid('The review is done.');
   expect(await newestBrief()).toMatch(/^You are the code reviewer[^]*Its latest report:\nThe login is mended\./);
   await showTask();
   await aiWork().getByText('2 sessions').waitFor({ timeout: 90_000 });
@@ -99,10 +79,8 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await button('Hand off').filter({ visible: true }).click();
   await choose('Next person', 'Ann Lee');
   await page.getByRole('dialog').getByRole('button', { name: 'Ask the agent' }).click();
-  await approveUntil('It is handed on.');
+  await approveUntilSaid('It is handed on.');
 
-  // The watcher looks at once when the page starts.
-  await page.reload();
   await page.getByText('Ann Lee @ Dev handed ALP-4 to you: Ready for QA').waitFor();
   model.on('Read your full brief', { say: 'I am the tester.' });
   await page.locator('[data-sonner-toast]').getByRole('button', { name: 'Start agent' }).click();

@@ -1,7 +1,7 @@
 // Starts the built app for a test and gives playwright its pages: those of the windows and those shown inside them.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -27,7 +27,7 @@ async function startDisplay(): Promise<{ name: string; server: ChildProcess } | 
 }
 
 export interface TestOptions {
-  /** The built program or a package; the app itself without it. */
+  /** The built program or a package; without it the file that QV_TEST_PACKAGE names, else the app itself. */
   program?: string;
   args?: string[];
   env?: Record<string, string | undefined>;
@@ -100,7 +100,7 @@ export class TestApp {
 
   /** Most tests want `restart` or `launchAgain`. */
   launch(...args: string[]): ChildProcess {
-    const program = this.options.program ?? 'build/app/main/index.js';
+    const program = this.options.program ?? process.env['QV_TEST_PACKAGE'] ?? 'build/app/main/index.js';
     const all = [
       `--user-data-dir=${this.dataDir}`,
       ...(this.display ? [] : ['--headless']),
@@ -175,6 +175,21 @@ export class TestApp {
     );
     return (JSON.parse(config) as { mcpServers: { quorvel: { url: string; headers: Record<string, string> } } }).mcpServers
       .quorvel;
+  }
+
+  /** The command lines of all that the app has started and that still runs, itself included. */
+  async processes(): Promise<string[]> {
+    const ids = (await readdir('/proc')).filter(name => /^\d+$/.test(name));
+    const found = await Promise.all(
+      ids.map(async id => {
+        const read = (file: string) => readFile(`/proc/${id}/${file}`, 'utf8').catch(() => '');
+        const [command, variables] = await Promise.all([read('cmdline'), read('environ')]);
+        // The browser's processes overwrite their environment, but name their profile.
+        const isOurs = variables.split('\0').includes(`HOME=${this.folder}`) || command.includes(this.dataDir);
+        return isOurs ? [command.replaceAll('\0', ' ')] : [];
+      }),
+    );
+    return found.flat();
   }
 
   async stop(): Promise<void> {

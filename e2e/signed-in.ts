@@ -84,6 +84,11 @@ export async function startAnew(stored: Record<string, string> = {}): Promise<vo
 export async function restartApp(): Promise<void> {
   app.process.kill();
   await app.ended();
+  await startAppAgain();
+}
+
+/** For an app that has ended. `page` is a new one afterwards. */
+export async function startAppAgain(): Promise<void> {
   await app.restart();
   page = await app.page('/index.html');
   await isReady();
@@ -99,6 +104,12 @@ export function openTask(source: 'qd' | 'v4' = 'qd', ids: [string, string?] = ['
 export async function goTo(project: 'Alpha' | 'Beta' | 'Vega'): Promise<void> {
   await button(/^(Alpha|Beta|Vega)/).click();
   await page.getByRole('menuitemradio', { name: project }).click();
+}
+
+/** Picks an option of the select field with this name. */
+export async function choose(field: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: field, exact: true }).click();
+  await page.getByRole('option', { name: option, exact: true }).click();
 }
 
 /** Real key presses, in xdotool's names: the browser has plans of its own for some of them. */

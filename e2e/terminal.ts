@@ -24,6 +24,22 @@ export async function enter(command: string): Promise<void> {
   await press('Return');
 }
 
+const QUESTION = /Do you want to|Allow the quorvel|Would you like to run/;
+
+/** Says yes, as its user would, to whatever the agent in sight asks, until `isDone`. */
+export async function approveUntil(isDone: () => boolean | Promise<boolean>): Promise<void> {
+  const look = async () => {
+    if (await isDone()) return 'done';
+    const screen = await screenOf();
+    if (QUESTION.test(screen)) {
+      await panes().first().locator('textarea').focus();
+      await press('Return');
+    }
+    return screen;
+  };
+  await expect.poll(look, { timeout: 120_000, interval: 500 }).toBe('done');
+}
+
 /** The workbench with Home and, in front of it, one restored terminal tab. */
 export function startWithTerminal(params: object = {}, state: object = {}): Promise<void> {
   const tabs = [

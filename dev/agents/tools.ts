@@ -34,7 +34,7 @@ const SETUPS: Record<ToolId, Setup> = {
   claude: ({ modelUrl, trusted }) => ({
     files: {
       // The tool's own default, auto mode, has each action checked by a service that the scripted model does not have.
-      '.claude/settings.json': { permissions: { defaultMode: 'default' } },
+      '.claude/settings.json': { permissions: { defaultMode: 'default', disableAutoMode: 'disable' } },
       '.claude.json': {
         hasCompletedOnboarding: true,
         customApiKeyResponses: { approved: [KEY], rejected: [] },

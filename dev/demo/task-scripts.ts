@@ -47,8 +47,7 @@ const comment = ({ id }: Task, body: string): Step => ({
   call: 'quorvel/add_task_comment',
   with: { task_id: id, source: 'qd', body },
 });
-/** An agent on a task has the preview's tools only by name. */
-const browser = (tool: string, args = {}): Step => ({ call: 'quorvel/run_tool', with: { name: `browser_${tool}`, args } });
+const browser = (tool: string, args = {}): Step => ({ call: `quorvel/browser_${tool}`, with: args });
 const startDevServer: Step[] = [
   { call: 'Bash', with: { command: 'npm run dev', run_in_background: true } },
   { shell: 'npm run ready --silent' },

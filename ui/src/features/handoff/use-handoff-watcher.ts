@@ -87,7 +87,12 @@ export function watchHandoffs(): () => void {
   }
 
   const stopPolls = startPoll(poll, { every: HANDOFF_POLL_MS, first: 0 });
+  // A handoff made on this machine may be to the user, who would else wait up to a minute for it.
+  const stopListening = window.qv.onAgentActivity(({ tool, ok }) => {
+    if (ok && tool === 'create_handoff') poll().catch(() => {}); // the next poll tries again
+  });
   return () => {
+    stopListening();
     stopped = true;
     stopPolls();
     stopMergeChecks?.();
