@@ -38,7 +38,7 @@ export const task = () => desktop.world.tasks.find(({ title }) => title === TITL
 export const comments = () => desktop.world.comments.where(({ task_id }) => task_id === task().id).map(({ body }) => body);
 export const worktree = () => checkoutAt(join(`${sample.checkout.folder}-worktrees`, KEY), sample.env);
 
-const gitSection = () => page.getByRole('region', { name: 'Git', exact: true });
+const gitSection = () => page.getByTestId('main').getByRole('region', { name: 'Git', exact: true });
 const dialog = () => page.getByRole('dialog');
 const click = (within: Locator, name: string) => within.getByRole('button', { name, exact: true }).click();
 export const showScreen = (name: string) => page.getByRole('navigation').getByRole('button', { name }).first().click();
@@ -68,7 +68,7 @@ export async function startAgent(): Promise<void> {
   await button('Start agent').click();
   await page.getByRole('option', { name: 'Claude Code' }).click();
   await expect.poll(() => screenOf(), SLOW).toContain('Do you want to make this edit');
-  expect(worktree().git('status', '--short', '--branch')).toBe(`## ${BRANCH}`);
+  expect(worktree().git('branch', '--show-current')).toBe(BRANCH);
 }
 
 /** The agent changes the page, comments, and shows its worktree in the preview. */
@@ -122,7 +122,7 @@ export async function openPullRequest(): Promise<void> {
 
 export async function handToSelfForQa(): Promise<void> {
   await showTab(TITLE);
-  await button('Hand off').filter({ visible: true }).click();
+  await button('Hand off').filter({ visible: true }).first().click();
   await choose('Handoff state', 'Ready for QA');
   await choose('Next person', 'Ann Lee');
   await dialog().getByLabel('What was done').fill('The page greets its customers.');

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
+import { useInSight } from '../../../api/poll.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskRecord } from '../../../api/task-record.js';
 import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
@@ -49,9 +50,13 @@ export function useTaskGit(task: TaskRecord) {
   useEffect(() => {
     const section = { taskUniqId: identity.taskUniqId, load };
     mountedSections.add(section);
-    void load();
     return () => void mountedSections.delete(section);
   }, [identity, load]);
+  // While the tab was hidden, an agent or a terminal may have changed the worktree.
+  const inSight = useInSight();
+  useEffect(() => {
+    if (inSight) void load();
+  }, [inSight, load]);
 
   /** Reloads every section of this task. */
   async function reload() {
