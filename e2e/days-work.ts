@@ -42,7 +42,8 @@ const gitSection = () => page.getByTestId('main').getByRole('region', { name: 'G
 const dialog = () => page.getByRole('dialog');
 const click = (within: Locator, name: string) => within.getByRole('button', { name, exact: true }).click();
 export const showScreen = (name: string) => page.getByRole('navigation').getByRole('button', { name }).first().click();
-export const showTab = (name: string) => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).last().click();
+export const showTab = (name: string) =>
+  page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).last().click();
 const agentSaid = (text: string) => model.requests.some(({ answer }) => JSON.stringify(answer).includes(text));
 
 export async function askChatForTask(): Promise<void> {
@@ -107,7 +108,7 @@ export async function reviewAndCommit(): Promise<void> {
   await click(gitSection(), 'Commit');
   await dialog().getByText('1 of 1 file chosen').waitFor();
   await click(dialog(), 'Commit');
-  await gitSection().getByText('1 uncommitted').waitFor({ state: 'detached' });
+  await gitSection().getByText(`${KEY} ${TITLE}`).waitFor();
   expect(worktree().git('show', 'HEAD')).toContain(NEW_LINE);
 }
 
