@@ -1,5 +1,9 @@
 // The Agent Board with 500 sessions: how soon each mode opens, and what a poll that brings nothing new redraws.
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { writeTranscript } from '../agents/transcripts.js';
 import { startStandIn, type StandIn } from '../server/stand-in.js';
 import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
@@ -14,14 +18,13 @@ interface Mode {
   label: string;
   /** Something that is there only once the mode shows its sessions. */
   selector: string;
-  /** Missing where the mode does not poll. */
-  poll?: { path: string; everyMs: number };
+  /** Missing where the mode does not poll; without a path it asks the main process. */
+  poll?: { everyMs: number; path?: string };
 }
 
-const MODES: Mode[] = [
-  { label: 'Tasks', selector: '[data-session-row]', poll: { path: '/agent-board/api/board', everyMs: 20_000 } },
-  { label: 'Reports', selector: '[aria-label="Tokens per period"]' },
-];
+const WORKSPACES: Mode = { label: 'Workspaces', selector: '[data-card]', poll: { everyMs: 5000 } };
+const TASKS: Mode = { label: 'Tasks', selector: '[data-session-row]', poll: { path: '/agent-board/api/board', everyMs: 20_000 } };
+const REPORTS: Mode = { label: 'Reports', selector: '[aria-label="Tokens per period"]' };
 
 async function timeOfOpening(page: Page, { label, selector }: Mode): Promise<number> {
   await page.getByRole('radio', { name: label }).focus();
@@ -49,10 +52,13 @@ const changesBesideTimes = (page: Page, selector: string, ms: number) =>
     [selector, ms] as const,
   );
 
-async function measure(page: Page, server: StandIn): Promise<BenchRow[]> {
-  await page.getByRole('button', { name: 'Agent Board', exact: true }).click();
-  const openings = new Map<Mode, number[]>(MODES.map(mode => [mode, []]));
-  for (let i = 0; i < TIMES; i++) for (const [mode, times] of openings) times.push(await timeOfOpening(page, mode));
+async function measure(page: Page, server: StandIn, modes: Mode[]): Promise<BenchRow[]> {
+  const openings = new Map<Mode, number[]>(modes.map(mode => [mode, []]));
+  for (let i = 0; i < TIMES; i++) {
+    for (const [mode, times] of openings) times.push(await timeOfOpening(page, mode));
+    // A mode can only be opened from another one.
+    if (modes.length === 1) await timeOfOpening(page, REPORTS);
+  }
   const rows: BenchRow[] = [];
   for (const [mode, times] of openings) {
     rows.push({
@@ -67,15 +73,42 @@ async function measure(page: Page, server: StandIn): Promise<BenchRow[]> {
     const { path, everyMs } = mode.poll;
     server.clearLog();
     const changes = await changesBesideTimes(page, mode.selector, everyMs + POLL_SLACK_MS);
-    if (!server.log().some(request => request.path === path)) throw new Error(`${mode.label} did not poll.`);
+    if (path && !server.log().some(request => request.path === path)) throw new Error(`${mode.label} did not poll.`);
     rows.push({ name: 'What an idle poll of it redraws, beside the times', unit: 'changes', app: changes, limit: { most: 0 } });
   }
   return rows;
 }
 
-export async function benchAgentBoard(): Promise<BenchRow[]> {
+const openBoard = (page: Page) => page.getByRole('button', { name: 'Agent Board', exact: true }).click();
+
+async function benchServerModes(): Promise<BenchRow[]> {
   const server = await startStandIn({ kind: 'desktop', sample: true });
   // The sample's own sessions spread over half a year; the added ones all fall into the board's window.
   server.grow('sessions', server.world.agentSessions.size + SESSIONS);
-  return withSignedInPage(server, page => measure(page, server));
+  return withSignedInPage(server, async page => {
+    await openBoard(page);
+    return measure(page, server, [TASKS, REPORTS]);
+  });
 }
+
+/** In an app of its own, since the collector uploads these sessions. Each has a branch, and so a card, to itself. */
+async function benchWorkspaces(): Promise<BenchRow[]> {
+  const server = await startStandIn({ kind: 'desktop' });
+  const home = await mkdtemp(join(tmpdir(), 'quorvel-bench-home-'));
+  for (let n = 0; n < SESSIONS; n++)
+    writeTranscript(home, { cwd: home, branch: `work/${n}`, title: `Session ${n}`, minutesAgo: n });
+  async function measureTracked(page: Page): Promise<BenchRow[]> {
+    await openBoard(page);
+    await page.getByRole('button', { name: 'Turn on' }).click();
+    await page.getByText(`${SESSIONS} total`).waitFor();
+    await timeOfOpening(page, REPORTS);
+    return measure(page, server, [WORKSPACES]);
+  }
+  try {
+    return await withSignedInPage(server, measureTracked, { HOME: home, CLAUDE_CONFIG_DIR: undefined, CODEX_HOME: undefined });
+  } finally {
+    await rm(home, { recursive: true, force: true });
+  }
+}
+
+export const benchAgentBoard = async (): Promise<BenchRow[]> => [...(await benchWorkspaces()), ...(await benchServerModes())];

@@ -8,10 +8,14 @@ import { prepareSignedIn } from '../sessions.js';
 import { startApp } from '../start-app.js';
 
 /** Starts the app, signed in to `server`, and hands its workbench to `measure`. Afterwards it ends the app and the server. */
-export async function withSignedInPage<T>(server: StandIn, measure: (page: Page) => Promise<T>): Promise<T> {
+export async function withSignedInPage<T>(
+  server: StandIn,
+  measure: (page: Page) => Promise<T>,
+  env: NodeJS.ProcessEnv = {},
+): Promise<T> {
   const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
   await prepareSignedIn(dataDir, server.url);
-  const app = startApp(dataDir);
+  const app = startApp(dataDir, env);
   const ended = new Promise(r => app.once('exit', r));
   try {
     const pages = await AppPages.connect(dataDir, app);
