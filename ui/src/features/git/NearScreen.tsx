@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 
 /** How far outside the scrolled area content is drawn already, so that it is there when it comes into view. */
 const WATCHED_AREA = { rootMargin: '600px 0px', scrollMargin: '600px 0px' };
@@ -9,19 +9,22 @@ let observer: IntersectionObserver | undefined;
 interface NearScreenProps {
   /** In pixels: the room that is kept for the content until it has been drawn once. */
   estimate: number;
-  /** It is likely to be in view from the start, and is drawn without waiting for the browser to say so. */
-  eager?: boolean;
   /** It holds something that must not be lost, such as a field with typed text. */
   keep?: boolean;
   children: ReactNode;
 }
 
 /** Mounts its children only while they are on or near the screen, and keeps their room otherwise. */
-export function NearScreen({ estimate, eager = false, keep = false, children }: NearScreenProps) {
+export function NearScreen({ estimate, keep = false, children }: NearScreenProps) {
   const box = useRef<HTMLDivElement>(null);
-  const [near, setNear] = useState(eager);
+  const [near, setNear] = useState(false);
   // A measured height holds only for the content that was measured, and the estimate changes with the content.
   const [measured, setMeasured] = useState<{ height: number; estimate: number }>();
+  // The observer reports only after the next frame, in which the content would be missing.
+  useLayoutEffect(() => {
+    const { top, bottom } = box.current!.getBoundingClientRect();
+    if (bottom >= 0 && top <= innerHeight) setNear(true);
+  }, [estimate]);
   useEffect(() => {
     const element = box.current!;
     observer ??= new IntersectionObserver(
@@ -37,8 +40,13 @@ export function NearScreen({ estimate, eager = false, keep = false, children }: 
   }, [estimate]);
 
   const drawn = near || keep;
+  // Contained, what was painted once is kept when a neighbour comes or goes.
   return (
-    <div ref={box} style={drawn ? undefined : { height: measured?.estimate === estimate ? measured.height : estimate }}>
+    <div
+      ref={box}
+      className="contain-paint"
+      style={drawn ? undefined : { height: measured?.estimate === estimate ? measured.height : estimate }}
+    >
       {drawn && children}
     </div>
   );

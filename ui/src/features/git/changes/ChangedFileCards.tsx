@@ -56,13 +56,18 @@ export function ChangedFileCards({ answer, layout, lineNotes, hasNotes, onPrevie
           This change set is too large to show in full. Some files are listed without their diff.
         </Callout>
       )}
-      <div key={answer.mode} role="group" aria-label="Changed files" className="min-h-0 flex-1 space-y-2 overflow-y-auto">
-        {files.map((file, position) => (
+      <div
+        key={answer.mode}
+        role="group"
+        aria-label="Changed files"
+        className="min-h-0 flex-1 space-y-2 overflow-y-auto will-change-scroll"
+      >
+        {files.map(file => (
           <DiffFileCard
             key={`${file.status}${file.path}`}
             file={file}
             parsed={parsed.get(file.path)}
-            position={position}
+
             expanded={chosen.expanded.get(file.path) ?? shouldExpandDiffFile(file, files)}
             viewType={layout}
             onToggle={toggle}

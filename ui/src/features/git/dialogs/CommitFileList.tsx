@@ -46,7 +46,7 @@ export const CommitFileList = memo(function CommitFileList({ files, chosen, onCh
   return (
     <div role="group" aria-label="Files" className="max-h-63 min-h-7 overflow-y-auto">
       {chunks(files, ROWS_IN_BLOCK).map((block, at) => (
-        <NearScreen key={at} estimate={block.length * ROW_HEIGHT} eager={at === 0}>
+        <NearScreen key={at} estimate={block.length * ROW_HEIGHT}>
           {block.map((file, row) => (
             <FileRow key={row} file={file} chosen={chosen.has(file.path)} onChoose={onChoose} />
           ))}

@@ -25,12 +25,12 @@ export function ChangedFilesDiff({ files, diff }: ChangedFilesDiffProps) {
   const toggle = useCallback((path: string, open: boolean) => setExpanded(old => new Map(old).set(path, open)), []);
   return (
     <div className="flex-none space-y-2">
-      {cards.map((file, position) => (
+      {cards.map(file => (
         <DiffFileCard
           key={file.path}
           file={file}
           parsed={parsed.get(file.path)}
-          position={position}
+
           expanded={expanded.get(file.path) ?? true}
           viewType="unified"
           onToggle={toggle}

@@ -18,14 +18,10 @@ const CLOSED_CARD_HEIGHT = 34;
 const NOTE_HEIGHT = 37;
 const HUNK_HEADER_HEIGHT = 24;
 const ROW_HEIGHT = 20;
-/** About as many closed cards as fill a screen. */
-const EAGER_CARDS = 20;
 
 export interface DiffFileCardProps {
   file: ChangedFile;
   parsed: ParsedFile | undefined;
-  /** Its place in the list. */
-  position: number;
   expanded: boolean;
   viewType: ViewType;
   onToggle: (path: string, expanded: boolean) => void;
@@ -89,7 +85,7 @@ function markSelectingSide({ target, currentTarget }: MouseEvent<HTMLElement>) {
 }
 
 export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps) {
-  const { file, parsed, position, expanded, viewType, onLineClick, widgets } = props;
+  const { file, parsed, expanded, viewType, onLineClick, widgets } = props;
   const { path, omitted } = file;
   const blocks = useMemo(
     () => (expanded && parsed && !omitted ? parsed.hunks.flatMap(hunk => blocksOf(hunk, viewType)) : []),
@@ -103,7 +99,7 @@ export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps)
   const bodyHeight = expanded ? heights.reduce((sum, height) => sum + height, 0) || NOTE_HEIGHT : 0;
 
   return (
-    <NearScreen estimate={CLOSED_CARD_HEIGHT + bodyHeight} eager={position < EAGER_CARDS} keep={widgets !== undefined}>
+    <NearScreen estimate={CLOSED_CARD_HEIGHT + bodyHeight} keep={widgets !== undefined}>
       <section aria-label={path} onMouseDown={markSelectingSide} className="overflow-clip rounded-md border bg-background">
         <div aria-hidden />
         <CardHeader {...props} />
@@ -113,7 +109,7 @@ export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps)
         {blocks.map((block, at) => {
           const noted = hasWidgets(block, widgets);
           return (
-            <NearScreen key={at} estimate={heights[at]!} eager={at === 0} keep={noted}>
+            <NearScreen key={at} estimate={heights[at]!} keep={noted}>
               <DiffTable
                 block={block}
                 type={parsed!.type}

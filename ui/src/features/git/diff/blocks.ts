@@ -3,9 +3,10 @@ import type { ViewType } from 'react-diff-view';
 import { chunks } from '../chunks.js';
 import type { DiffHunk, DiffLine } from './parse-diff.js';
 
-const BLOCK_ROWS = 30;
+/** So few that a block is drawn within one frame. */
+const BLOCK_ROWS = 15;
 /** The highlighter reads so many blocks in one go, for it has to know whether a line lies within a comment. */
-const BLOCKS_IN_PASSAGE = 10;
+const BLOCKS_IN_PASSAGE = 20;
 
 export interface DiffBlock {
   /** The hunk's header, on its first block. */

@@ -37,10 +37,11 @@ async function colour(passage: DiffLine[], language: string): Promise<Colours> {
 /** The syntax colours of a passage's lines; undefined until they are there, and for a file of no known language. */
 export function useColours(passage: DiffLine[], extension: string): Colours | undefined {
   const [, setArrived] = useState<Colours>();
+  const colours = known.get(passage);
   useEffect(() => {
-    if (known.has(passage) || !resolveLanguage(extension)) return;
+    if (colours || !resolveLanguage(extension)) return;
     if (!asked.has(passage)) asked.set(passage, colour(passage, extension));
     void asked.get(passage)!.then(setArrived);
-  }, [passage, extension]);
-  return known.get(passage);
+  }, [passage, extension, colours]);
+  return colours;
 }
