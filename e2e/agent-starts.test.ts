@@ -96,6 +96,11 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await page.getByRole('region', { name: 'Who has the work' }).getByText('Ready for QA').waitFor();
   await button(/^ALP-4 Fix login, Codex/).click();
   await button('Open in side pane').waitFor();
+
+  await button('Board').click();
+  await button(/^Agents on this task/).click();
+  await button('Open CLI').first().click();
+  await page.getByRole('tab', { name: 'Claude Code', selected: true }).waitFor();
 });
 
 test('a person writes a handoff, and what was typed outlasts a failure', async () => {

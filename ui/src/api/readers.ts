@@ -13,13 +13,15 @@ export const anyText: Reader<string> = value =>
   typeof value === 'number' || typeof value === 'boolean' ? String(value) : textOf(value);
 
 /** A reader of a record, from the readers of its fields. */
-export const record =
-  <T>(fields: { [Name in keyof T]: Reader<T[Name]> }): Reader<T> =>
-  value => {
+export function record<T>(fields: { [Name in keyof T]: Reader<T[Name]> }): Reader<T> {
+  const readers = Object.entries<Reader<unknown>>(fields);
+  return value => {
     const given = recordOf(value);
-    const read = Object.entries<Reader<unknown>>(fields).map(([name, reader]) => [name, reader(given[name])]);
-    return Object.fromEntries(read) as T;
+    const read: Record<string, unknown> = {};
+    for (const [name, reader] of readers) read[name] = reader(given[name]);
+    return read as T;
   };
+}
 
 export const list =
   <T>(reader: Reader<T>): Reader<T[]> =>

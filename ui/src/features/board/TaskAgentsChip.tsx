@@ -6,7 +6,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tick } from '../../kit/tick.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { SessionStatusTick } from '../../shared/agents/SessionStatus.js';
-import { runResumeTarget } from '../../shared/agents/agent-sessions.js';
+import { liveResumeTarget } from '../../shared/agents/agent-sessions.js';
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
@@ -18,10 +18,8 @@ import type { CardAgentSession } from './card-agents.js';
 function openCli(session: CardAgentSession, terminalId: string | undefined) {
   const { activateTab, setResumeTarget } = useWorkbench.getState();
   if (terminalId) return activateTab(terminalId);
-  const target = session.local && runResumeTarget(session.local);
-  // A session that is still running elsewhere is forked.
-  const busy = session.local?.status === 'working' || session.local?.status === 'needs_attention';
-  if (target) setResumeTarget({ ...target, fork: busy });
+  const target = session.local && liveResumeTarget(session.local);
+  if (target) setResumeTarget(target);
 }
 
 function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSession; terminalId?: string; onOpened: () => void }) {

@@ -39,3 +39,9 @@ export function runResumeTarget(session: SessionSummary): ResumeTarget | null {
   if (!resumeId) return null;
   return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: sessionLabel(session), fork: false };
 }
+
+/** As `runResumeTarget`, for a session that may still run elsewhere: such a one is forked. */
+export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
+  const target = runResumeTarget(session);
+  return target && { ...target, fork: isLiveStatus(session.status) };
+}

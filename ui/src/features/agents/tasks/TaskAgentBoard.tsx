@@ -10,7 +10,7 @@ import { Select } from '../../../kit/select.js';
 import { ViewState } from '../../../kit/view-state.js';
 import { FoldingFilters, Toolbar, View, ViewBody, ViewHeader } from '../../../kit/view.js';
 import { AgentBoardIcon } from '../../../shared/agents/agent-board-icon.js';
-import { runResumeTarget, isLiveStatus } from '../../../shared/agents/agent-sessions.js';
+import { liveResumeTarget } from '../../../shared/agents/agent-sessions.js';
 import { timeAgo } from '../../../shared/format/format-time.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
 import { useWorkbench, type ResumeTarget } from '../../../stores/workbench.js';
@@ -164,8 +164,8 @@ function Updated({ at }: { at: number }) {
 async function fetchResumeTargets(): Promise<Map<string, ResumeTarget>> {
   const targets = new Map<string, ResumeTarget>();
   for (const session of (await window.qv.agentSessions()).sessions) {
-    const target = runResumeTarget(session);
-    if (target) targets.set(session.uuid, { ...target, fork: isLiveStatus(session.status) });
+    const target = liveResumeTarget(session);
+    if (target) targets.set(session.uuid, target);
   }
   return targets;
 }

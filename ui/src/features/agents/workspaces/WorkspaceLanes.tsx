@@ -1,10 +1,10 @@
 import { useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { DndContext, DragOverlay, type Active, type DragEndEvent } from '@dnd-kit/core';
+import { grouped } from '#contract/grouped.js';
 import { movingTexts, underCard, useCardSensors } from '../../../kit/card-moving.js';
 import { Lanes } from '../../../kit/lane.js';
 import { AgeClock } from './Age.js';
-import { groupBy } from './group-by.js';
 import { workspaceTitle } from './group-workspaces.js';
 import { PinnedStrip } from './PinnedStrip.js';
 import { teamSessionLane, type TeamSession } from './team-sessions.js';
@@ -50,7 +50,7 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
     const card = cardOf(active);
     return card ? workspaceTitle(card.workspace) : 'The card';
   }
-  const placed = groupBy(cards, ({ workspace }): DropTarget =>
+  const placed = grouped(cards, ({ workspace }): DropTarget =>
     board.pinned.includes(workspace.key) ? 'pinned' : workspaceLane(workspace, board),
   );
   return (

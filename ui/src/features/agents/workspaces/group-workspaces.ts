@@ -1,6 +1,6 @@
 import type { WorkspaceSession } from '#contract/agents.js';
+import { grouped } from '#contract/grouped.js';
 import { lastPathSegment, sessionTokenTotal } from '../../../shared/agents/agent-sessions.js';
-import { groupBy } from './group-by.js';
 
 /** One folder and branch, with the sessions that ran there. */
 export interface Workspace {
@@ -29,7 +29,7 @@ const folderOf = ({ root, cwd }: WorkspaceSession) => root || cwd || '';
 /** Newest first. A session without a folder belongs to none. */
 export function groupWorkspaces(all: readonly WorkspaceSession[]): Workspace[] {
   const known = new Set(all.map(({ uuid }) => uuid));
-  const groups = groupBy(all.filter(folderOf), session => `${folderOf(session).toLowerCase()}|${session.branch ?? ''}`);
+  const groups = grouped(all.filter(folderOf), session => `${folderOf(session).toLowerCase()}|${session.branch ?? ''}`);
   const workspaces = [...groups].map(([key, sessions]): Workspace => {
     const { repo, branch } = sessions[0]!;
     const root = folderOf(sessions[0]!);

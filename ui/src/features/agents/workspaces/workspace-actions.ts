@@ -5,7 +5,7 @@ import { linkSession } from '../../../api/agent-board.js';
 import type { WorkItem } from '../../../api/agent-board-records.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import { toast } from '../../../kit/toaster.js';
-import { isLiveStatus, runResumeTarget } from '../../../shared/agents/agent-sessions.js';
+import { liveResumeTarget } from '../../../shared/agents/agent-sessions.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { workspaceTitle, type Workspace } from './group-workspaces.js';
 import { useArrangement } from './use-arrangement.js';
@@ -22,9 +22,9 @@ export function openInOrca({ root }: Workspace): void {
 /** A session that still runs is forked. One that the pane has already is only brought back into sight. */
 export function resumeSession(session: SessionSummary): void {
   const { resumeTarget, setResumeTarget } = useWorkbench.getState();
-  const target = runResumeTarget(session);
+  const target = liveResumeTarget(session);
   if (!target) return;
-  setResumeTarget(resumeTarget?.uuid === session.uuid ? resumeTarget : { ...target, fork: isLiveStatus(session.status) });
+  setResumeTarget(resumeTarget?.uuid === session.uuid ? resumeTarget : target);
 }
 
 /** The server refuses sessions that it has not received yet, so the link is kept on this computer in any case. */

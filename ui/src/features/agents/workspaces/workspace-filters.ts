@@ -1,8 +1,8 @@
 // Which workspaces the search and the filters let through, and what the filters have to offer.
+import { grouped } from '#contract/grouped.js';
 import type { ItemRef, ResolvedWorkItem } from '../../../api/agent-board-records.js';
 import { agentSourceName } from '../../../shared/format/labels.js';
 import type { BoardFilterValues } from '../BoardFilterSelects.js';
-import { groupBy } from './group-by.js';
 import { workspaceAgents, type Workspace } from './group-workspaces.js';
 import { WORKSPACE_STATUSES, workspaceName, workspaceStatus, type WorkspaceBoardFilters } from './workspace-board.js';
 
@@ -42,7 +42,7 @@ export const isVisible = (
 /** In how many of the lists each value occurs, the most frequent first. */
 function countByValue(lists: readonly string[][]): { value: string; count: number }[] {
   const values = lists.flatMap(list => [...new Set(list)]);
-  return [...groupBy(values, value => value)]
+  return [...grouped(values, value => value)]
     .map(([value, same]) => ({ value, count: same.length }))
     .sort((a, b) => b.count - a.count || a.value.localeCompare(b.value));
 }
