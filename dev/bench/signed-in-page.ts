@@ -15,7 +15,7 @@ export async function withSignedInPage<T>(
 ): Promise<T> {
   const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
   await prepareSignedIn(dataDir, server.url);
-  const app = startApp(dataDir, env);
+  const app = startApp(dataDir, { ...process.env, ...env });
   const ended = new Promise(r => app.once('exit', r));
   try {
     const pages = await AppPages.connect(dataDir, app);

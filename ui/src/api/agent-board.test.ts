@@ -19,7 +19,6 @@ test.each<[() => Promise<unknown>, Partial<ApiRequest>]>([
     () => linkSession('a/b', 'PAX-1'),
     { method: 'POST', path: '/agent-board/api/sessions/a%2Fb/link', body: { task_ref: 'PAX-1' } },
   ],
-  [() => resolveWorkItems(['PAX-1', 'PAX-2']), { path: '/agent-board/api/work-items/resolve', query: { refs: 'PAX-1,PAX-2' } }],
 ])('%s', async (call, request) => {
   expect(await call()).toBe('answer');
   expect(api.mock.calls).toMatchObject([[request]]);
@@ -51,4 +50,10 @@ test.each([[[{ id: '5', name: 'Ann' }]], [{ 5: { id: 5, name: 'Ann' } }], [{ 5: 
 test('an empty answer is a failure, not a board without sessions', async () => {
   answerWith(null);
   await expect(fetchBoard('a')).rejects.toThrow('The server sent an empty answer.');
+});
+
+test('work items are resolved in one request', async () => {
+  answerWith({ 'PAX-1': { key: 'PAX-1', title: 'Fix login' } });
+  expect(await resolveWorkItems(['PAX-1', 'PAX-2'])).toMatchObject({ 'PAX-1': { title: 'Fix login' } });
+  expect(api.mock.calls).toMatchObject([[{ path: '/agent-board/api/work-items/resolve', query: { refs: 'PAX-1,PAX-2' } }]]);
 });
