@@ -141,8 +141,10 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   await item(frame, 'File').waitFor({ state: 'detached' });
   await click(10, 10);
 
+  // Any page but a login page would end the sign-in, and with it both windows.
+  server.fail({ path: '/popup' }, { redirect: '/login?popup' });
   await page.evaluate(() => void open('/popup'));
-  const popup = await app.page(`${server.url}/popup`);
+  const popup = await app.page(`${server.url}/login?popup`);
   await focusInside(popup);
   await app.xdotool('key', 'F10');
   await until('the menu to have the focus', () => popup.evaluate(() => !document.hasFocus()));
