@@ -37,6 +37,7 @@ const SHOP = {
       requestAnimationFrame(() => (target.textContent = 'Count ' + ++count));
       throw new Error('The cart is <broken>');
     };`,
+  'broken.html': '<!doctype html><a href="http://127.0.0.1:2/">Dead end</a><button onclick="for (;;);">Hang</button>',
   'welcome.html': '<!doctype html><title>Welcome</title>',
 };
 
@@ -153,6 +154,20 @@ test('a click or Enter that loads a page answers when that page is there', async
   expect(await say('snapshot')).toBe(
     `Page: Welcome\nURL: ${site}welcome.html?name=Bob&from=start\nElements: 0\n\n(no visible content)`,
   );
+});
+
+test('a link that leads nowhere is a failure, and a page in an endless loop can be loaded anew', async () => {
+  const url = `${site}broken.html`;
+  await agent.call('browser_open', { url });
+  expect(await say('click', { ref: await refOf('Dead end') })).toContain('Could not load http://127.0.0.1:2/');
+  expect(await say('snapshot')).toContain('Could not load');
+
+  await agent.call('browser_open', { url });
+  const hanging = say('click', { ref: await refOf('Hang') });
+  await page.getByText('Clicking [2]').waitFor({ state: 'attached' });
+  expect(await agent.call('browser_navigate', { action: 'reload' })).toMatchObject({ url });
+  await hanging;
+  expect(await say('snapshot')).toContain('Hang');
 });
 
 test('nothing takes the preview off this machine, and its page gets no permission and no cookie of the server', async () => {

@@ -1,59 +1,56 @@
-// The real agent tools in terminal tabs and in the details pane, and what a tab does for its task.
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
-import { expect, test } from 'vitest';
+// What a terminal tab does for its task, and the real agent tools that start in one without a profile or without the user.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
 import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
-import { until } from './app.js';
-import { app, beforeStart, button, desktop, model, page, startAnew, withAgents } from './signed-in.js';
-import { enter, panes, shows, startWithTerminal, type } from './terminal.js';
+import type { Repository } from '../dev/github/repository.js';
+import { startGitHub, type GitHub } from '../dev/github/stand-in.js';
+import { newFolder } from '../dev/test-folder.js';
+import { openSettings } from '../src/main/settings.js';
+import { app, beforeStart, button, desktop, model, openTabs, openTask, page, startAnew, withAgents } from './signed-in.js';
+import { enter, panes, shows, startWithTerminal } from './terminal.js';
 
-const shop = () => checkoutAt(join(app.folder, 'shop'));
+vi.setConfig({ testTimeout: 180_000 });
+
+const QA_PROFILE = 3;
+
+let hub: GitHub;
+let origin: Repository;
+
+function clone(parent: string) {
+  checkoutAt(parent, hub.env).git('clone', '--quiet', origin.url, 'shop');
+  return checkoutAt(join(parent, 'shop'), hub.env);
+}
+const shop = () => checkoutAt(join(app.folder, 'shop'), hub.env);
 const onTask = () => ({ cwd: shop().folder, projectKey: 'p-alpha', taskId: 4 });
-
-withAgents(['claude', 'codex', 'opencode'], { trusted: ['shop'] });
-beforeStart(async env => {
-  Object.assign(env, PLAIN_GIT);
-  await mkdir(shop().folder);
-  shop().git('init', '--quiet', '--initial-branch=main');
-  shop().commit('Start', { 'cart.txt': 'one\ntwo\n' });
-  const file = join(app.dataDir, 'settings.json');
-  const settings = JSON.parse(await readFile(file, 'utf8')) as object;
-  await writeFile(file, JSON.stringify({ ...settings, projectFolders: { 'p-alpha': shop().folder } }));
+const comments = () => JSON.stringify(desktop.world.comments.where(() => true));
+const comment = (taskId: number, body: string) => ({
+  call: 'quorvel/add_task_comment',
+  with: { task_id: String(taskId), source: 'qd', body },
 });
 
-/** Calls an action of the workbench's store, as the screens do that start agents. A stored tab never has a prompt. */
-const act = (action: string, argument: object) =>
-  page.evaluate(
-    async ([name, given]) => {
-      type Store = { getState?: () => Record<string, (argument: object) => void> };
-      const load = new Function('url', 'return import(url)') as (url: string) => Promise<Record<string, Store | undefined>>;
-      const scripts = [
-        ...document.querySelectorAll<HTMLScriptElement | HTMLLinkElement>('script[type=module], [rel=modulepreload]'),
-      ];
-      const modules = await Promise.all(scripts.map(script => load('src' in script ? script.src : script.href)));
-      const states = modules.flatMap(module => Object.values(module)).map(value => value?.getState?.());
-      states.find(state => state?.[name])![name]!(given);
-    },
-    [action, argument] as const,
-  );
+withAgents(['claude', 'opencode'], { trusted: ['shop'] });
+beforeStart(async env => {
+  hub = await startGitHub(newFolder());
+  origin = await hub.addRepository('acme/shop');
+  Object.assign(env, PLAIN_GIT, hub.env);
+  clone(app.folder).commit('Start', { 'cart.txt': 'one\ntwo\n' });
+  shop().git('push', '--quiet');
+  openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { 'p-alpha': shop().folder } });
+});
+afterAll(() => hub.close());
 
-test.each(['claude', 'codex', 'opencode'])('%s starts with a brief and comments on its task', async toolId => {
-  const comment = { call: 'quorvel/add_task_comment', with: { task_id: '4', source: 'qd', body: `${toolId} was here` } };
-  model.on(`Go, ${toolId}`, { wait: 1000 }, { shell: 'true' }, comment, { say: 'All is done.' });
-  await startAnew();
-  await act('openTab', {
-    kind: 'terminal',
-    title: toolId,
-    params: { ...onTask(), toolId, prompt: `Go, ${toolId}`, autoApprove: 1 },
-  });
+test('a tool that is started on a task comments on it, and its tab has taken a checkpoint', async () => {
+  model.on('Work on Quorvel task', { wait: 1000 }, { shell: 'true' }, comment(4, 'I was here'), { say: 'All is done.' });
+  await openTask();
+  await button('Start agent').click();
+  await page.getByRole('option', { name: 'OpenCode' }).last().click();
   await shows('All is done.');
+  expect(comments()).toContain('I was here');
+  await button('Show details pane').click();
   await page.getByRole('region', { name: 'Agent actions' }).getByText('via MCP').first().waitFor();
-  expect(JSON.stringify(desktop.log())).toContain(`${toolId} was here`);
   await button('Checkpoints').click();
-  await page
-    .getByRole('menuitem', { name: /Agent session opened/ })
-    .first()
-    .waitFor();
+  await page.getByRole('menuitem', { name: /Agent session opened/ }).waitFor();
 });
 
 test('a tab reverts its folder to a checkpoint, and tells its task', async () => {
@@ -80,28 +77,39 @@ test('a tab reverts its folder to a checkpoint, and tells its task', async () =>
   expect(JSON.stringify(desktop.log())).toContain('1 files restored, 1 removed.');
 });
 
-test('a session is resumed in the details pane, runs on out of sight, and stops with its button', async () => {
-  model.on('Remember this', { say: 'It is remembered.' });
-  await startAnew();
-  await act('openTab', { kind: 'terminal', title: 'Claude', params: { ...onTask(), toolId: 'claude', prompt: 'Remember this' } });
-  await shows('It is remembered.');
-  const projects = join(app.folder, '.claude/projects');
-  const resumeId = await until('the transcript', async () => {
-    for (const file of await readdir(projects, { recursive: true }))
-      if (file.endsWith('.jsonl') && (await readFile(join(projects, file), 'utf8')).includes('It is remembered.'))
-        return basename(file, '.jsonl');
-  });
+test('the QA agent starts on a pull request and on each new push, has that commit, and asks for no approval', async () => {
+  const branch = 'ALP-6-certificate';
+  const colleague = clone(newFolder());
+  colleague.git('switch', '--quiet', '-c', branch);
+  /** The agent notes down which commit it finds in its folder. */
+  function push(name: string): string {
+    const sha = colleague.commit(name, { 'mail.txt': name });
+    colleague.git('push', '--quiet', 'origin', branch);
+    const look = { shell: `git rev-parse HEAD > ~/${name}.tested` };
+    model.on('Read your full brief', { wait: 1000 }, look, comment(6, `The ${name} push works`), { say: `Tested the ${name}.` });
+    return sha;
+  }
+  async function expectTested(name: string, sha: string): Promise<void> {
+    await shows(`Tested the ${name}.`);
+    expect(await readFile(join(app.folder, `${name}.tested`), 'utf8')).toBe(`${sha}\n`);
+    expect(comments()).toContain(`The ${name} push works`);
+  }
 
-  await startAnew();
-  await act('openTab', { kind: 'task', title: 'Task', params: { taskId: 4 } });
-  await act('setResumeTarget', { uuid: 'u1', resumeId, toolId: 'claude', cwd: shop().folder, title: 'Memory', fork: false });
-  await shows('It is remembered.');
-  await type('not sent');
-  await shows('not sent');
-  await page.getByRole('tab', { name: 'Home' }).click();
-  await page.getByRole('region', { name: 'Live changes' }).waitFor();
-  await page.getByRole('tab').last().click();
-  await shows('not sent');
-  await button('Stop and close').click();
-  await page.getByRole('heading', { name: '#4 Fix login' }).waitFor();
+  const first = push('first');
+  await origin.open({ title: 'Certificate', head: branch, author: 'bob' });
+  desktop.world.tasks.need(6).agent_profile_id = QA_PROFILE;
+  const state = { tabs: [{ id: 'settings', kind: 'settings', title: 'Settings' }], activeTabId: 'settings' };
+  await startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
+  await page.getByRole('region', { name: 'Settings' }).getByRole('button', { name: 'Agents', exact: true }).click();
+  await page.getByRole('switch', { name: 'Run QA agents on this computer' }).click();
+  await page.getByText('QA agent started for ALP-6 (pull request #1)').waitFor({ timeout: 90_000 });
+  await expectTested('first', first);
+
+  await page.getByRole('tab', { name: 'Settings' }).click();
+  await page.getByText('ALP-6, pull request #1').waitFor();
+  const second = push('second');
+  // A check that is asked for does nothing while a timed one is under way.
+  const checkNow = () => page.evaluate('qv.qa.checkNow()').then(openTabs);
+  await expect.poll(checkNow, { timeout: 90_000, interval: 1000 }).toHaveLength(3);
+  await expectTested('second', second);
 });

@@ -68,6 +68,12 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await button('Close find').click();
   await hasKeyboard(0);
 
+  // A program that asks for clicks in their oldest form gets six bytes for each.
+  await enter(String.raw`clear; stty -icanon -echo; printf '\e[?9hclick'; head -c 6 | od -An -tu1; printf '\e[?9l'; stty sane`);
+  await shows(/^click/);
+  await panes().click();
+  await shows(/27 +91 +77 +32 +\d+ +\d+\nready>$/);
+
   await enter('kill -9 $$');
   await shows('[process exited with code 137]');
   await page.getByText('Exited (137)').waitFor();

@@ -34,7 +34,8 @@ export interface CreatedTerminal {
 
 export const terminal = {
   create: request('term:create', record).as<(request: TerminalRequest) => CreatedTerminal>(),
-  write: message('term:write').as<(id: number, data: string) => void>(),
+  /** With `binary`, each character is one byte: the oldest form of mouse reports is not UTF-8. */
+  write: message('term:write').as<(id: number, data: string, binary?: boolean) => void>(),
   resize: message('term:resize').as<(id: number, cols: number, rows: number) => void>(),
   /** The page has parsed this many more characters of the output. A terminal pauses while too many are outstanding. */
   parsed: message('term:parsed').as<(id: number, chars: number) => void>(),

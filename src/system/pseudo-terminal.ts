@@ -74,8 +74,8 @@ export class PseudoTerminal {
     return this.#pty.process;
   }
 
-  write(text: string): void {
-    this.#pty.write(text);
+  write(data: string | Buffer): void {
+    this.#pty.write(data);
   }
 
   resize(cols: number, rows: number): void {

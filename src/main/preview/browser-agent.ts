@@ -24,7 +24,13 @@ const cut = (value: unknown, chars: number) => textOf(value).slice(0, chars);
 const pageInfo = ({ url, title }: View) => ({ url, title: cut(title, TITLE_CHARS) });
 const couldNotLoad = (url: string, reason: string) => new Error(`Could not load ${url}: ${reason}. Is the dev server running?`);
 
+/** The browser's own error page, or what is left after a crash, is not the page that the agent asked for. */
+function assertLoaded({ failure }: View): void {
+  if (failure) throw couldNotLoad(failure.url, failure.name);
+}
+
 async function runScript(view: View, script: string): Promise<unknown> {
+  assertLoaded(view);
   const answer = await within(SCRIPT_TIMEOUT_MS, view.run(script), TIMED_OUT);
   if (answer === TIMED_OUT) throw new Error('The page did not answer in time.');
   return answer;
@@ -80,11 +86,10 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
     return tab;
   }
 
-  /** Where a load has led. The browser's own error page is no success. */
+  /** Where a load has led. */
   async function arrival(view: View) {
     await settled(view);
-    const arrived = tabs.target({ anyAddress: true }).view;
-    if (arrived.failure) throw couldNotLoad(arrived.failure.url, arrived.failure.name);
+    assertLoaded(tabs.target({ anyAddress: true }).view);
     return pageInfo(tabs.target().view);
   }
 
@@ -126,8 +131,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
       const element = elementResult(ref, answer);
       tab.lastSelector = element.selector;
       tab.viewport = cut(recordOf(answer)['viewport'], 20) || tab.viewport;
-      await settled(tab.view);
-      return { ...element, url: tabs.target().view.url };
+      return { ...element, url: (await arrival(tab.view)).url };
     },
 
     async type(givenRef, givenText, how) {
@@ -135,10 +139,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
       const tab = begin(`Typing ${text.length} characters into [${ref}]`);
       const element = elementResult(ref, await runScript(tab.view, typeScript(ref, text, how)));
       tab.lastSelector = element.selector;
-      if (how.submit) {
-        await settled(tab.view);
-        tabs.target();
-      }
+      if (how.submit) await arrival(tab.view);
       return element;
     },
 

@@ -82,7 +82,8 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
   return {
     createTerminal,
     killTerminal,
-    writeTerminal: (id: number, data: unknown): void => sessions.get(id)?.pty.write(String(data)),
+    writeTerminal: (id: number, data: unknown, binary = false): void =>
+      sessions.get(id)?.pty.write(binary ? Buffer.from(String(data), 'latin1') : String(data)),
     acknowledgeOutput: (id: number, chars: unknown): void => sessions.get(id)?.output.acknowledge(Number(chars) || 0),
 
     resizeTerminal(id: number, cols: unknown, rows: unknown): void {

@@ -17,6 +17,8 @@ function originOf(url: string): string {
 const errorName = (text: string) => text.replace('net::', '');
 /** A reload that has not begun after this long never will. */
 const BEGIN_MS = 2000;
+/** A page that is being left, and has not answered after this long, is taken to hang. */
+const HUNG_MS = 2000;
 
 /** What pages may do without asking, once the browser has been told: by the names of the guard and of the browser. */
 const GRANTS = {
@@ -208,7 +210,9 @@ export class ChromiumView implements View {
 
   /** The page's process has ended; the next load starts another. */
   crashed(): void {
-    this.failure = { url: this.url, name: 'the page crashed' };
+    const failure = { url: this.url, name: 'the page crashed', aborted: false, mainFrame: true };
+    this.failure = failure;
+    this.#tell('failed', failure);
     this.#stop();
   }
 
@@ -284,8 +288,16 @@ export class ChromiumView implements View {
     else await this.#refresh();
   }
 
+  /** A script in an endless loop would hold up every load of the same site, and so the mended script too. */
+  async #endHungScript(): Promise<void> {
+    if (!this.url || this.failure) return;
+    const answer = this.run('true').catch(() => true);
+    if (!(await within(HUNG_MS, answer, false))) this.page.tell('Runtime.terminateExecution');
+  }
+
   async load(url: string): Promise<void> {
     const address = new URL(url).href;
+    await this.#endHungScript();
     this.#ownUrl = withoutHash(address);
     const { errorText } = await this.page.send('Page.navigate', { url: address });
     if (errorText) throw new Error(errorName(errorText));
@@ -312,6 +324,7 @@ export class ChromiumView implements View {
   /** Page.reload would reload the window around the view. */
   async reload(): Promise<void> {
     if (this.failure) return this.load(this.failure.url);
+    await this.#endHungScript();
     const began = next(this.#started);
     await this.run('location.reload()');
     await within(BEGIN_MS, began, null); // the page may have cancelled it

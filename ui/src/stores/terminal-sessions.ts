@@ -132,6 +132,12 @@ export function writeTerminalSession(key: string, data: string): void {
   if (id !== null) window.qv.terminal.write(id, data);
 }
 
+/** Each character is one byte. */
+export function writeTerminalBytes(key: string, bytes: string): void {
+  const id = ptyOf(key);
+  if (id !== null) window.qv.terminal.write(id, bytes, true);
+}
+
 export function resizeTerminalSession(key: string, cols: number, rows: number): void {
   const session = sessions.get(key);
   if (!session || session.ptyId === null) return;

@@ -4,6 +4,7 @@ import {
   ensureTerminalSession,
   onTerminalOutput,
   resizeTerminalSession,
+  writeTerminalBytes,
   writeTerminalSession,
   type TerminalSession,
 } from '../../stores/terminal-sessions.js';
@@ -32,6 +33,7 @@ export function attachSession({ terminal, fit }: Widget, { sessionKey, request, 
   const tellSize = () => resizeTerminalSession(sessionKey, terminal.cols, terminal.rows);
   const subscriptions = [
     terminal.onData(data => replaying || writeTerminalSession(sessionKey, data)),
+    terminal.onBinary(bytes => writeTerminalBytes(sessionKey, bytes)),
     terminal.onResize(() => replaying || tellSize()),
   ];
   const observer = new ResizeObserver(() => replaying || fit());

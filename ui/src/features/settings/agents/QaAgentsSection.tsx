@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { counted } from '#contract/counted.js';
 import type { QaStatus } from '#contract/qa.js';
 import { useAnswer } from '../../../api/answer.js';
@@ -8,6 +7,8 @@ import { Switch } from '../../../kit/switch.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 
 const RUNS_SHOWN = 5;
+/** Checks and starts go on after the switch or the button has been answered. */
+const STATUS_POLL_MS = 3000;
 
 function statusLine({ queued, lastCheck, error }: QaStatus): string {
   const checked = lastCheck ? `, last checked ${new Date(lastCheck).toLocaleTimeString()}` : '';
@@ -15,11 +16,9 @@ function statusLine({ queued, lastCheck, error }: QaStatus): string {
 }
 
 export function QaAgentsSection() {
-  const { value: loaded } = useAnswer(() => window.qv.qa.status(), []);
-  const [answered, setAnswered] = useState<QaStatus>();
+  const { value: status, patch } = useAnswer(() => window.qv.qa.status(), [], { every: STATUS_POLL_MS });
   const [busy, save] = useSaving();
-  const status = answered ?? loaded;
-  const run = (action: () => Promise<QaStatus>) => save(() => action().then(setAnswered));
+  const run = (action: () => Promise<QaStatus>) => save(() => action().then(answered => patch(() => answered)));
   return (
     <SettingsSection
       title="QA agents"
