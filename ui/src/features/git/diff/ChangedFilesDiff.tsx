@@ -17,14 +17,14 @@ function changedFile(path: string, status: string, parsed: ParsedFile | undefine
   return { path, oldPath: null, status, ...counts, binary, omitted: binary, cut: !parsed, untracked: false };
 }
 
-/** Changed files with their diffs, to be read and no more. It grows with its content: the caller scrolls it. */
+/** Changed files with their diffs, to be read and no more. In a flex column it shrinks to fit, and scrolls. */
 export function ChangedFilesDiff({ files, diff }: ChangedFilesDiffProps) {
   const parsed = useMemo(() => parseDiffByPath(diff), [diff]);
   const cards = useMemo(() => files.map(({ path, status }) => changedFile(path, status, parsed.get(path))), [files, parsed]);
   const [expanded, setExpanded] = useState<ReadonlyMap<string, boolean>>(new Map());
   const toggle = useCallback((path: string, open: boolean) => setExpanded(old => new Map(old).set(path, open)), []);
   return (
-    <div className="flex-none space-y-2">
+    <div className="min-h-0 space-y-2 overflow-y-auto will-change-scroll">
       {cards.map(file => (
         <DiffFileCard
           key={file.path}

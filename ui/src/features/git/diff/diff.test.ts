@@ -41,3 +41,13 @@ test.each([
   const files = sizes.map(additions => ({ additions, deletions: 0, omitted: false }) as ChangedFile);
   expect(files.filter(file => shouldExpandDiffFile(file, files))).toHaveLength(expanded);
 });
+
+test('characters that would hide a change or reorder the code are spelled out', () => {
+  const shown = (line: string, other?: string) =>
+    linePieces(line, other, undefined)
+      .map(piece => piece.text)
+      .join('');
+  expect(shown('if (admin) /* \u202e } \u2066 */')).toBe('if (admin) /* <U+202E> } <U+2066> */');
+  expect(shown('same\r', 'same')).toBe('same<CR>');
+  expect(shown('same\r')).toBe('same\r');
+});

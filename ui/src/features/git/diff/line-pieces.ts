@@ -6,6 +6,11 @@ const MAX_LINE_CHARS = 5000;
 /** Lines that share less were rewritten, and marking nearly all of them would say nothing. */
 const MIN_SHARED = 0.3;
 const WORD_CHARACTER = /[\p{L}\p{N}_\p{Surrogate}]/u;
+/** These reorder the text around them, so that a reviewer would read other code than the compiler does. */
+const DIRECTION_CONTROLS = /[\u202a-\u202e\u2066-\u2069]/g;
+
+const withVisibleControls = (text: string): string =>
+  text.replace(DIRECTION_CONTROLS, control => `<U+${control.charCodeAt(0).toString(16).toUpperCase()}>`);
 
 export interface LinePiece {
   text: string;
@@ -34,7 +39,10 @@ export function editedRange(line: string, other: string): [start: number, end: n
 
 export function linePieces(line: string, other: string | undefined, colours: readonly CodeToken[] | undefined): LinePiece[] {
   if (line.length > MAX_LINE_CHARS)
-    return [{ text: line.slice(0, MAX_LINE_CHARS) }, { text: `${line.length - MAX_LINE_CHARS} more characters`, remark: true }];
+    return [
+      { text: withVisibleControls(line.slice(0, MAX_LINE_CHARS)) },
+      { text: `${line.length - MAX_LINE_CHARS} more characters`, remark: true },
+    ];
 
   const [start, end] = (other !== undefined && editedRange(line, other)) || [0, 0];
   const coloured: LinePiece[] = colours?.map(({ content, style }) => ({ text: content, style })) ?? [];
@@ -47,8 +55,10 @@ export function linePieces(line: string, other: string | undefined, colours: rea
     at += text.length;
     return [
       { text: text.slice(0, from), style },
-      { text: text.slice(from, to).replaceAll('\r', '␍'), style, edited: true },
+      { text: text.slice(from, to).replaceAll('\r', '<CR>'), style, edited: true },
       { text: text.slice(to), style },
-    ].filter(piece => piece.text);
+    ]
+      .filter(piece => piece.text)
+      .map(piece => ({ ...piece, text: withVisibleControls(piece.text) }));
   });
 }
