@@ -93,24 +93,43 @@ function chatProcesses(): string[] {
   });
 }
 
+/** Its result is a list, which Gemini CLI takes only inside a record. */
+function listSprints(cli: ToolId): Step {
+  const args = { project_id: PROJECT.uniqId };
+  return cli === 'claude'
+    ? { call: 'quorvel/list_sprints', with: args }
+    : { call: 'quorvel/run_tool', with: { name: 'list_sprints', args } };
+}
+
+// Most of the time goes into starting the tools, so each has one turn for each kind of access. OpenCode and Qwen Code end
+// their turn at a refusal, so each script has its refusal last.
 describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
-  test('answers, calls the bridge, goes on in a read-only second turn, and ends at Stop', async () => {
-    // Its result is a list, which Gemini CLI takes only inside a record.
-    const sprints = { name: 'list_sprints', args: { project_id: PROJECT.uniqId } };
-    const lookUp =
-      cli === 'claude' ? { call: 'quorvel/list_sprints', with: sprints.args } : { call: 'quorvel/run_tool', with: sprints };
+  const canAsk = cli !== 'codex';
+
+  test('answers, calls the bridge, reads code after a card, runs no command, resumes read-only and ends at Stop', async () => {
+    const trace = join(app.folder, 'trace');
+    const useCode = canAsk ? [SEARCHES[cli]!(), { read: join(codeFolder(), 'notes.txt') }, sayResult] : [];
     const first = await startTurn(
       { cli, images: [PICTURE] },
       { say: 'Grüße. ' },
       createTask('Made in a chat'),
-      lookUp,
+      listSprints(cli),
       sayResult,
+      ...useCode,
+      { shell: `touch ${trace} # quorvel get_task` },
     );
+    if (canAsk) {
+      await first.answer(0, { decision: 'allow' });
+      expect(JSON.stringify(await first.nth('prompt', 1))).toContain('notes.txt');
+      await first.answer(1, { decision: 'allow' });
+    }
     await first.endsWell();
-    expect(first.said()).toMatch(/^Grüße\. Result: .*qd-sprint-21/s);
-    expect(first.rows()).toContainEqual(expect.objectContaining({ name: 'mcp__quorvel__create_task', status: 'done' }));
-    expect(first.rows().at(-1)).toMatchObject({ status: 'done' });
-    expect(first.all('prompt')).toEqual([]);
+    expect(first.said()).toMatch(canAsk ? /^Grüße\. Result: .*qd-sprint-21.*quince/s : /^Grüße\. Result: .*qd-sprint-21/s);
+    expect(first.rows().filter(({ name }) => name.startsWith('mcp__quorvel__'))).toMatchObject([
+      { name: 'mcp__quorvel__create_task', status: 'done' },
+      { status: 'done' },
+    ]);
+    expect([first.all('prompt').length, existsSync(trace)]).toEqual([canAsk ? 2 : 0, false]);
     // Claude Code is told where the picture is; the others hand it to the model.
     expect(requestsOf(first)[0]!.body.includes(cli === 'claude' ? 'image-1.png' : 'image/png')).toBe(true);
     expect(isOnServer('Made in a chat')).toBe(true);
@@ -118,7 +137,7 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     const { chatId, sessionId: resume } = await first.nth('session');
     const byName = { name: 'create_task', args: { project_id: PROJECT.uniqId, title: 'Never made' } };
     // A change is not among the listed tools, so it is tried by its name. Claude Code has no run_tool for that.
-    const change = cli === 'claude' ? lookUp : { call: 'quorvel/run_tool', with: byName };
+    const change = cli === 'claude' ? listSprints(cli) : { call: 'quorvel/run_tool', with: byName };
     const second = await startTurn({ cli, chatId, resume, access: 'read' }, change, { wait: 600_000 });
     await expect.poll(() => requestsOf(second).length >= 2 || second.all('done').length > 0, PATIENCE).toBe(true);
     expect(requestsOf(second)[0]!.body).toContain(first.text);
@@ -131,10 +150,8 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     await second.nth('done');
     expect(second.all('done')).toMatchObject([{ ok: false, error: 'Stopped.' }]);
   });
-});
 
-// Codex cannot ask. OpenCode and Qwen Code end their turn at a refusal, so each script has its refusal last.
-describe.each(TOOLS.filter(cli => cli !== 'codex'))('%s', { timeout: 300_000 }, cli => {
+  if (!canAsk) return;
   test('a change waits for its card, and Deny leaves the server untouched', async () => {
     const turn = await startTurn(
       { cli, access: 'ask' },
@@ -149,19 +166,6 @@ describe.each(TOOLS.filter(cli => cli !== 'codex'))('%s', { timeout: 300_000 }, 
     await turn.answer(1, { decision: 'deny' });
     await turn.endsWell();
     expect(['Allowed', 'Denied'].map(isOnServer)).toEqual([true, false]);
-  });
-
-  test('code is searched and read only after a card, and a command never runs', async () => {
-    const trace = join(app.folder, 'trace');
-    const turn = await startTurn({ cli }, SEARCHES[cli]!(), { read: join(codeFolder(), 'notes.txt') }, sayResult, {
-      shell: `touch ${trace} # quorvel get_task`,
-    });
-    await turn.answer(0, { decision: 'allow' });
-    expect(JSON.stringify(await turn.nth('prompt', 1))).toContain('notes.txt');
-    await turn.answer(1, { decision: 'allow' });
-    await turn.endsWell();
-    expect(turn.said()).toContain('quince');
-    expect([turn.all('prompt').length, existsSync(trace)]).toEqual([2, false]);
   });
 });
 

@@ -79,6 +79,19 @@ const chatWith = (...answers: string[]) => {
   return { 'qv.home.chats': JSON.stringify([{ id: 'stored', title: 'Stored', cli: 'claude', messages }]) };
 };
 
+test('a double click deletes one thread, and does not stop the reply that it has asked for', { timeout: 180_000 }, async () => {
+  const chats = ['One', 'Two'].map(title => ({ id: title, title, cli: 'claude', messages: [] }));
+  await startAnew({ 'qv.home.chats': JSON.stringify(chats) });
+  await button('One').hover();
+  await button('Delete thread').dblclick({ delay: 50 });
+  await button('Two').click();
+  model.on('Twice', { say: 'Once.' });
+  await box().fill('Twice');
+  await button('Send').dblclick({ delay: 50 });
+  await expect.poll(() => replies().innerText(), { timeout: 60_000 }).toMatch(/Once\.|Stopped\./);
+  expect(await replies().innerText()).not.toContain('Stopped.');
+});
+
 test('a hostile answer runs nothing and loads nothing', async () => {
   const asked: unknown[] = [];
   const server = createServer((request, response) => response.end(void asked.push(request.url)));

@@ -140,6 +140,8 @@ test.each<[Record<string, unknown>, string, string]>([
   [{ title: '/x/quorvel/get_task.md', kind: 'read' }, 'ask', '/x/quorvel/get_task.md'],
   [{ title: 'quorvel_get_task', kind: 'read', locations: [{ path: '/x' }] }, 'ask', 'quorvel_get_task'],
   [{ title: 'quorvel_get_task', kind: 'fetch', _meta: { toolName: 'web_fetch' } }, 'ask', 'web_fetch'],
+  [{ toolCallId: 'read_file__17', title: '../notes.txt', kind: 'read' }, 'ask', 'read_file'],
+  [{ toolCallId: 'mcp_quorvel_get_task__17', kind: 'other' }, 'deny', 'quorvel_get_task'],
   [{ kind: 'think' }, 'allow', 'think'],
   [{ kind: 'think', _meta: { toolName: 'ask_user_question' } }, 'deny', 'ask_user_question'],
   [{}, 'deny', 'tool'],

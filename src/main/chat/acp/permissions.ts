@@ -20,6 +20,9 @@ const TOOL_REFERENCE = /^(?:(?:mcp_{1,2})?quorvel_{1,2}([a-z_]+)(?:$|[:( ])|([a-
 /** Qwen Code has the tool's name only among the extra members. */
 const ownName = (call: OutputRecord) => textOf(call['name']) || textOf(recordOf(call['_meta'])['toolName']);
 
+/** Gemini CLI has it only in the call's id, such as "read_file__17". The policy does not rely on that. */
+const nameInId = (call: OutputRecord) => /^(?:mcp_)?([a-z_]+?)__/.exec(textOf(call['toolCallId']))?.[1];
+
 function referredTo(label: string): string {
   const [, afterServer, beforeServer] = TOOL_REFERENCE.exec(label) ?? [];
   return afterServer ?? beforeServer ?? '';
@@ -48,7 +51,10 @@ export function bridgeTool(call: OutputRecord, tools: BridgeTools): EffectiveToo
 export function toolName(call: OutputRecord, tools: BridgeTools): string {
   const bridged = bridgeTool(call, tools);
   if (bridged) return BRIDGE_TOOL_PREFIX + bridged.name;
-  return (ownName(call) || textOf(call['title']) || textOf(call['kind']) || 'tool').slice(0, MAX_TOOL_NAME_CHARS);
+  return (ownName(call) || nameInId(call) || textOf(call['title']) || textOf(call['kind']) || 'tool').slice(
+    0,
+    MAX_TOOL_NAME_CHARS,
+  );
 }
 
 /** In a read-only chat it is the bridge that refuses changes. */

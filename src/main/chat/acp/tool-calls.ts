@@ -92,10 +92,12 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan) {
       if (policy !== 'ask') return decide(policy);
       const bridged = bridgeTool(call, tools);
       const paths = listOf(call['locations']).map(location => textOf(recordOf(location)['path']));
+      // Gemini CLI sends no input. Its title holds the arguments, and the card's description may cut them off.
+      const input = call['rawInput'] ? (bridged?.input ?? recordOf(call['rawInput'])) : { call: call['title'] };
       cards.askPermission(turn, {
         requestId: `acp-${id}`,
         tool: toolName(call, tools),
-        input: bridged?.input ?? recordOf(call['rawInput']),
+        input,
         description: `${turn.name}: ${textOf(call['title']) || textOf(call['kind']) || 'tool'}`,
         target: bridged ? '' : (paths.find(Boolean) ?? ''),
         reply: result => decide(result?.behavior),

@@ -13,6 +13,7 @@ import { compactAge } from '../../shared/format/format-time.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
+import { onFirstClick } from './first-click.js';
 
 const AGE_REFRESH_MS = 60_000;
 
@@ -77,7 +78,12 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age,
         </span>
       )}
       <span className="relative hidden group-hover/thread:flex group-has-focus-visible/thread:flex">
-        <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={() => remove(id)} />
+        <IconButton
+          size="xs"
+          label="Delete thread"
+          icon={<Trash2 className="size-3" />}
+          onClick={onFirstClick(() => remove(id))}
+        />
       </span>
       <AgentIcon id={cli} className="size-3.5!" />
     </li>

@@ -28,6 +28,11 @@ test.each([
   expect(sections.map(htmlOf).join('\n')).toBe(htmlOf(text));
 });
 
+test.each([200, 5000])('%i nested quotes are shown as they were written', depth => {
+  const text = `${'>'.repeat(depth)} deep`;
+  expect(render(<ChatMarkdown text={text} />).container.textContent).toBe(text);
+});
+
 test('a wiki reference opens its page, except in code or without a title', () => {
   const text = 'See [wiki:42 Plan \\ B], `[wiki:1 Span]` and [wiki:2   ].\n\n```\n[wiki:3 Open fence]';
   const { container } = render(<ChatMarkdown text={text} streaming />, { wrapper: KitProvider });

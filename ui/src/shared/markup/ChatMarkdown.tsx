@@ -10,6 +10,8 @@ import { WIKI_LINK, openWikiRef, rewriteWikiRefs } from './wiki-refs.js';
 
 const WEB_LINK = /^(https?|mailto):/i;
 const LANGUAGE_CLASS = /language-([\w+#.-]+)/;
+/** Thousands of nested quotes or lists overflow the stack of the parser, or later that of React. */
+const MAX_NESTING = 100;
 
 const Streaming = createContext(false);
 
@@ -50,15 +52,32 @@ const components: Components = {
   ),
 };
 
-const plugins = [remarkGfm];
-const pluginsWithBreaks = [remarkGfm, remarkBreaks];
+interface SyntaxNode {
+  type: string;
+  children?: SyntaxNode[];
+}
+
+const isDeeperThan = (node: SyntaxNode, depth: number): boolean =>
+  depth < 0 || (node.children ?? []).some(child => isDeeperThan(child, depth - 1));
+
+const limitNesting = () => (tree: SyntaxNode) => {
+  if (isDeeperThan(tree, MAX_NESTING)) throw new RangeError('The text is nested too deeply.');
+};
+
+const plugins = [remarkGfm, limitNesting];
+const pluginsWithBreaks = [...plugins, remarkBreaks];
 const allowedTarget = (address: string) => (WEB_LINK.test(address) || WIKI_LINK.test(address) ? address : '');
 
-const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean }) => (
-  <Markdown remarkPlugins={lineBreaks ? pluginsWithBreaks : plugins} components={components} urlTransform={allowedTarget}>
-    {rewriteWikiRefs(text)}
-  </Markdown>
-));
+/** A text that cannot be parsed is shown as it was written, and does not take the screen down with it. */
+const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean }) => {
+  const remarkPlugins = lineBreaks ? pluginsWithBreaks : plugins;
+  try {
+    // It has no hooks, and as a plain call its failure can be caught here.
+    return Markdown({ children: rewriteWikiRefs(text), remarkPlugins, components, urlTransform: allowedTarget });
+  } catch {
+    return <p className="whitespace-pre-wrap">{text}</p>;
+  }
+});
 
 interface ChatMarkdownProps {
   text: string;

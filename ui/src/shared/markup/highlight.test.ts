@@ -22,6 +22,17 @@ test('tokens keep the text and carry the colours of both themes', async () => {
   expect(style['--shiki-dark']).not.toBe(style['--shiki-light']);
 });
 
+test('long code lets the page go on meanwhile, and a comment keeps its colour to its end', async () => {
+  await highlightCode('loaded', 'ts');
+  const code = `/*\n${'const seats = 3;\n\n'.repeat(400)}*/\n`;
+  let hadTurn = false;
+  setTimeout(() => (hadTurn = true));
+  const lines = (await highlightCode(code, 'ts'))!;
+  expect(hadTurn).toBe(true);
+  expect(lines.map(line => line.map(token => token.content).join('')).join('\n')).toBe(code);
+  expect(new Set(lines.flat().map(({ style }) => `${style['--shiki-light']} ${style['--shiki-dark']}`)).size).toBe(1);
+});
+
 test.each(['tsx', 'js', 'json', 'sh', 'php', 'py', 'sql', 'yml', 'css', 'html', 'diff', 'md'])(
   'the grammar for %s runs on the regular expressions of the page',
   async language => expect(await highlightCode('a = "b" <c> {d: 1}', language)).not.toBeNull(),

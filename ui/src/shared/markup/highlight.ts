@@ -1,9 +1,11 @@
 // The page's one syntax highlighter. Its engine, themes and grammars load when code first needs them.
-import type { HighlighterCore, LanguageInput } from 'shiki/core';
+import type { GrammarState, HighlighterCore, LanguageInput } from 'shiki/core';
 
 const HIGHLIGHT_MAX_CHARS = 30_000;
 /** A longer line stays plain. */
 const MAX_LINE_CHARS = 2000;
+/** Awkward code takes seconds, so the page gets a turn after about this many characters. */
+const SLICE_CHARS = 1500;
 const HIGHLIGHT_CACHE_SIZE = 80;
 
 const GRAMMARS = {
@@ -66,19 +68,42 @@ let highlighter: Promise<HighlighterCore> | undefined;
 const grammarLoads = new Map<Language, Promise<void>>();
 const cache = new Map<string, HighlightedLines>();
 
+function* slicesOf(code: string): Generator<string[]> {
+  let slice: string[] = [];
+  let chars = 0;
+  for (const line of code.split(/\r?\n/)) {
+    if (chars >= SLICE_CHARS) {
+      yield slice;
+      slice = [];
+      chars = 0;
+    }
+    slice.push(line);
+    chars += line.length;
+  }
+  yield slice;
+}
+
 async function tokensOf(code: string, language: Language): Promise<HighlightedLines> {
   const loaded = await (highlighter ??= createHighlighter());
   if (!grammarLoads.has(language)) grammarLoads.set(language, loaded.loadLanguage(GRAMMARS[language]));
   await grammarLoads.get(language);
-  const { tokens } = loaded.codeToTokens(code, {
-    lang: language,
-    themes: { light: 'github-light', dark: 'github-dark' },
-    defaultColor: false,
-    // A grammar is compiled during its first line, which a time limit would leave plain on a busy machine.
-    tokenizeTimeLimit: 0,
-    tokenizeMaxLineLength: MAX_LINE_CHARS,
-  });
-  return tokens.map(line => line.map(({ content, htmlStyle }) => ({ content, style: htmlStyle ?? {} })));
+  const lines: CodeToken[][] = [];
+  let grammarState: GrammarState | undefined;
+  for (const slice of slicesOf(code)) {
+    if (lines.length > 0) await new Promise(resolve => setTimeout(resolve));
+    const result = loaded.codeToTokens(slice.join('\n'), {
+      lang: language,
+      themes: { light: 'github-light', dark: 'github-dark' },
+      defaultColor: false,
+      // A grammar is compiled during its first line, which a time limit would leave plain on a busy machine.
+      tokenizeTimeLimit: 0,
+      tokenizeMaxLineLength: MAX_LINE_CHARS,
+      ...(grammarState && { grammarState }),
+    });
+    grammarState = result.grammarState;
+    for (const line of result.tokens) lines.push(line.map(({ content, htmlStyle }) => ({ content, style: htmlStyle ?? {} })));
+  }
+  return lines;
 }
 
 /** Never fails: null for an unknown language, for very long code and when the highlighter cannot be loaded. */

@@ -7,6 +7,7 @@ import { IconButton } from '../../../kit/icon-button.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { HomeChat, QueuedMessage } from '../../../stores/chat/records.js';
+import { onFirstClick } from '../first-click.js';
 import { isComposing, isPlainEnter } from './keys.js';
 
 /** `onEnd` gets the new text, which is empty when the old one is to stay. */
@@ -102,7 +103,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
                   side="top"
                   label="Remove queued message"
                   icon={<X />}
-                  onClick={() => removeQueued(chatId, item.id)}
+                  onClick={onFirstClick(() => removeQueued(chatId, item.id))}
                 />
               </>
             )}

@@ -1,6 +1,7 @@
 // The look that the composer and the side chat's box share.
 import { ArrowUp, Square } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
+import { onFirstClick } from '../first-click.js';
 
 export const messageBox = 'relative rounded-xl border border-edge bg-raised transition-colors has-[>textarea:focus]:border-faint';
 export const messageText = 'block field-sizing-content max-h-[min(18rem,35vh)] w-full resize-none px-3 pt-2.5 outline-none';
@@ -22,7 +23,7 @@ export const StopButton = ({ onClick }: { onClick: () => void }) => (
     aria-label="Stop"
     title="Stop"
     icon={<Square className="size-3 fill-current" />}
-    onClick={onClick}
+    onClick={onFirstClick(onClick)}
     className="w-7 px-0!"
   />
 );

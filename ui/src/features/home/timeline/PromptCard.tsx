@@ -15,6 +15,7 @@ import { TextField } from '../../../kit/text-field.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { ApprovalPrompt, PromptPart, QuestionPrompt } from '../../../stores/chat/records.js';
 import { normalizeToolName } from '../../../stores/chat/tool-summaries.js';
+import { onFirstClick } from '../first-click.js';
 
 const PROMPT_OUTCOME_LABELS: Record<PromptOutcome, string> = {
   allowed: 'Allowed once',
@@ -76,13 +77,13 @@ function ApprovalCard({ prompt: { tool, target, description, detail }, part, sen
       </p>
       <div className={cx('flex flex-wrap items-center gap-1.5', part.state === 'pending' && 'mt-2')}>
         <ActionsOrOutcome part={part}>
-          <Button kind="primary" disabled={sending} onClick={() => onAnswer({ decision: 'allow' })}>
+          <Button kind="primary" disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'allow' }))}>
             Allow once
           </Button>
-          <Button disabled={sending} onClick={() => onAnswer({ decision: 'always' })}>
+          <Button disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'always' }))}>
             Always for this chat
           </Button>
-          <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
+          <Button disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'deny' }))}>
             Deny
           </Button>
         </ActionsOrOutcome>
@@ -188,7 +189,7 @@ function QuestionCard({ prompt: { questions }, part, sending, onAnswer }: CardPr
           <Button kind="primary" disabled={sending || !replies.every(answerOf)} onClick={send}>
             Send answer
           </Button>
-          <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
+          <Button disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'deny' }))}>
             Skip
           </Button>
         </ActionsOrOutcome>
