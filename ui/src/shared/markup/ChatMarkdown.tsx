@@ -1,6 +1,6 @@
 // Markdown that people and agents wrote. HTML in it is shown as text: this page can start programs.
 import { createContext, memo, use, type ComponentProps, type MouseEvent } from 'react';
-import Markdown, { type Components, type ExtraProps } from 'react-markdown';
+import renderMarkdown, { type Components, type ExtraProps } from 'react-markdown';
 import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
 import { cx } from '../../kit/cx.js';
@@ -72,8 +72,8 @@ const allowedTarget = (address: string) => (WEB_LINK.test(address) || WIKI_LINK.
 const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean }) => {
   const remarkPlugins = lineBreaks ? pluginsWithBreaks : plugins;
   try {
-    // It has no hooks, and as a plain call its failure can be caught here.
-    return Markdown({ children: rewriteWikiRefs(text), remarkPlugins, components, urlTransform: allowedTarget });
+    // The library's component has no hooks, and as a plain call its failure can be caught here.
+    return renderMarkdown({ children: rewriteWikiRefs(text), remarkPlugins, components, urlTransform: allowedTarget });
   } catch {
     return <p className="whitespace-pre-wrap">{text}</p>;
   }
