@@ -33,6 +33,7 @@ export interface BacklogTask {
   /** In seconds, although it is written as "H:MM". */
   estimated_hours: number | null;
   last_updated_at: string | null;
+  comment_count: number;
 }
 
 export interface Member {
@@ -86,6 +87,7 @@ export const readBacklogTask = record<BacklogTask>({
   story_point: numberOf,
   estimated_hours: numberOf,
   last_updated_at: textOrNull,
+  comment_count: integer,
 });
 
 export const readMembers = list(

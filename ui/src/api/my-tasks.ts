@@ -73,10 +73,18 @@ export async function forEachProject(
   return queue.length === 0;
 }
 
+export interface AllMyTasks {
+  items: MyTaskItem[];
+  /** Uniq ids of projects. */
+  failed: string[];
+  /** v4 production is connected but did not list its projects, so all its tasks are missing. */
+  v4Failed: boolean;
+}
+
 /** For background work. A project that fails part of the way is reported by its uniq id only, without its tasks. */
-export async function allMyTasks(): Promise<{ items: MyTaskItem[]; failed: string[] }> {
-  const { projects } = await loadProjects();
-  const all: { items: MyTaskItem[]; failed: string[] } = { items: [], failed: [] };
+export async function allMyTasks(): Promise<AllMyTasks> {
+  const { projects, v4Error } = await loadProjects();
+  const all: AllMyTasks = { items: [], failed: [], v4Failed: v4Error !== null };
   await forEachProject(projects, async project => {
     const own: MyTaskItem[] = [];
     try {

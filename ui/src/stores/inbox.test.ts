@@ -48,3 +48,15 @@ test.each(['{', '[]', '{"state":{"items":{}}}', '{"state":{"items":[null,7,{"id"
     expect((await load(stored)).inbox().items).toEqual([]);
   },
 );
+
+test('a cleared row stays away when a poll tells it again, also after a restart, until something new happens', async () => {
+  const first = await load();
+  first.inbox().upsert(event('a', 1));
+  first.inbox().archive('a');
+  first.inbox().clearArchived();
+  const { inbox, unread } = await load(localStorage.getItem(KEY)!);
+  inbox().upsert(event('a', 1));
+  expect(unread()).toBe(0);
+  inbox().upsert(event('a', 2));
+  expect(unread()).toBe(1);
+});

@@ -2,6 +2,7 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import type { HandoffRecord } from '#contract/handoff-text.js';
+import { listOf, recordOf, textOf } from '#contract/values.js';
 import type { Source } from '../api/source.js';
 import { persistedIn } from './local-storage.js';
 import type { ResumeTarget } from './workbench.js';
@@ -14,6 +15,13 @@ export interface MergedPullRequest {
   base: string;
 }
 
+export interface InboxTask {
+  taskId: number;
+  key: string | null;
+  title: string;
+  source: Source;
+}
+
 export interface InboxEvent {
   /** The same for the same event, so that telling it again changes its row. */
   id: string;
@@ -24,7 +32,7 @@ export interface InboxEvent {
   at: number;
   /** Somebody has to do something. */
   attention: boolean;
-  task?: { taskId: number; key: string | null; title: string; source: Source } | undefined;
+  task?: InboxTask | undefined;
   wiki?: { docId: number; title: string; source?: Source | undefined } | undefined;
   /** The server's own notification, which is read too when the row is opened. */
   wikiNotice?: { id: number; source: Source } | undefined;
@@ -42,7 +50,12 @@ export interface InboxItem extends InboxEvent {
 interface Inbox {
   /** Newest first. */
   items: readonly InboxItem[];
-  /** Fields that the event does not carry stay as they are. `renotify` makes a known row unread again. */
+  /** The events last cleared from the archive. Polls keep telling them, which must not bring them back. */
+  cleared: readonly string[];
+  /**
+   * Fields that the event does not carry stay as they are. `renotify` makes a known row unread again. An event that changes
+   * nothing is neither stored nor told to subscribers.
+   */
   upsert: (event: InboxEvent, options?: { renotify?: boolean }) => void;
   markRead: (id: string, read?: boolean) => void;
   /** Archived rows stay as they are. */
@@ -56,33 +69,41 @@ const isItem = (value: unknown): value is InboxItem => {
   return typeof id === 'string' && typeof title === 'string' && typeof at === 'number';
 };
 
+const eventKey = ({ id, at }: InboxEvent) => `${id}@${at}`;
+
 export const useInbox = create<Inbox>()(
-  persist<Inbox, [], [], Pick<Inbox, 'items'>>(
-    set => {
+  persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared'>>(
+    (set, get) => {
       const change = (fits: (item: InboxItem) => boolean, patch: Partial<InboxItem>) =>
         set(({ items }) => ({ items: items.map(item => (fits(item) ? { ...item, ...patch } : item)) }));
       return {
         items: [],
-        upsert: (event, { renotify = false } = {}) =>
-          set(({ items }) => {
-            const known = items.find(({ id }) => id === event.id);
-            const flags = known && !renotify ? {} : { read: false, archived: false };
-            const item = { ...known, ...event, ...flags } as InboxItem;
-            const all = known ? items.map(other => (other === known ? item : other)) : [...items, item];
-            return { items: all.sort((a, b) => b.at - a.at).slice(0, INBOX_MAX) };
-          }),
+        cleared: [],
+        upsert(event, { renotify = false } = {}) {
+          const { items, cleared } = get();
+          const known = items.find(({ id }) => id === event.id);
+          if (!known && !renotify && cleared.includes(eventKey(event))) return;
+          const flags = known && !renotify ? {} : { read: false, archived: false };
+          const item = { ...known, ...event, ...flags } as InboxItem;
+          if (JSON.stringify(item) === JSON.stringify(known)) return;
+          const all = known ? items.map(other => (other === known ? item : other)) : [...items, item];
+          const newest = all.sort((a, b) => b.at - a.at).slice(0, INBOX_MAX);
+          if (newest.includes(item)) set({ items: newest });
+        },
         markRead: (id, read = true) => change(item => item.id === id, { read }),
         markAllRead: () => change(item => !item.archived, { read: true }),
         archive: id => change(item => item.id === id, { archived: true, read: true }),
-        clearArchived: () => set(({ items }) => ({ items: items.filter(item => !item.archived) })),
+        clearArchived: () => set(({ items, cleared }) => ({
+items: items.filter(item => !item.archived),
+cleared: [...cleared, ...items.filter(item => item.archived).map(eventKey)].slice(-INBOX_MAX) })),
       };
     },
     {
       name: 'qv.inbox.v2',
-      partialize: ({ items }) => ({ items }),
+      partialize: ({ items, cleared }) => ({ items, cleared }),
       merge(stored, current) {
-        const { items } = Object(stored) as { items?: unknown };
-        return { ...current, items: Array.isArray(items) ? items.filter(isItem) : [] };
+        const { items, cleared } = recordOf(stored);
+        return { ...current, items: listOf(items).filter(isItem), cleared: listOf(cleared).map(textOf) };
       },
       storage: persistedIn(),
     },

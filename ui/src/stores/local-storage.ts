@@ -34,6 +34,12 @@ export function readStoredJson(key: string): unknown {
 
 export const writeStoredJson = (key: string, value: unknown): void => writeStored(key, JSON.stringify(value));
 
+/** For polls, which mostly find what they found before. */
+export function writeChangedJson(key: string, value: unknown): void {
+  const text = JSON.stringify(value);
+  if (text !== readStored(key)) writeStored(key, text);
+}
+
 /** For the stores that come back after a restart. Each tests what it finds in its own `merge`. */
 export const persistedIn = <Saved>(): PersistStorage<Saved> => ({
   getItem(name) {

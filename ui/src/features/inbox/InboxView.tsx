@@ -1,3 +1,107 @@
-import { ComingView } from '../../shared/tabs/ComingView.js';
+import { useState } from 'react';
+import { Archive, CheckCheck, Inbox, Trash2, TriangleAlert } from 'lucide-react';
+import { usePoll } from '../../api/poll.js';
+import { Badge } from '../../kit/badge.js';
+import { Button } from '../../kit/button.js';
+import { EmptyState } from '../../kit/empty-state.js';
+import { List } from '../../kit/list.js';
+import { ScrollArea } from '../../kit/scroll-area.js';
+import { Segmented } from '../../kit/segmented.js';
+import { View, ViewHeader } from '../../kit/view.js';
+import { formatUpdatedAgo } from '../../shared/format/format-time.js';
+import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
+import { inboxFilterMatches, inboxUnreadCount, useInbox, type InboxFilter } from '../../stores/inbox.js';
+import { InboxRow } from './InboxRow.js';
 
-export const InboxView = () => <ComingView kind="inbox" what="Your inbox" />;
+const FILTERS: { value: InboxFilter; label: string }[] = [
+  { value: 'all', label: 'All' },
+  { value: 'attention', label: 'Needs attention' },
+  { value: 'done', label: 'Done' },
+];
+const AGE_TICK_MS = 60_000;
+/** An older row shows its day. */
+const AGE_MAX_DAYS = 7;
+
+function SyncTrouble({ now }: { now: number }) {
+  const { failing, lastTaskSync } = useInboxSyncStatus();
+  return (
+    <div role="status" className="flex-none">
+      {failing && (
+        <p className="flex items-center gap-2 border-b px-3 py-1.5 text-sm text-muted-foreground">
+          <TriangleAlert className="flex-none text-warning" />
+          Some updates could not be checked.
+          {lastTaskSync !== null && ` Tasks last checked ${formatUpdatedAgo(lastTaskSync, now, AGE_MAX_DAYS)}.`}
+        </p>
+      )}
+    </div>
+  );
+}
+
+const EmptyInbox = ({ archive }: { archive: boolean }) =>
+  archive ? (
+    <EmptyState className="flex-1" icon={<Archive />} title="Nothing archived." />
+  ) : (
+    <EmptyState
+      className="flex-1"
+      icon={<Inbox />}
+      title="Nothing here."
+      hint="Finished chats, agents waiting on you, QA runs and updates on your tasks appear here."
+    />
+  );
+
+export function InboxView() {
+  const { items, markAllRead, clearArchived } = useInbox();
+  const [filter, setFilter] = useState<InboxFilter>('all');
+  const [inArchive, setInArchive] = useState(false);
+  const [now, setNow] = useState(Date.now);
+  usePoll(() => setNow(Date.now()), { every: AGE_TICK_MS });
+
+  const shown = items.filter(({ archived }) => archived === inArchive);
+  const matching = (wanted: InboxFilter) => shown.filter(item => inboxFilterMatches(item, wanted));
+  const rows = matching(filter);
+  const unread = inboxUnreadCount({ items: shown });
+
+  return (
+    <View>
+      <ViewHeader
+        title="Inbox"
+        actions={
+          <>
+            <Segmented
+              aria-label="Filter"
+              options={FILTERS.map(option => ({ ...option, count: matching(option.value).length }))}
+              value={filter}
+              onChange={setFilter}
+            />
+            <Button kind="quiet" folds icon={inArchive ? <Inbox /> : <Archive />} onClick={() => setInArchive(!inArchive)}>
+              {inArchive ? 'Show inbox' : 'Show archived'}
+            </Button>
+            {inArchive ? (
+              <Button kind="quiet" folds icon={<Trash2 />} disabled={shown.length === 0} onClick={clearArchived}>
+                Clear archived
+              </Button>
+            ) : (
+              <Button kind="quiet" folds icon={<CheckCheck />} disabled={unread === 0} onClick={markAllRead}>
+                Mark all read
+              </Button>
+            )}
+          </>
+        }
+      >
+        {unread > 0 && <Badge tone="info">{unread} unread</Badge>}
+      </ViewHeader>
+      <SyncTrouble now={now} />
+      {rows.length === 0 ? (
+        <EmptyInbox archive={inArchive} />
+      ) : (
+        <ScrollArea className="flex-1">
+          <List role="list" aria-label={inArchive ? 'Archived' : 'Inbox'}>
+            {rows.map(item => (
+              <InboxRow key={item.id} item={item} age={formatUpdatedAgo(item.at, now, AGE_MAX_DAYS)} />
+            ))}
+          </List>
+        </ScrollArea>
+      )}
+    </View>
+  );
+}

@@ -26,13 +26,13 @@ export function formatAgo(time: string | number | Date | null | undefined): stri
   return age < DAY ? `${Math.floor(age / HOUR)}h ago` : `${Math.floor(age / DAY)}d ago`;
 }
 
-/** "now", "5m ago"; after a month the day. For a column of a table; `time` in milliseconds. */
-export function formatUpdatedAgo(time: number, now = Date.now()): string {
+/** "now", "5m ago"; after `maxDays` the day. For a column of a table; `time` in milliseconds. */
+export function formatUpdatedAgo(time: number, now = Date.now(), maxDays = 30): string {
   const age = Math.max(0, now - time);
   if (age < MINUTE) return 'now';
   if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
   if (age < DAY) return `${Math.floor(age / HOUR)}h ago`;
-  if (age < 30 * DAY) return `${Math.floor(age / DAY)}d ago`;
+  if (age < maxDays * DAY) return `${Math.floor(age / DAY)}d ago`;
   return formatMonthDay(time);
 }
 

@@ -1,0 +1,86 @@
+import { Archive, Forward, Mail, MailOpen, Play } from 'lucide-react';
+import type { AgentTool } from '#contract/tools.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { useTools } from '../../api/tools.js';
+import { Menu } from '../../kit/menu.js';
+import { toast } from '../../kit/toaster.js';
+import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { TabIcon } from '../../shared/tabs/TabIcon.js';
+import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
+import { startAgentOnInboxTask } from '../agent-work/index.js';
+import { startAgentFromInboxItem } from '../handoff/index.js';
+import { openAgentSession, openTaskTab } from './open-inbox-item.js';
+import { taskLabel } from './task-label.js';
+
+const { markRead } = useInbox.getState();
+
+function StartAgentMenu({ itemId, task }: { itemId: string; task: InboxTask }) {
+  const agents = useTools()?.agents.filter(({ installed }) => installed) ?? [];
+
+  function start(tool: AgentTool): void {
+    markRead(itemId);
+    startAgentOnInboxTask(tool, task).catch((e: unknown) => toast.error(sentenceOf(e)));
+  }
+
+  return (
+    <Menu.Sub>
+      <Menu.SubTrigger icon={<Play />} disabled={agents.length === 0}>
+        Start agent on task
+      </Menu.SubTrigger>
+      <Menu.SubContent>
+        {agents.map(tool => (
+          <Menu.Item key={tool.id} icon={<AgentIcon id={tool.id} />} onSelect={() => start(tool)}>
+            {tool.name}
+          </Menu.Item>
+        ))}
+      </Menu.SubContent>
+    </Menu.Sub>
+  );
+}
+
+/** The entries of a row's menu. */
+export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: () => void }) {
+  const { id, task, handoff, resume, read, archived } = item;
+  const readAnd = (act: () => unknown) => () => {
+    markRead(id);
+    act();
+  };
+  return (
+    <>
+      {task && (
+        <Menu.Label>
+          <span dir="auto" className="block truncate">
+            {taskLabel(task)}
+          </span>
+        </Menu.Label>
+      )}
+      {handoff && (
+        <Menu.Item icon={<Forward />} onSelect={readAnd(() => startAgentFromInboxItem(item))}>
+          {handoff.merged ? 'Start deploy agent' : 'Pick up with agent'}
+        </Menu.Item>
+      )}
+      {resume && (
+        <Menu.Item icon={<TabIcon kind="agents" />} onSelect={readAnd(() => openAgentSession(item))}>
+          Open on Agent Board
+        </Menu.Item>
+      )}
+      {task && (
+        <>
+          <Menu.Item icon={<TabIcon kind="task" />} onSelect={readAnd(() => openTaskTab(task))}>
+            Open task
+          </Menu.Item>
+          <StartAgentMenu itemId={id} task={task} />
+        </>
+      )}
+      {(task || handoff || resume) && <Menu.Separator />}
+      <Menu.Item icon={read ? <Mail /> : <MailOpen />} onSelect={() => markRead(id, !read)}>
+        {read ? 'Mark as unread' : 'Mark as read'}
+      </Menu.Item>
+      {!archived && (
+        <Menu.Item icon={<Archive />} onSelect={onArchive}>
+          Archive
+        </Menu.Item>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+// Agent sessions of this computer that wait for the user or have ended.
+import type { SessionStatus, WorkspaceSession } from '#contract/agents.js';
+import type { MyTaskItem } from '../../../api/my-tasks.js';
+import { isLiveStatus, runResumeTarget } from '../../../shared/agents/agent-sessions.js';
+import { taskLabel } from '../task-label.js';
+import { inboxTaskRef, isFresh, upsert } from './rows.js';
+
+/** A session in any other status gets no row. */
+const SESSION_INBOX_TITLES: Partial<Record<SessionStatus, string>> = {
+  needs_attention: 'Agent needs you',
+  error: 'Agent stopped with an error',
+  done: 'Agent finished',
+};
+
+/** By uniq id or by key. */
+const findMyTask = (ref: string, items: readonly MyTaskItem[]) =>
+  items.find(item => item.task.uniq_id === ref || inboxTaskRef(item).key.toLowerCase() === ref.toLowerCase());
+
+/** `lastStatus` holds each session's status at the previous poll, and is brought up to date. */
+export function feedAgentSession(
+  session: WorkspaceSession,
+  lastStatus: Map<string, SessionStatus>,
+  myTasks: readonly MyTaskItem[],
+): void {
+  const { uuid, status, cli, taskRef } = session;
+  const previous = lastStatus.get(uuid);
+  lastStatus.set(uuid, status);
+  const at = session.lastEventAt ?? session.startedAt ?? 0;
+  const statusText = SESSION_INBOX_TITLES[status];
+  if (!statusText || !isFresh(at)) return;
+
+  const found = taskRef ? findMyTask(taskRef, myTasks) : undefined;
+  const task = found && inboxTaskRef(found);
+  const toolAndPlace = [cli, session.branch || session.repo].filter(Boolean).join(' on ');
+  const resume = runResumeTarget(session);
+  upsert(
+    {
+      id: `agent-${uuid}`,
+      source: 'agent',
+      title: `${statusText}: ${task ? taskLabel(task) : session.title || taskRef || cli}`,
+      body: [toolAndPlace, !task && taskRef].filter(Boolean).join(' - ') || undefined,
+      at,
+      attention: status !== 'done',
+      ...(task && { task }),
+      ...(resume && { resume: { ...resume, fork: isLiveStatus(status) } }),
+    },
+    { renotify: previous !== undefined && previous !== status },
+  );
+}

@@ -1,0 +1,23 @@
+// What the feeders' rows have in common.
+import type { MyTaskItem } from '../../../api/my-tasks.js';
+import { taskKeyOf } from '../../../api/tasks.js';
+import { parseServerTime } from '../../../shared/format/dates.js';
+import { useInbox, type InboxTask } from '../../../stores/inbox.js';
+
+const INBOX_FRESH_MS = 86_400_000;
+
+/** What happened more than a day ago is no news. */
+export const isFresh = (time: number): boolean => Date.now() - time < INBOX_FRESH_MS;
+
+export const { upsert } = useInbox.getState();
+
+/** The time of an event that polls tell again and again. One without a readable time keeps the time it was first seen. */
+export const rowTime = (id: string, time: string | null): number =>
+  parseServerTime(time) ?? useInbox.getState().items.find(item => item.id === id)?.at ?? Date.now();
+
+export const inboxTaskRef = ({ task, projectShortName, source }: MyTaskItem): InboxTask & { key: string } => ({
+  taskId: task.id,
+  key: taskKeyOf({ case_no: task.case_no, project: { short_name: projectShortName } }),
+  title: task.title,
+  source,
+});

@@ -1,0 +1,84 @@
+// Changes and comments on the user's tasks, found by comparing each load with a snapshot of the one before.
+import { SOURCE_V4 } from '#contract/data.js';
+import { isRecord, recordOf } from '#contract/values.js';
+import type { AllMyTasks, MyTaskItem } from '../../../api/my-tasks.js';
+import type { Source } from '../../../api/source.js';
+import { parseServerTime } from '../../../shared/format/dates.js';
+import { readStoredJson, writeChangedJson } from '../../../stores/local-storage.js';
+import { taskLabel } from '../task-label.js';
+import { inboxTaskRef, isFresh, upsert } from './rows.js';
+
+const INBOX_TASKS_KEY = 'qv.inbox.tasks';
+/** The user knows what they have just done. */
+const OWN_EDIT_QUIET_MS = 120_000;
+
+interface SeenTask {
+  updated: string | null;
+  comments: number;
+  /** Its uniq id. */
+  project?: string;
+}
+/** By `snapshotKey`. */
+type InboxTaskSnapshot = Record<string, SeenTask>;
+/** When each task was last changed in this page, by `snapshotKey`. */
+type OwnChanges = ReadonlyMap<string, number>;
+
+export const snapshotKey = (source: Source, taskId: number): string => `${source}-${taskId}`;
+
+function isSeenTask(entry: [string, unknown]): entry is [string, SeenTask] {
+  const { updated, comments } = recordOf(entry[1]);
+  return (updated === null || typeof updated === 'string') && Number.isFinite(comments);
+}
+
+/** Null before the first load. */
+function readTaskSnapshot(): InboxTaskSnapshot | null {
+  const stored = readStoredJson(INBOX_TASKS_KEY);
+  return isRecord(stored) ? Object.fromEntries(Object.entries(stored).filter(isSeenTask)) : null;
+}
+
+/** Projects answer in any order, so the keys are sorted: the same tasks then give the same text, and nothing is written. */
+function saveInboxTaskSnapshot(snapshot: InboxTaskSnapshot): void {
+  const sorted = Object.entries(snapshot).sort(([a], [b]) => (a < b ? -1 : 1));
+  writeChangedJson(INBOX_TASKS_KEY, Object.fromEntries(sorted));
+}
+
+const recentlyEditedHere = (ownChanges: OwnChanges, source: Source, taskId: number) =>
+  Date.now() - (ownChanges.get(snapshotKey(source, taskId)) ?? 0) < OWN_EDIT_QUIET_MS;
+
+function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null): void {
+  const { id, last_updated_at: updated, comment_count: comments, status_name: status } = item.task;
+  const key = snapshotKey(item.source, id);
+  const seen = snapshot?.[key];
+  const time = parseServerTime(updated);
+  const task = inboxTaskRef(item);
+
+  const added = seen ? comments - seen.comments : 0;
+  if (added > 0) {
+    const title = `${added} new ${added === 1 ? 'comment' : 'comments'} on ${taskLabel(task)}`;
+    const at = time ?? Date.now();
+    upsert({ id: `task-${key}-comments`, source: 'task', title, body: item.projectName, at, attention: true, task }, { renotify: true });
+    return;
+  }
+
+  if (time === null) return;
+  const changed = snapshot ? seen !== undefined && seen.updated !== updated : isFresh(time);
+  if (!changed) return;
+  const title = `${taskLabel(task)} was updated`;
+  const body = [item.projectName, status].filter(Boolean).join(' - ');
+  upsert({ id: `task-${key}-update`, source: 'task', title, body, at: time, attention: false, task }, { renotify: snapshot !== null });
+}
+
+export function feedTaskUpdates({ items, failed, v4Failed }: AllMyTasks, ownChanges: OwnChanges): void {
+  const snapshot = readTaskSnapshot();
+  // Tasks that could not be loaded keep their entries, so that the next load still finds what changed meanwhile.
+  const notLoaded = Object.entries(snapshot ?? {}).filter(
+    ([key, { project = '' }]) => failed.includes(project) || (v4Failed && key.startsWith(`${SOURCE_V4}-`)),
+  );
+  const next = Object.fromEntries(notLoaded);
+  for (const item of items) {
+    const { task, source, projectUniqId: project } = item;
+    next[snapshotKey(source, task.id)] = { updated: task.last_updated_at, comments: task.comment_count, project };
+    if (!recentlyEditedHere(ownChanges, source, task.id)) feedTask(item, snapshot);
+  }
+  saveInboxTaskSnapshot(next);
+}

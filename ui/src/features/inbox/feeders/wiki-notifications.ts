@@ -1,0 +1,54 @@
+// The wiki's own notifications: mentions, reviews, action items and changes of watched pages.
+import { myOpenHandoffs } from '../../../api/handoffs.js';
+import type { Source } from '../../../api/source.js';
+import { wikiNotices, type WikiNotice } from '../../../api/wiki-notices.js';
+import { connectedSources } from '../../../api/wiki.js';
+import { rowTime, upsert } from './rows.js';
+
+const WIKI_ATTENTION_TYPES = ['mention', 'review', 'review_request', 'changes_requested', 'action_item'];
+
+/** What lies above it is new. A server has no entry until it has answered once, so a start announces nothing. */
+const highestNoticeIds = new Map<Source, number>();
+
+const wikiTitleFromSummary = (summary: string) => /"([^"]+)"/.exec(summary)?.[1] ?? 'Wiki page';
+
+const isMention = ({ type }: WikiNotice) => type === 'mention';
+
+async function feedServer(source: Source, signal: AbortSignal): Promise<void> {
+  const notices = await wikiNotices(source);
+  const unread = notices.filter(({ is_read }) => !is_read);
+  // A handoff mentions its receiver, and has a row of its own.
+  const handoffs = unread.some(isMention) ? await myOpenHandoffs(source).catch(() => []) : [];
+  const isHandoff = (notice: WikiNotice) =>
+    isMention(notice) && handoffs.some(({ from, pageId }) => from === notice.actor && pageId === notice.document_id);
+  signal.throwIfAborted();
+
+  const highest = highestNoticeIds.get(source);
+  for (const notice of unread.toReversed()) {
+    const { summary: title, actor, document_id: docId } = notice;
+    if (!docId || isHandoff(notice)) continue;
+    const id = `wikinote-${source}-${notice.id}`;
+    const isNew = highest !== undefined && notice.id > highest;
+    upsert(
+      {
+        id,
+        source: 'wiki',
+        title,
+        body: actor || undefined,
+        at: rowTime(id, notice.created),
+        attention: WIKI_ATTENTION_TYPES.includes(notice.type),
+        wiki: { docId, title: wikiTitleFromSummary(title), source },
+        wikiNotice: { id: notice.id, source },
+      },
+      { renotify: isNew },
+    );
+    if (isNew) window.qv.notify.show({ title, body: actor, target: { view: 'inbox', itemId: id } }).catch(() => {});
+  }
+  highestNoticeIds.set(source, Math.max(highest ?? 0, ...notices.map(({ id }) => id)));
+}
+
+/** Fails when a server does; the other server's rows arrive all the same. */
+export async function feedWikiNotifications(signal: AbortSignal): Promise<void> {
+  const sources = await connectedSources();
+  await Promise.all(sources.map(source => feedServer(source, signal)));
+}

@@ -1,0 +1,23 @@
+import { findChat, useHomeChat } from '../../stores/chat/home-chat.js';
+
+export interface FinishedReply {
+  chatId: string;
+  chatTitle: string;
+  projectName: string | undefined;
+  /** Null when the turn succeeded. */
+  failure: string | null;
+}
+
+/** Hears of every turn that ends in a Home chat, but not in a side chat. Returns the function that stops listening. */
+export const onFinishedReply = (take: (reply: FinishedReply) => void): (() => void) =>
+  window.qv.chat.onEvent(event => {
+    if (event.type !== 'done') return;
+    const chat = findChat(useHomeChat.getState(), event.chatId);
+    if (chat?.side) return;
+    take({
+      chatId: event.chatId,
+      chatTitle: chat?.title || 'Home chat',
+      projectName: chat?.projectName ?? undefined,
+      failure: event.ok ? null : event.error || 'It stopped with an error.',
+    });
+  });

@@ -1,0 +1,31 @@
+// Where a row of the inbox leads.
+import { sourceOf } from '../../api/source.js';
+import { markWikiNoticeRead } from '../../api/wiki-notices.js';
+import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
+import { openHomeChat } from '../../stores/chat/home-chat.js';
+import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { taskLabel } from './task-label.js';
+
+export function openTaskTab(task: InboxTask): void {
+  useWorkbench.getState().openTab({ kind: 'task', title: taskLabel(task), params: { taskId: task.taskId, source: task.source } });
+}
+
+/** Opens the Agent Board, and resumes the session, if there is one, in the details pane. */
+export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
+  const { openTab, setResumeTarget } = useWorkbench.getState();
+  openTab({ kind: 'agents', title: 'Agent Board' });
+  if (resume) setResumeTarget(resume);
+}
+
+/** Marks the row read and opens what it points at. */
+export function openInboxItem(item: InboxItem): void {
+  const { id, source, chatId, wikiNotice, wiki, task } = item;
+  useInbox.getState().markRead(id);
+  if (wikiNotice) markWikiNoticeRead(wikiNotice.id, wikiNotice.source).catch(() => {}); // the page opens all the same
+
+  if (chatId) openHomeChat(chatId);
+  else if (wiki) openWikiPageTab({ id: wiki.docId, title: wiki.title }, sourceOf(wiki));
+  else if (source === 'agent' || !task) openAgentSession(item);
+  else openTaskTab(task);
+}

@@ -1,0 +1,28 @@
+// Desktop notifications: asks for one when a chat reply ends, and opens the place of any that is clicked.
+import { useEffect } from 'react';
+import type { NotificationTarget } from '#contract/notify.js';
+import { textOf } from '#contract/values.js';
+import { openHomeChat } from '../../stores/chat/home-chat.js';
+import { useInbox } from '../../stores/inbox.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { onFinishedReply, type FinishedReply } from './finished-reply.js';
+import { openAgentSession, openInboxItem } from './open-inbox-item.js';
+
+/** The main process decides whether it is shown: only it knows if the window has the focus. */
+function notifyOfReply({ chatId, chatTitle, failure }: FinishedReply): void {
+  const texts = failure ? { title: 'Chat reply failed', body: `${chatTitle}: ${failure}` } : { title: 'Chat reply ready', body: chatTitle };
+  window.qv.notify.show({ ...texts, target: { view: 'home', chatId } }).catch(() => {});
+}
+
+function openTarget({ view, itemId, chatId }: NotificationTarget): void {
+  if (view === 'agents') return openAgentSession({});
+  if (view !== 'inbox') return openHomeChat(textOf(chatId));
+  const item = useInbox.getState().items.find(({ id }) => id === itemId);
+  if (item) openInboxItem(item);
+  else useWorkbench.getState().openTab({ kind: 'inbox', title: 'Inbox' });
+}
+
+export function useNotificationRouting(): void {
+  useEffect(() => onFinishedReply(notifyOfReply), []);
+  useEffect(() => window.qv.notify.onOpen(openTarget), []);
+}
