@@ -118,6 +118,15 @@ test('further tasks of a group come once each, until a change begins anew', asyn
 });
 
 test('a server in trouble: the board says so, keeps what was chosen and works again', async () => {
+  // The inbox looks up every project at the start, and what it finds is kept.
+  desktop.fail(
+    { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' }, times: 2 },
+    { status: 403, error: 'You have left this project.' },
+  );
+  await startAnew();
+  await button('Board').click();
+  await expect.poll(cards).toBe(START);
+
   desktop.fail({ path: '/scrum/api/sprint/board', times: 1 }, { status: 500, error: 'The database is asleep.' });
   await page.getByPlaceholder('Search tasks').fill('login');
   await page.getByText('The database is asleep.').waitFor();
@@ -125,7 +134,6 @@ test('a server in trouble: the board says so, keeps what was chosen and works ag
   await button('Retry').click();
   await expect.poll(cards).toBe('5 | 4 | ');
 
-  desktop.fail({ path: '/scrum/api/projects/resolve', times: 1 }, { status: 403, error: 'You have left this project.' });
   await goTo('Beta');
   await page.getByText('Could not load project: You have left this project.').waitFor();
   await button('Retry').click();

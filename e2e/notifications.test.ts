@@ -40,23 +40,23 @@ const displayed = async () => Number(/displayed: (\d+)/i.exec((await run('dunstc
 
 test('a click on a notification brings the minimised workbench back, at the right place', async () => {
   const page = await app.page('/index.html');
+  const task = { taskId: 4, key: 'ALP-4', title: 'Fix login', source: 'qd' };
+  const items = [{ id: 'reply', source: 'task', title: 'Reply', at: Date.now(), read: false, archived: false, task }];
+  await page.evaluate(stored => localStorage.setItem('qv.inbox.v2', stored), JSON.stringify({ state: { items } }));
+  await page.reload();
+  await page.getByLabel('1 unread').waitFor();
   const show = () =>
-    page.evaluate(() => qv.notify.show({ title: 'Reply', body: 'Tests pass', target: { view: 'inbox', item: 7 } }));
+    page.evaluate(() => qv.notify.show({ title: 'Reply', body: 'Tests pass', target: { view: 'inbox', itemId: 'reply' } }));
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
   expect(await show()).toBe(false);
 
-  await page.evaluate(() => {
-    const opened: unknown[] = [];
-    Object.assign(window, { opened });
-    qv.notify.onOpen(target => opened.push(target));
-  });
   const [id] = (await app.xdotool('getactivewindow')).split('\n');
   await app.xdotool('windowminimize', id!);
   await until('the window to go', () => page.evaluate(() => !document.hasFocus()));
   expect(await until('the notice', show)).toBe(true);
   await until('the notification', async () => (await displayed()) === 1);
   await app.xdotool('mousemove', 100, 20, 'click', 1);
-  const opened = await until('the target', () => page.evaluate(() => (window as unknown as { opened: unknown[] }).opened[0]));
-  expect(opened).toEqual({ view: 'inbox', item: 7 });
+  await page.getByRole('tab', { name: 'ALP-4 Fix login', selected: true }).waitFor();
+  expect(await page.getByLabel('1 unread').count()).toBe(0);
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
 });

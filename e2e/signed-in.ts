@@ -6,7 +6,7 @@ import { startModel, type Model } from '../dev/agents/model/model.js';
 import { prepareHome, type ToolId } from '../dev/agents/tools.js';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
-import { TestApp } from './app.js';
+import { TestApp, until } from './app.js';
 
 export let desktop: StandIn;
 export let v4: StandIn;
@@ -63,9 +63,10 @@ beforeEach(() => {
 export const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 export const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
 
-/** The page knows its projects. Until then it may still write to its storage. */
+/** The page knows its projects and the user's tasks. Until then it may write to its storage, or use up a test's rule. */
 async function isReady(): Promise<void> {
   await button(/^Alpha/).waitFor();
+  await until('the inbox to load my tasks', () => page.evaluate(() => 'qv.inbox.tasks' in localStorage));
   // Home starts with the keyboard in its message box, where the shortcuts of one letter would only write.
   await page.evaluate(() => document.querySelector<HTMLElement>('[data-chat-composer]:focus')?.blur());
 }

@@ -195,6 +195,15 @@ test('further tasks come by keyboard too, and with the last ones it goes on in t
 });
 
 test('a server in trouble: the tab says so, keeps what was chosen and works again', async () => {
+  // The inbox looks up every project at the start, and what it finds is kept.
+  desktop.fail(
+    { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' }, times: 2 },
+    { status: 403, error: 'You have left this project.' },
+  );
+  await startAnew();
+  await button('Tasks').click();
+  await expect.poll(listed).toBe('1 6 8 3 4 5 7');
+
   const backlog = { path: '/scrum/api/backlog', times: 1 };
   desktop.fail(backlog, { status: 500, error: 'The database is asleep.' });
   await page.getByRole('textbox', { name: 'Search tasks' }).fill('login');
@@ -208,7 +217,6 @@ test('a server in trouble: the tab says so, keeps what was chosen and works agai
   await page.getByText("Can't reach the server").waitFor();
   await page.getByText('1 selected').waitFor();
 
-  desktop.fail({ path: '/scrum/api/projects/resolve', times: 1 }, { status: 403, error: 'You have left this project.' });
   await goTo('Beta');
   await page.getByText('You have left this project.').waitFor();
   await button('Retry').click();

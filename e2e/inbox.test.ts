@@ -1,0 +1,80 @@
+// The inbox in the running app: rows from both servers, what they open, and the agents that start from them.
+import { expect, test } from 'vitest';
+import type { Qv } from '../src/contract/channels.js';
+import { button, desktop, model, openTabs, page, startAnew, v4, withAgents } from './signed-in.js';
+import { shows } from './terminal.js';
+
+declare const qv: Qv;
+
+withAgents(['claude']);
+
+const row = (text: string | RegExp) => page.getByRole('listitem').filter({ hasText: text });
+const openInbox = () =>
+  page
+    .getByRole('navigation')
+    .getByRole('button', { name: /^Inbox/ })
+    .click();
+
+async function choose(text: string | RegExp, ...entries: string[]): Promise<void> {
+  await row(text).getByRole('button', { name: 'Row actions' }).click();
+  for (const name of entries) await page.getByRole('menuitem', { name, exact: true }).click();
+}
+
+test('a comment and a mention arrive, open their place, and stay away once they are cleared', async () => {
+  await startAnew();
+  const created = new Date().toISOString();
+  v4.world.comments.add({ task_id: 4, user_id: 8, body: 'Look', created });
+  const mention = { user_id: 7, type: 'mention', actor_id: 8, document_id: 1, is_read: false, created };
+  const notice = v4.world.wiki.notices.add({ ...mention, summary: 'Bo mentioned you in "Parcels"' });
+  desktop.world.wiki.notices.add({ ...mention, summary: 'Bo mentioned you in "Accounts"' });
+  await page.reload();
+  await openInbox();
+  await row(/1 new comment on .*-4 Fix parcel map/).waitFor();
+  await row('"Parcels"').click();
+  await expect.poll(() => v4.world.wiki.notices.need(notice.id).is_read).toBe(true);
+  expect(await openTabs()).toHaveLength(3);
+
+  await openInbox();
+  await choose('"Accounts"', 'Archive');
+  await expect.poll(() => page.locator('[data-list-row]:focus').count()).toBe(1);
+  await button('Mark all read').click();
+  await button('Show archived').click();
+  await button('Clear archived').click();
+  await page.getByText('Nothing archived.').waitFor();
+
+  v4.fail({ path: '/scrum/api/backlog' }, { status: 500, error: 'Asleep.' });
+  await page.reload();
+  await page.getByRole('status').getByText('Some updates could not be checked.').waitFor();
+  expect(await page.getByRole('img', { name: 'Unread' }).count()).toBe(0);
+});
+
+test.each([
+  ['desktop', 'Fix login'],
+  ['v4', 'Fix parcel map'],
+])('an agent starts on the task of a row from the %s server', async (kind, title) => {
+  const { world } = kind === 'v4' ? v4 : desktop;
+  Object.assign(world.tasks.need(4), { updated: new Date().toISOString(), custom_status_id: 1 });
+  model.on(title, { say: `I am on the ${kind} task.` });
+  await startAnew();
+  await openInbox();
+  await choose(`${title} was updated`, 'Start agent on task', 'Claude Code');
+  await shows(`I am on the ${kind} task.`);
+  await expect.poll(() => world.tasks.need(4).custom_status_id).toBe(2);
+});
+
+test('a handoff has one row, from which an agent picks it up', async () => {
+  model.on('handed this task to you', { say: 'I take it from here.' });
+  const handoff = {
+    task_id: '6',
+    source: 'qd',
+    state: 'changes_requested',
+    to_user: '7',
+    summary: 'Half done.',
+    next_step: 'Go on',
+  };
+  await page.evaluate(input => qv.handoff.create(input), handoff);
+  await startAnew();
+  await openInbox();
+  await choose(/handed .*-6 to you/, 'Pick up with agent');
+  await shows('I take it from here.');
+});

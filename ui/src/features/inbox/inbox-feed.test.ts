@@ -1,0 +1,216 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkspaceSession } from '#contract/agents.js';
+import type { ActivityEntry } from '#contract/bridge.js';
+import type { ApiRequest } from '#contract/data.js';
+import type { NotificationInput } from '#contract/notify.js';
+import type { QaStatus } from '#contract/qa.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { rotateWikiBatch } from './feeders/wiki-page-updates.js';
+
+const MINUTE = 60_000;
+const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString();
+
+/** Both servers have one project with one task, under the same numbers. */
+function startWorld() {
+  const server = (title: string) => ({
+    task: { id: 4, uniq_id: title, case_no: 4, title, status_name: 'New', comment_count: 1, last_updated_at: ago(60) },
+    notices: [] as object[],
+    /** The end of the path that fails. */
+    broken: 'nothing',
+  });
+  return {
+    qd: server('Login'),
+    v4: server('Map'),
+    page: { id: 1, title: 'Rules', modified: ago(3000), target_ids: [4] },
+    actionItems: [] as object[],
+    sessions: [] as WorkspaceSession[],
+    log: [] as ActivityEntry[],
+    qa: { enabled: true, lastCheck: null, queued: 0, started: [], error: null } as QaStatus,
+    shown: [] as NotificationInput[],
+  };
+}
+let world: ReturnType<typeof startWorld>;
+let running: AbortController;
+
+function answer({ path, source }: ApiRequest) {
+  const { task, notices, broken } = source === 'v4' ? world.v4 : world.qd;
+  const name = path.split('/').at(-1)!;
+  const answers: Record<string, object> = {
+    switcher: { all: [{ uniqId: `p-${source}`, name: 'Shop' }] },
+    resolve: { id: 11, short_name: source === 'v4' ? 'V' : 'D' },
+    backlog: { tasksByGroup: { all: [task] } },
+    notifications: { items: notices },
+    'wiki-for-target': { documents: [world.page] },
+    'my-action-items': { items: world.actionItems },
+  };
+  return name === broken ? { ok: false, status: 500, data: null } : { ok: true, status: 200, data: answers[name] };
+}
+
+async function start() {
+  const { push } = fakeQv({
+    'api:request': answer,
+    'live:status': () => ({ signedIn: true }) as never,
+    'agents:sessions': () => ({ tracking: true, sessions: world.sessions }),
+    'bridge:activity': () => world.log,
+    'qa:status': () => world.qa,
+    'notify:show': (input: NotificationInput) => world.shown.push(input) > 0,
+  });
+  vi.resetModules();
+  const { useInbox } = await import('../../stores/inbox.js');
+  const { useInboxSyncStatus } = await import('../../stores/inbox-sync.js');
+  (await import('./inbox-feed.js')).startInboxFeed(running.signal);
+  await vi.advanceTimersByTimeAsync(10);
+  const unread = () => useInbox.getState().items.flatMap(({ read, title }) => (read ? [] : [title]));
+  /** The rows that turn unread in that many minutes. */
+  async function newsIn(minutes: number) {
+    useInbox.getState().markAllRead();
+    await vi.advanceTimersByTimeAsync(minutes * MINUTE + 10);
+    return unread().sort();
+  }
+  return { push, useInbox, unread, newsIn, failing: () => useInboxSyncStatus.getState().failing };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  world = startWorld();
+  running = new AbortController();
+});
+afterEach(() => {
+  running.abort();
+  vi.useRealTimers();
+});
+
+const session = (fields: Partial<WorkspaceSession>) =>
+  ({ uuid: 's', cli: 'claude_code', status: 'done', lastEventAt: Date.now(), model: null, ...fields }) as WorkspaceSession;
+const notice = (id: number, fields = {}) => ({
+  id,
+  type: 'mention',
+  summary: `Notice ${id} on "Rules"`,
+  actor: 'Bo',
+  document_id: 1,
+  ...fields,
+});
+const call = (minutesAgo: number, fields: Partial<ActivityEntry> = {}): ActivityEntry => ({
+  at: ago(minutesAgo),
+  via: 'mcp',
+  tool: 'browser_click',
+  kind: 'read',
+  origin: 'agent',
+  ok: true,
+  summary: 'Clicked',
+  ...fields,
+});
+
+test('tasks and their pages: the last day at first, then what changed, but not what the user changed', async () => {
+  world.v4.task.last_updated_at = ago(1500);
+  const { unread, newsIn } = await start();
+  expect(unread()).toEqual(['D-4 Login was updated']);
+
+  Object.assign(world.v4.task, { comment_count: 3, last_updated_at: ago(1) });
+  world.page.modified = ago(1);
+  expect(await newsIn(5)).toEqual(['2 new comments on V-4 Map', 'Wiki page updated: Rules']);
+
+  await newsIn(4);
+  world.qd.task.comment_count++;
+  world.v4.task.comment_count++;
+  window.dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 4, source: 'qd' } }));
+  expect(await newsIn(1)).toEqual(['1 new comment on V-4 Map']);
+  expect(await newsIn(5)).toEqual([]);
+});
+
+test.each(['backlog', 'switcher'])('while the %s of a server fails nothing is told, and nothing is lost', async broken => {
+  const { newsIn, failing } = await start();
+  world.v4.broken = broken;
+  expect([await newsIn(5), failing()]).toEqual([[], true]);
+  world.v4.task.comment_count++;
+  world.v4.broken = 'nothing';
+  expect([await newsIn(5), failing()]).toEqual([['1 new comment on V-4 Map'], false]);
+});
+
+test('a round that brings nothing new stores nothing and tells no subscriber', async () => {
+  world.sessions = [session({ resumeId: 'r' })];
+  world.qd.notices = [notice(1)];
+  world.qa.error = 'No gh.';
+  const { useInbox, unread } = await start();
+  expect(unread()).toHaveLength(5);
+  const [told, stored] = [vi.fn(), vi.spyOn(localStorage, 'setItem')];
+  useInbox.subscribe(told);
+  await vi.advanceTimersByTimeAsync(11 * MINUTE);
+  expect([told.mock.calls.length, stored.mock.calls.length]).toEqual([0, 0]);
+  world.qa.error = 'No network.';
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect([told.mock.calls.length, stored.mock.calls.length]).toEqual([1, 1]);
+  stored.mockRestore();
+});
+
+test('a session names its task and comes back when its status changes', async () => {
+  const old = session({ uuid: 'old', lastEventAt: Date.parse(ago(1500)) });
+  world.sessions = [session({ taskRef: 'v-4', resumeId: 'r' }), session({ uuid: 'x', taskRef: 'X-1', repo: 'shop' }), old];
+  const { useInbox, newsIn } = await start();
+  const rows = () => useInbox.getState().items.filter(({ source }) => source === 'agent');
+  expect(rows()).toMatchObject([
+    {
+      title: 'Agent finished: V-4 Map',
+      task: { source: 'v4' },
+      resume: { toolId: 'claude', title: 'Agent session', fork: false },
+    },
+    { title: 'Agent finished: X-1', body: 'claude_code on shop - X-1' },
+  ]);
+  world.sessions[0]!.status = 'needs_attention';
+  expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);
+  expect(rows()[0]).toMatchObject({ attention: true, resume: { fork: true } });
+});
+
+test('only a wiki notice that comes later is announced; a handoff is not told twice', async () => {
+  world.qd.notices = [notice(2), notice(1, { is_read: true })];
+  world.actionItems = [{ id: 1, document_id: 9, text: 'Handoff [Ready for QA] D-4 from Bo: Test it' }];
+  const { useInbox, newsIn, failing } = await start();
+  expect(useInbox.getState().items.filter(item => item.wikiNotice)).toMatchObject([
+    { wiki: { title: 'Rules' }, attention: true },
+  ]);
+  expect(world.shown).toEqual([]);
+
+  world.qd.broken = 'notifications';
+  world.v4.notices = [notice(3, { document_id: 9 }), notice(2, { document_id: null }), notice(1)];
+  expect([await newsIn(2), failing()]).toEqual([['Notice 1 on "Rules"'], true]);
+  expect(world.shown).toEqual([{ title: 'Notice 1 on "Rules"', body: 'Bo', target: { view: 'inbox', itemId: 'wikinote-v4-1' } }]);
+});
+
+test('changes and failures of agents get a row each, their use of the preview one for every stretch', async () => {
+  const failed = call(2, { ok: false, summary: 'No such button' });
+  const comment = call(1, { tool: 'add_task_comment', kind: 'comment', summary: 'Commented', taskId: 4, source: 'qd' });
+  world.log = [call(0), comment, failed, call(3, { tool: 'get_task' }), ...[11, 12, 13, 14, 15].map(minutes => call(minutes))];
+  const { push, useInbox } = await start();
+  for (const entry of world.log) push('bridge:activity-added', entry);
+  expect(useInbox.getState().items.filter(({ source }) => source === 'activity')).toMatchObject([
+    { title: 'Clicked' },
+    { title: 'Commented', attention: false, task: { title: 'Task 4' } },
+    { title: 'No such button', attention: true },
+    { title: 'Agent used the preview 5 times' },
+  ]);
+});
+
+test('a reply gets a row unless it went well before the eyes of the user', async () => {
+  const { push, unread, newsIn } = await start();
+  await newsIn(0);
+  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  push('chat:event', { chatId: 'a', type: 'done', ok: true, error: null });
+  push('chat:event', { chatId: 'b', type: 'done', ok: false, error: null });
+  focus.mockReturnValue(false);
+  push('chat:event', { chatId: 'c', type: 'done', ok: true, error: null });
+  expect(unread()).toEqual(['Reply failed: Home chat', 'Reply ready: Home chat']);
+  focus.mockRestore();
+});
+
+test('the pages of the newest tasks are looked at every time, the others in turn', () => {
+  const items = Array.from({ length: 25 }, (_, i) => i + 1);
+  const turns = [1, 2, 3].map(() => rotateWikiBatch(items).slice(10));
+  expect(turns).toEqual([
+    [11, 12, 13, 14, 15, 16, 17, 18, 19, 20],
+    [21, 22, 23, 24, 25, 11, 12, 13, 14, 15],
+    [16, 17, 18, 19, 20, 21, 22, 23, 24, 25],
+  ]);
+  expect(rotateWikiBatch(items.slice(0, 20))).toHaveLength(20);
+});
