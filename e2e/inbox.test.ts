@@ -1,7 +1,9 @@
 // The inbox in the running app: rows from both servers, what they open, and the agents that start from them.
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { button, desktop, model, openTabs, page, startAnew, v4, withAgents } from './signed-in.js';
+import { app, button, desktop, model, openTabs, page, startAnew, v4, withAgents } from './signed-in.js';
 import { shows } from './terminal.js';
 
 declare const qv: Qv;
@@ -17,7 +19,7 @@ const openInbox = () =>
 
 async function choose(text: string | RegExp, ...entries: string[]): Promise<void> {
   await row(text).getByRole('button', { name: 'Row actions' }).click();
-  for (const name of entries) await page.getByRole('menuitem', { name, exact: true }).click();
+  for (const name of entries) await page.getByRole('menuitem', { name }).click();
 }
 
 test('a comment and a mention arrive, open their place, and stay away once they are cleared', async () => {
@@ -62,8 +64,8 @@ test.each([
   await expect.poll(() => world.tasks.need(4).custom_status_id).toBe(2);
 });
 
-test('a handoff has one row, from which an agent picks it up', async () => {
-  model.on('handed this task to you', { say: 'I take it from here.' });
+test('an agent picks a handoff up from its row', async () => {
+  model.on('agent-brief', { say: 'I take it from here.' });
   const handoff = {
     task_id: '6',
     source: 'qd',
@@ -77,4 +79,7 @@ test('a handoff has one row, from which an agent picks it up', async () => {
   await openInbox();
   await choose(/handed .*-6 to you/, 'Pick up with agent');
   await shows('I take it from here.');
+  const folder = join(app.dataDir, 'agent-tasks/ALP-6/.quorvel');
+  const brief = (await readdir(folder)).find(name => name.startsWith('agent-brief'))!;
+  expect(await readFile(join(folder, brief), 'utf8')).toContain('handed this task to you (Changes requested). Next step: Go on');
 });

@@ -93,9 +93,11 @@ export const useInbox = create<Inbox>()(
         markRead: (id, read = true) => change(item => item.id === id, { read }),
         markAllRead: () => change(item => !item.archived, { read: true }),
         archive: id => change(item => item.id === id, { archived: true, read: true }),
-        clearArchived: () => set(({ items, cleared }) => ({
-items: items.filter(item => !item.archived),
-cleared: [...cleared, ...items.filter(item => item.archived).map(eventKey)].slice(-INBOX_MAX) })),
+        clearArchived: () =>
+          set(({ items, cleared }) => ({
+            items: items.filter(item => !item.archived),
+            cleared: [...cleared, ...items.filter(item => item.archived).map(eventKey)].slice(-INBOX_MAX),
+          })),
       };
     },
     {

@@ -7,7 +7,7 @@ import { EmptyState } from '../../kit/empty-state.js';
 import { List } from '../../kit/list.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Segmented } from '../../kit/segmented.js';
-import { View, ViewHeader } from '../../kit/view.js';
+import { Toolbar, View, ViewHeader } from '../../kit/view.js';
 import { formatUpdatedAgo } from '../../shared/format/format-time.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
 import { inboxFilterMatches, inboxUnreadCount, useInbox, type InboxFilter } from '../../stores/inbox.js';
@@ -67,12 +67,6 @@ export function InboxView() {
         title="Inbox"
         actions={
           <>
-            <Segmented
-              aria-label="Filter"
-              options={FILTERS.map(option => ({ ...option, count: matching(option.value).length }))}
-              value={filter}
-              onChange={setFilter}
-            />
             <Button kind="quiet" folds icon={inArchive ? <Inbox /> : <Archive />} onClick={() => setInArchive(!inArchive)}>
               {inArchive ? 'Show inbox' : 'Show archived'}
             </Button>
@@ -90,6 +84,14 @@ export function InboxView() {
       >
         {unread > 0 && <Badge tone="info">{unread} unread</Badge>}
       </ViewHeader>
+      <Toolbar aria-label="Filters">
+        <Segmented
+          aria-label="Filter"
+          options={FILTERS.map(option => ({ ...option, count: matching(option.value).length }))}
+          value={filter}
+          onChange={setFilter}
+        />
+      </Toolbar>
       <SyncTrouble now={now} />
       {rows.length === 0 ? (
         <EmptyInbox archive={inArchive} />

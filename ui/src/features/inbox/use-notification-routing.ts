@@ -10,7 +10,9 @@ import { openAgentSession, openInboxItem } from './open-inbox-item.js';
 
 /** The main process decides whether it is shown: only it knows if the window has the focus. */
 function notifyOfReply({ chatId, chatTitle, failure }: FinishedReply): void {
-  const texts = failure ? { title: 'Chat reply failed', body: `${chatTitle}: ${failure}` } : { title: 'Chat reply ready', body: chatTitle };
+  const texts = failure
+    ? { title: 'Chat reply failed', body: `${chatTitle}: ${failure}` }
+    : { title: 'Chat reply ready', body: chatTitle };
   window.qv.notify.show({ ...texts, target: { view: 'home', chatId } }).catch(() => {});
 }
 

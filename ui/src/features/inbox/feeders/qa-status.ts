@@ -19,7 +19,10 @@ export function feedQaStatus({ started, error, lastCheck }: QaStatus, memory: { 
   if (error) {
     const id = 'qa-error';
     const at = rowTime(id, lastCheck);
-    upsert({ id, source: 'qa', title: 'QA check failed', body: error, at, attention: true }, { renotify: error !== memory.error });
+    upsert(
+      { id, source: 'qa', title: 'QA check failed', body: error, at, attention: true },
+      { renotify: error !== memory.error },
+    );
   }
   memory.error = error;
 }

@@ -56,7 +56,10 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null): void {
   if (added > 0) {
     const title = `${added} new ${added === 1 ? 'comment' : 'comments'} on ${taskLabel(task)}`;
     const at = time ?? Date.now();
-    upsert({ id: `task-${key}-comments`, source: 'task', title, body: item.projectName, at, attention: true, task }, { renotify: true });
+    upsert(
+      { id: `task-${key}-comments`, source: 'task', title, body: item.projectName, at, attention: true, task },
+      { renotify: true },
+    );
     return;
   }
 
@@ -65,7 +68,10 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null): void {
   if (!changed) return;
   const title = `${taskLabel(task)} was updated`;
   const body = [item.projectName, status].filter(Boolean).join(' - ');
-  upsert({ id: `task-${key}-update`, source: 'task', title, body, at: time, attention: false, task }, { renotify: snapshot !== null });
+  upsert(
+    { id: `task-${key}-update`, source: 'task', title, body, at: time, attention: false, task },
+    { renotify: snapshot !== null },
+  );
 }
 
 export function feedTaskUpdates({ items, failed, v4Failed }: AllMyTasks, ownChanges: OwnChanges): void {
