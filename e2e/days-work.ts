@@ -108,7 +108,7 @@ export async function reviewAndCommit(): Promise<void> {
   await click(gitSection(), 'Commit');
   await dialog().getByText('1 of 1 file chosen').waitFor();
   await click(dialog(), 'Commit');
-  await gitSection().getByText(`${KEY} ${TITLE}`).waitFor();
+  await gitSection().getByText(`${KEY}: ${TITLE}`).waitFor();
   expect(worktree().git('show', 'HEAD')).toContain(NEW_LINE);
 }
 
