@@ -22,6 +22,15 @@ export const launchApp = (
 ): ChildProcess =>
   spawn(process.execPath, [NO_PROXY_WARNING, PROGRAM, `--user-data-dir=${dataDir}`, ...SWITCHES], { stdio, env });
 
-/** The same, open to `AppPages`, and so to every account of this machine: only for measuring and for pictures. */
+const DESKTOP_VARIABLES = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'XDG_RUNTIME_DIR', 'QV_BROWSER', 'QV_BROWSER_ARGS'];
+
+/** What the app needs to show its windows, and none of the user's own agent tools, sessions or configuration. */
+export const cleanEnvironment = (home: string): NodeJS.ProcessEnv => ({
+  ...Object.fromEntries(DESKTOP_VARIABLES.map(name => [name, process.env[name]])),
+  HOME: home,
+  PATH: '/usr/bin:/bin',
+});
+
+/** The same as `launchApp`, open to `AppPages`, and so to every account of this machine: only for measuring and for pictures. */
 export const startApp: typeof launchApp = (dataDir, env = process.env, stdio) =>
   launchApp(dataDir, { ...env, QV_BROWSER_ARGS: `${env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` }, stdio);

@@ -105,7 +105,7 @@ async function benchWorkspaces(): Promise<BenchRow[]> {
     return measure(page, server, [WORKSPACES]);
   }
   try {
-    return await withSignedInPage(server, measureTracked, { HOME: home, CLAUDE_CONFIG_DIR: undefined, CODEX_HOME: undefined });
+    return await withSignedInPage(server, measureTracked, { HOME: home });
   } finally {
     await rm(home, { recursive: true, force: true });
   }

@@ -8,7 +8,7 @@ import { scriptedTool, type ScriptedTool, type ToolStep } from '../agents/script
 import { AppPages } from '../pages.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
-import { startApp } from '../start-app.js';
+import { cleanEnvironment, startApp } from '../start-app.js';
 import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
 
@@ -159,7 +159,7 @@ export async function benchHome(): Promise<BenchRow[]> {
   const server = await startStandIn({ kind: 'desktop', sample: true });
   await prepareSignedIn(dataDir, server.url);
   const tool = scriptedTool(home, 'claude');
-  const app = startApp(dataDir, { HOME: home, PATH: '/usr/bin:/bin' });
+  const app = startApp(dataDir, cleanEnvironment(home));
   const ended = new Promise(resolve => app.once('exit', resolve));
   try {
     const pages = await AppPages.connect(dataDir, app);

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { AppPages } from '../pages.js';
 import type { StandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
-import { startApp } from '../start-app.js';
+import { cleanEnvironment, startApp } from '../start-app.js';
 
 /** Starts the app, signed in to `server`, and hands its workbench to `measure`. Afterwards it ends the app and the server. */
 export async function withSignedInPage<T>(
@@ -15,7 +15,7 @@ export async function withSignedInPage<T>(
 ): Promise<T> {
   const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
   await prepareSignedIn(dataDir, server.url);
-  const app = startApp(dataDir, { ...process.env, ...env });
+  const app = startApp(dataDir, { ...cleanEnvironment(dataDir), ...env });
   const ended = new Promise(r => app.once('exit', r));
   try {
     const pages = await AppPages.connect(dataDir, app);

@@ -15,7 +15,7 @@ import { quantile, type BenchRow } from './row.js';
 import { AppPages, OPEN_TO_PAGES, portFile } from '../pages.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
-import { hasDisplay, startApp } from '../start-app.js';
+import { cleanEnvironment, hasDisplay, startApp } from '../start-app.js';
 
 const TIMES = 5;
 const MB = 1e6;
@@ -96,7 +96,7 @@ export async function benchStart(): Promise<BenchRow[]> {
     const candidate = (name: string, address: string): Candidate => ({
       dataDir: join(folder, name),
       address,
-      launch: () => startApp(join(folder, name), { ...process.env, DEFAULT_SERVER_URL: server.url }),
+      launch: () => startApp(join(folder, name), { ...cleanEnvironment(folder), DEFAULT_SERVER_URL: server.url }),
     });
     const port = await serveUi(join(folder, 'ui'), async () => {});
     const bare = (path: string): Candidate => ({
@@ -115,7 +115,7 @@ export async function benchStart(): Promise<BenchRow[]> {
             ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
             ...(hasDisplay ? [] : ['--headless=new']),
           ],
-          { stdio: 'ignore' },
+          { stdio: 'ignore', env: cleanEnvironment(folder) },
         ),
     });
     await cp(join(root, 'ui/out'), join(folder, 'ui'), { recursive: true });

@@ -99,11 +99,15 @@ const { app, channels } = platform;
 const writeMainLog = openMainLog(app.logDir);
 let isUp = false;
 installCrashHandlers({ app, writeMainLog, isUp: () => isUp, getWorkbench: () => getWorkbench() });
-const started = app.start();
-const network = import('../system/network.js')
-  .then(({ followSystemNetwork }) => followSystemNetwork(process.env))
-  .catch((e: Error) => console.warn('[main] the proxy settings cannot be used', e.message));
-const loadingBridge = import('./bridge/bridge.js'); // the bridge is slow to load, so it loads while the browser starts
+// These two are slow to load, so they load while the browser starts.
+const loadBridge = () => import('./bridge/bridge.js');
+let network: Promise<void> | undefined;
+const started = app.start(() => {
+  network = import('../system/network.js')
+    .then(({ followSystemNetwork }) => followSystemNetwork(process.env))
+    .catch((e: Error) => console.warn('[main] the proxy settings cannot be used', e.message));
+  void loadBridge();
+});
 try {
   if (!(await started)) process.exit(0); // the running instance has taken our arguments
 } catch (e) {
@@ -208,7 +212,7 @@ app.onWillQuit(() => collector.stop());
 
 // The bridge, through which agents reach the servers and the preview
 const preview = createPreview({ views: platform.views, settings, getWorkbench, push });
-const { createBridge } = await loadingBridge;
+const { createBridge } = await loadBridge();
 const bridge = createBridge({
   dataRequest: data.dataRequest,
   v4Connection: data.v4Connection,

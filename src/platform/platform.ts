@@ -24,8 +24,11 @@ export interface Platform {
 export interface App {
   readonly dataDir: string;
   readonly logDir: string;
-  /** False: another instance runs and has received our arguments, so exit. Fails with a sentence for the user. */
-  start(): Promise<boolean>;
+  /**
+   * False: another instance runs and has received our arguments, so exit. Fails with a sentence for the user.
+   * `meanwhile` is called when there is nothing to do but to wait for the desktop shell: the time to load slow code.
+   */
+  start(meanwhile?: () => void): Promise<boolean>;
   /** Prints the sentence, and shows it in a box of the desktop when there is no terminal to read it in. */
   sayWhyNotStarted(message: string): Promise<void>;
   /** Arguments of a second launch; a deep link is one of them. Early ones wait for the first listener. */

@@ -31,6 +31,7 @@ export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void>
     .map(variable)
     .map(proxy => (proxy && !proxy.includes('://') ? `http://${proxy}` : proxy));
   setGlobalDispatcher(direct);
+  await fetch('data:,'); // Node.js loads its `fetch` at the first call, which would hold up the first real request
   if (!httpProxy && !httpsProxy) return;
   const proxied = new EnvHttpProxyAgent({
     httpProxy,

@@ -1,6 +1,6 @@
 // Which of the known tools are installed on this machine, and where.
 import { existsSync } from 'node:fs';
-import { isAbsolute } from 'node:path';
+import { basename, isAbsolute } from 'node:path';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { run } from '../../system/run.js';
 import { AGENTS, knownShells, knownWorkspaces } from './known-tools.js';
@@ -11,49 +11,58 @@ const CACHE_TTL_MS = 60_000;
 /** With `force`, what was found in the last minute does not count. */
 export type DetectTools = (force?: boolean) => Promise<ToolCatalogue>;
 
-/** The absolute path of a command as the user's login shell finds it; null when it is not installed. Never fails. */
-export async function resolveCommand(command: string, env = process.env): Promise<string | null> {
-  if (isAbsolute(command)) return existsSync(command) ? command : null;
-  const options = { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS };
-  const isWindows = process.platform === 'win32';
-  const { ok, out } = await (isWindows
-    ? run('where.exe', [command], options)
-    : run('/bin/sh', ['-lc', 'command -v -- "$1"', 'sh', command], options));
-  if (!ok) return null;
-  // A login profile may print a greeting, and an alias is no path.
-  const paths = out
+const LOOK_UP_EACH = 'for name do command -v -- "$name"; done';
+
+/** A login profile may print a greeting, and an alias is no path. */
+const pathsIn = (output: string) =>
+  output
     .split('\n')
     .map(line => line.trim())
     .filter(line => isAbsolute(line) && existsSync(line));
+
+async function findOnWindows(command: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const paths = pathsIn((await run('where.exe', [command], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS })).out);
   // Beside its shim, npm leaves a shell script without an extension, which Windows cannot start.
-  return paths.find(path => isWindows && /\.(exe|cmd|bat)$/i.test(path)) ?? paths[0] ?? null;
+  return paths.find(path => /\.(exe|cmd|bat)$/i.test(path)) ?? paths[0];
 }
 
+/** One login shell looks for all of them, since the user's profile may take a second to run. */
+async function findByLoginShell(names: string[], env: NodeJS.ProcessEnv): Promise<(string | undefined)[]> {
+  const { out } = await run('/bin/sh', ['-lc', LOOK_UP_EACH, 'sh', ...names], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS });
+  const paths = pathsIn(out);
+  return names.map(name => paths.findLast(path => basename(path) === name));
+}
+
+/** The absolute path of each command that is installed. */
+async function resolveCommands(commands: string[], env: NodeJS.ProcessEnv): Promise<Map<string, string | undefined>> {
+  const found = new Map<string, string | undefined>(
+    commands.filter(command => isAbsolute(command) && existsSync(command)).map(path => [path, path]),
+  );
+  const names = commands.filter(command => !isAbsolute(command));
+  if (names.length === 0) return found;
+  const isWindows = process.platform === 'win32';
+  const paths = await (isWindows ? Promise.all(names.map(name => findOnWindows(name, env))) : findByLoginShell(names, env));
+  names.forEach((name, index) => found.set(name, paths[index]));
+  return found;
+}
+
+/** The absolute path of a command as the user's login shell finds it; null when it is not installed. Never fails. */
+export const resolveCommand = async (command: string, env = process.env): Promise<string | null> =>
+  (await resolveCommands([command], env)).get(command) ?? null;
+
 async function detect(env: NodeJS.ProcessEnv): Promise<ToolCatalogue> {
-  async function firstOf(candidates: string[]) {
-    for (const candidate of candidates) {
-      const path = await resolveCommand(candidate, env);
-      if (path) return { installed: true, path };
-    }
-    return { installed: false, path: null };
+  const [shells, workspaces] = [knownShells(env), knownWorkspaces(env)];
+  const commands = [...AGENTS.map(({ bin }) => bin), ...[...shells, ...workspaces].flatMap(({ candidates }) => candidates)];
+  const found = await resolveCommands(commands, env);
+  function firstOf(candidates: string[]) {
+    const path = candidates.map(candidate => found.get(candidate)).find(Boolean) ?? null;
+    return { installed: path !== null, path };
   }
-  // One group after the other, since each look-up runs the user's login profile.
-  const shells = await Promise.all(
-    knownShells(env).map(async ({ id, name, candidates }) => ({ id, name, ...(await firstOf(candidates)) })),
-  );
-  const agents = await Promise.all(
-    AGENTS.map(async ({ id, name, vendor, bin }) => ({ id, name, vendor, bin, ...(await firstOf([bin])) })),
-  );
-  const workspaces = await Promise.all(
-    knownWorkspaces(env).map(async ({ id, name, vendor, mode, candidates }) => ({
-      id,
-      name,
-      vendor,
-      mode,
-      ...(await firstOf(candidates)),
-    })),
-  );
-  return { shells, agents, workspaces };
+  return {
+    shells: shells.map(({ id, name, candidates }) => ({ id, name, ...firstOf(candidates) })),
+    agents: AGENTS.map(({ id, name, vendor, bin }) => ({ id, name, vendor, bin, ...firstOf([bin]) })),
+    workspaces: workspaces.map(({ id, name, vendor, mode, candidates }) => ({ id, name, vendor, mode, ...firstOf(candidates) })),
+  };
 }
 
 export function createDetection({ env, now }: { env: NodeJS.ProcessEnv; now: () => number }) {
@@ -65,7 +74,7 @@ export function createDetection({ env, now }: { env: NodeJS.ProcessEnv; now: () 
     return last!.catalogue;
   };
 
-  /** Without a recent catalogue it looks for this one alone: a login shell for every known tool would hold a chat's answer up. */
+  /** A catalogue that is not recent is not made anew for this: on Windows that takes a program for every known tool. */
   async function findAgent(id: string): Promise<Tool> {
     const known = (await recent())?.agents.find(agent => agent.id === id);
     if (known) return known;

@@ -129,9 +129,18 @@ interface BrowserOptions {
   uiPort: number;
   headless: boolean;
   darkToolkit: boolean;
+  /** The process runs, and takes some hundred milliseconds until it answers. */
+  onLaunched: () => void;
 }
 
-export async function startBrowser({ name, dataDir, uiPort, headless, darkToolkit }: BrowserOptions): Promise<Browser> {
+export async function startBrowser({
+  name,
+  dataDir,
+  uiPort,
+  headless,
+  darkToolkit,
+  onLaunched,
+}: BrowserOptions): Promise<Browser> {
   const extra = (process.env['QV_BROWSER_ARGS'] ?? '').split(' ').filter(Boolean);
   const display = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
   if (!display && !headless) throw new Error('Quorvel needs a desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
@@ -165,6 +174,7 @@ export async function startBrowser({ name, dataDir, uiPort, headless, darkToolki
       env: { ...(darkToolkit && { GTK_THEME: 'Adwaita:dark' }), ...(await privateEnvironment(dataDir)) },
     },
   );
+  onLaunched();
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const gpuGone = new Signal<[number]>();
   let lastWords = '';

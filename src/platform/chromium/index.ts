@@ -82,7 +82,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
   const app: App = {
     dataDir,
     logDir: join(dataDir, 'logs'),
-    async start() {
+    async start(meanwhile) {
       const takeOver = (argv: string[]) => {
         if (ending) return false;
         if (second.size) second.emit(argv);
@@ -91,12 +91,16 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       };
       if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
-      const cookieStores = import('./sessions.js'); // slow to load, so it loads while the browser starts
       const uiPort = await serveUi(ui, async () => windows?.ready);
       await Promise.all([removeSignedOutStores(), removeHalfWritten(dataDir)]);
       const themeFile = join(dataDir, 'theme.json');
       const lastTheme = readLastTheme(themeFile);
-      browser = await startBrowser({ name, dataDir, uiPort, headless, darkToolkit: needsDarkToolkit(lastTheme) });
+      const loadCookieStores = () => import('./sessions.js');
+      function onLaunched(): void {
+        void loadCookieStores();
+        meanwhile?.();
+      }
+      browser = await startBrowser({ name, dataDir, uiPort, headless, darkToolkit: needsDarkToolkit(lastTheme), onLaunched });
       const { pipe } = browser;
       browser.gpuGone.on(exitCode => void childGone.emit({ type: 'GPU', reason: 'crashed', exitCode }));
       browser.process.once('exit', (exitCode, signal) => {
@@ -107,7 +111,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
       const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs, () => windows!.all().find(w => w.focused));
-      const { ChromiumSessions } = await cookieStores;
+      const { ChromiumSessions } = await loadCookieStores();
       sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
       const views = new ChromiumViews(browser, sessions, dialogs);
       windows = views.windows = new ChromiumWindows(browser, channels, async (from, channel, args) => {
