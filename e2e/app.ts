@@ -4,8 +4,8 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import type { Readable } from 'node:stream';
 import type { Page } from 'playwright-core';
+import { startDisplay } from '../dev/display.js';
 import { AppPages, OPEN_TO_PAGES, portFile, until } from '../dev/pages.js';
 import { run } from '../src/system/run.js';
 
@@ -14,17 +14,6 @@ export { until };
 /** What the app's own pages have thrown and not caught; `no-uncaught.ts` fails the test for it. */
 export const uncaught: string[] = [];
 const noteUncaught = (error: Error) => void uncaught.push(error.stack ?? error.message);
-
-/** A display of its own, so that keys and the clipboard of one test never meet those of another. */
-async function startDisplay(): Promise<{ name: string; server: ChildProcess } | null> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  });
-  const number = new Promise<string>(r => (server.stdio[3] as Readable).setEncoding('utf8').once('data', r));
-  const missing = new Promise<null>(r => server.once('error', () => r(null)));
-  const name = await Promise.race([number, missing]);
-  return name === null ? null : { name: `:${name.trim()}`, server };
-}
 
 export interface TestOptions {
   /** The built program or a package; without it the file that QV_TEST_PACKAGE names, else the app itself. */

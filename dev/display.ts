@@ -1,0 +1,13 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import type { Readable } from 'node:stream';
+
+/** An X display that nobody sees, with keys and a clipboard of its own. Null where there is no Xvfb. */
+export async function startDisplay(): Promise<{ name: string; server: ChildProcess } | null> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const number = new Promise<string>(r => (server.stdio[3] as Readable).setEncoding('utf8').once('data', r));
+  const missing = new Promise<null>(r => server.once('error', () => r(null)));
+  const name = await Promise.race([number, missing]);
+  return name === null ? null : { name: `:${name.trim()}`, server };
+}
