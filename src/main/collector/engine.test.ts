@@ -238,6 +238,18 @@ describe('links', () => {
     });
   });
 
+  test('agents that are launched in one folder, one after the other, each get their own spin-off', async () => {
+    let now = Date.now();
+    const { engine, claude } = trackedHome({ now: () => now });
+    for (const purpose of ['work', 'qa', 'fix']) {
+      engine.hint({ cli: 'claude_code', cwd: '/code/shop', taskRef: 't-7', spinoffRef: purpose });
+      claude(purpose, asked('Go', at(now + 1000)));
+      now += 60_000;
+      await engine.scan();
+    }
+    expect([...engine.sessions.values()].map(({ spinoffRef }) => spinoffRef)).toEqual(['work', 'qa', 'fix']);
+  });
+
   test.each([
     ['/w/repo/sub/x', 'p2'],
     ['/w/repo-worktrees/ABC-12', 'p1'],

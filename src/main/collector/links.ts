@@ -45,15 +45,20 @@ export function createLinks({
   const branchOf = cachedByFolder(BRANCH_CACHE_TTL_MS, now, currentBranch);
   let hints: (LaunchHint & { at: number })[] = [];
 
+  const isUnclaimed = ({ spinoffRef }: LaunchHint) =>
+    spinoffRef && ![...sessions.values()].some(session => session.spinoffRef === spinoffRef);
+
   function launchHint({ cli, cwd, parentUuid, startedAt }: AgentSession): LaunchHint | undefined {
     if (parentUuid || !cwd || startedAt === null) return undefined;
-    return hints.find(
+    const fitting = hints.filter(
       hint =>
         hint.cli === cli &&
         hint.cwd === normalizeDir(cwd) &&
         startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
         startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS,
     );
+    // Agents follow each other in a task's worktree. One that took the first one's spin-off would leave its own waiting.
+    return fitting.find(isUnclaimed) ?? fitting[0];
   }
 
   function inheritedTaskRef(session: AgentSession): string | null | undefined {

@@ -45,7 +45,7 @@ interface PersonFieldProps extends Pick<ComboboxProps, 'disabled' | 'placeholder
 function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const [text, setText] = useState('');
   const query = useSettled(text.trim(), PERSON_SEARCH_DELAY_MS);
-  const { value: found = [], loading } = useAnswer(() => wikiMentionUsers(query, source), [query, source]);
+  const { value: found = [], loading, error } = useAnswer(() => wikiMentionUsers(query, source), [query, source]);
   const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
   return (
     <Combobox
@@ -54,7 +54,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
       onChange={value => onChange(people.find(({ id }) => String(id) === value))}
       onSearch={setText}
       searchPlaceholder="Search by name"
-      emptyText={loading || query !== text.trim() ? 'Searching...' : 'Nobody found.'}
+      emptyText={loading || query !== text.trim() ? 'Searching...' : (error ?? 'Nobody found.')}
       {...props}
     />
   );

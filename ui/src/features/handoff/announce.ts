@@ -36,10 +36,7 @@ export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
   const { pickup } = useHandoffSettings.getState();
   if (pickup === 'off' || !rowOf(id)) return;
 
-  function pickUp(): void {
-    useInbox.getState().markRead(id);
-    void startAgentFromInboxItem(item);
-  }
+  const pickUp = () => void startAgentFromInboxItem(item);
   if (pickup === 'auto' && !askOnly) return pickUp();
   const action = { label: handoff?.merged ? 'Start deploy agent' : 'Start agent', onClick: pickUp };
   toast(title, { description: body, duration: PICKUP_TOAST_MS, action });

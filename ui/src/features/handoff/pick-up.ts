@@ -8,7 +8,7 @@ import { isV4 } from '../../api/source.js';
 import { fetchTaskDetail, type TaskDetail } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import { loadActiveProfiles, QA_KIND } from '../../shared/agents/agent-profiles.js';
-import type { InboxEvent, MergedPullRequest } from '../../stores/inbox.js';
+import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
 import { useHandoffSettings } from './handoff-settings.js';
@@ -63,6 +63,7 @@ export async function startAgentFromInboxItem({ id, handoff }: InboxEvent): Prom
   await startOnce(id, async () => {
     try {
       toast.success(`${await startAgentFromHandoff(handoff, handoff.merged)} started on ${handoff.taskKey}`);
+      useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
     } catch (e) {
       toast.error(sentenceOf(e));
     }

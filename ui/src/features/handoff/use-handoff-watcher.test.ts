@@ -102,6 +102,15 @@ test.each<['ask' | 'auto' | 'off', HandoffState, object[], string[]]>([
   expect(useInbox.getState().items[0]!.read).toBe(started.length > 0);
 });
 
+test('a handoff whose agent could not start stays unread', async () => {
+  await pass(0);
+  vi.spyOn(window.qv.taskGit, 'ensureWorktree').mockRejectedValue(new Error('The disk is full.'));
+  handOver('ready_for_qa');
+  await pass(60_000);
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: 'The disk is full.' });
+  expect(useInbox.getState().items).toMatchObject([{ read: false }]);
+});
+
 test('a full storage does not start the agent again at each poll', async () => {
   await pass(0);
   vi.spyOn(localStorage, 'setItem').mockImplementation(() => {

@@ -5,7 +5,7 @@ import { Dialog, DialogClose, DialogContent } from '../../../kit/dialog.js';
 import { Select } from '../../../kit/select.js';
 import { agentOption } from '../../../shared/agents/agent-profiles.js';
 import { modelLabel } from '../../../shared/agents/models.js';
-import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
 
 export interface AgentChooserDialogProps {
   open: boolean;
@@ -26,13 +26,12 @@ const optionOf = (profile: AgentProfile) => {
 
 function Chooser({ onOpenChange, title, description, profiles, defaultId, onStart }: Omit<AgentChooserDialogProps, 'open'>) {
   const [chosenId, setChosenId] = useState(defaultId === undefined ? undefined : String(defaultId));
-  const [starting, setStarting] = useState(false);
+  const [starting, run] = useSaving();
   const chosen = profiles.find(profile => String(profile.id) === chosenId);
   async function start() {
     if (!chosen) return;
-    setStarting(true);
-    if (await saveWithToast(() => onStart(chosen))) onOpenChange(false);
-    else setStarting(false);
+    await onStart(chosen);
+    onOpenChange(false);
   }
   return (
     <DialogContent
@@ -43,7 +42,7 @@ function Chooser({ onOpenChange, title, description, profiles, defaultId, onStar
           <DialogClose asChild>
             <Button>Cancel</Button>
           </DialogClose>
-          <Button kind="primary" className="min-w-20" disabled={!chosen || starting} onClick={() => void start()}>
+          <Button kind="primary" className="min-w-20" disabled={!chosen || starting} onClick={() => void run(start)}>
             {starting ? 'Starting...' : 'Start'}
           </Button>
         </>
