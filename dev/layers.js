@@ -5,7 +5,7 @@ import { posix } from 'node:path';
 
 /** A subject of the main process may import those on its own floor and on the floors after it. */
 const FLOORS = [
-  ['index', 'channels'],
+  ['index', 'subjects', 'channels'],
   ['chat', 'terminals', 'preview', 'automations', 'launcher', 'voice'],
   ['agents', 'collector', 'bridge', 'bridge-tools', 'git', 'project-folders'],
   ['sign-in', 'windows', 'lifecycle', 'updates', 'storage'],

@@ -9,6 +9,7 @@ import { ScrollArea } from '../kit/scroll-area.js';
 import { Split, SplitHandle, SplitPane } from '../kit/split.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
+import { useThemeMode } from '../stores/theme-mode.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
 import { refreshProjects } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
@@ -19,8 +20,10 @@ import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
 import { V4SessionBanner } from './V4SessionBanner.js';
-import { useBackgroundWork } from './use-background-work.js';
+import { useAgentPreviewOpen } from './use-agent-preview-open.js';
+import { useGoToShortcuts } from './use-go-to-shortcuts.js';
 
+const BackgroundWork = lazyView(async () => (await import('./BackgroundWork.js')).BackgroundWork, null);
 const ContextPanel = lazyView(async () => (await import('./context/ContextPanel.js')).ContextPanel);
 
 const START_RETRY_MS = 10_000;
@@ -123,7 +126,9 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
 }
 
 export function WorkbenchRoot() {
-  useBackgroundWork();
+  useThemeMode();
+  useGoToShortcuts();
+  useAgentPreviewOpen();
   const { serverOrigin, platform, userName, userEmail } = useStart();
   const sidebarHidden = useWorkbench(state => state.leftCollapsed);
   return (
@@ -135,6 +140,7 @@ export function WorkbenchRoot() {
         <Panes serverOrigin={serverOrigin} />
       </div>
       <CommandPalette />
+      <BackgroundWork />
     </div>
   );
 }

@@ -1,0 +1,364 @@
+// Makes the subjects of the main process in order, and hands each what it needs.
+import { homedir, tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { qvSignIn } from '../contract/signin.js';
+import type { Platform } from '../platform/platform.js';
+import { launch } from '../system/run.js';
+import { createAgents } from './agents/agents.js';
+import { agentToolHandlers } from './agents/handlers.js';
+import { retireClaudeRelay } from './agents/usage/retire-relay.js';
+import { createQaRunner, qaHandlers } from './automations/qa-runner.js';
+import { automationHandlers } from './automations/automation-handlers.js';
+import { createScheduler } from './automations/scheduler.js';
+import { createBridge } from './bridge/bridge.js';
+import { bridgeHandlers } from './bridge/handlers.js';
+import { answerRequests } from './channels/guard.js';
+import { settingsHandlers } from './channels/settings-handlers.js';
+import { registerIpc } from './channels/workbench-channels.js';
+import { createChat, type Chat } from './chat/chat.js';
+import { chatHandlers, endChatsOnExit } from './chat/handlers.js';
+import { createCollector } from './collector/collector.js';
+import { NO_KEYRING } from './collector/device-token.js';
+import { collectorHandlers } from './collector/handlers.js';
+import { gitHandlers } from './git/handlers.js';
+import { createStartLinks, isLaunchLink } from './launcher/start-link.js';
+import { installQuitGuard } from './lifecycle/quit-guard.js';
+import { previewSession } from './preview/preview-session.js';
+import { createPreview } from './preview/preview.js';
+import { createProjectFolders, folderHandlers } from './project-folders.js';
+import { createApiBridge } from './servers/api-bridge.js';
+import { configureSession } from './servers/cookie-stores.js';
+import { createDataSource } from './servers/data-source.js';
+import { serverHandlers } from './servers/handlers.js';
+import { createTaskFiles } from './servers/task-files.js';
+import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, isSafeExternalUrl, normalizeServerUrl } from './servers/urls.js';
+import { openSettings } from './settings.js';
+import { PROTOCOL, createAuth, findDeepLink } from './sign-in/auth.js';
+import { signInHandlers } from './sign-in/handlers.js';
+import { createSessionController } from './sign-in/session-controller.js';
+import { storageHandlers } from './storage/handlers.js';
+import { createStorage } from './storage/storage.js';
+import { terminalHandlers } from './terminals/handlers.js';
+import { createTerminals } from './terminals/terminals.js';
+import { integrateAppImage } from './updates/appimage.js';
+import { updateHandlers } from './updates/handlers.js';
+import { findUpdateSource } from './updates/source.js';
+import { createUpdater } from './updates/updater.js';
+import { voiceHandlers } from './voice/handlers.js';
+import { createVoice } from './voice/voice.js';
+import { attachContextMenu } from './windows/context-menu.js';
+import { windowHandlers } from './windows/handlers.js';
+import { installMenu } from './windows/menu.js';
+import { createNotifications } from './windows/notifications.js';
+import { signInBridge, webGlobals, workbenchBridge } from './windows/page-bridges.js';
+import { createWindows } from './windows/windows.js';
+import { createWorkbench } from './windows/workbench.js';
+
+/** How this run of the app was started. */
+interface Launch {
+  platform: Platform;
+  argv: string[];
+  /** The folder of the app's own files. */
+  root: string;
+  version: string;
+  /** The one file of a packaged build. */
+  appImage: string | undefined;
+  /** What starts the app again for a link; missing when the desktop's entries and links are to stay as they are. */
+  command: string[] | undefined;
+  icon: string;
+}
+
+export function createSubjects({ platform, argv, root, version, appImage, command, icon }: Launch) {
+  const { app, channels, sessions, system } = platform;
+  const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
+  const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
+  const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
+
+  // Settings
+  const settings = openSettings(join(app.dataDir, 'settings.json'));
+  /** Read at each use, so that a change of server counts at once. */
+  function serverOrigin(): string {
+    try {
+      return normalizeServerUrl(String(settings.get('serverUrl') ?? ''));
+    } catch {
+      return defaultServer;
+    }
+  }
+  /** False when the address is not one for the system's programs, or there is none that opens it. */
+  const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && system.openExternal(url);
+
+  for (const pages of [platform.windows, platform.views])
+    pages.onOpening(page => attachContextMenu(page, { system, openExternalSafely }));
+
+  // The servers, the windows and the sign-in
+  const { apiRequest, exchangeCode } = createApiBridge(sessions);
+  const data = createDataSource({ apiRequest, sessions, settings, liveServer });
+  const auth = createAuth(openExternalSafely);
+  const workbench = createWorkbench({
+    platform,
+    settings,
+    bridge: workbenchBridge,
+    webGlobals,
+    openExternalSafely,
+    previewSession: url => previewSession(url, openExternalSafely),
+    mayClose: window => quitGuard.mayClose(window),
+    stopWork: () => quitGuard.stopWork(),
+  });
+  const { getWorkbench, push } = workbench;
+  const quitGuard = installQuitGuard({
+    app,
+    dialogs: platform.dialogs,
+    getWindow: getWorkbench,
+    runningChatCount: () => chat.runningChatCount(),
+    busyTerminals: () => terminals.busyTerminals(),
+    stopAllChats: () => chat.stopAllChats(),
+    killAllTerminals: () => void terminals.killAllTerminals(),
+  });
+  const windows = createWindows({
+    windows: platform.windows,
+    settings,
+    signInBridge,
+    webGlobals,
+    openExternalSafely,
+    data,
+    liveServer,
+  });
+  const session = createSessionController({
+    settings,
+    sessions,
+    auth,
+    exchangeCode,
+    data,
+    windows,
+    workbench,
+    tracking: { start: applyTracking, stop: options => collector.stop(options) },
+    defaultServer,
+    serverOrigin,
+    version,
+  });
+
+  // Files and folders
+  const taskFiles = createTaskFiles({ data, serverOrigin, onSignedOut: session.handleSessionExpired });
+  const folders = createProjectFolders({ settings, dialogs: platform.dialogs, getWindow: getWorkbench, dataDir: app.dataDir });
+  const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: resolve(root) });
+  app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.get('source') ?? undefined));
+
+  // The agent tools on this machine
+  const agents = createAgents({
+    settings,
+    dialogs: platform.dialogs,
+    getWindow: getWorkbench,
+    env: process.env,
+    home: homedir(),
+  });
+
+  // The agents' sessions, whoever started them
+  const collector = createCollector({
+    dataDir: app.dataDir,
+    machine: { env: process.env, home: homedir(), platform: process.platform },
+    now: Date.now,
+    secrets: argv.includes('--no-keyring') ? NO_KEYRING : platform.secrets,
+    apiRequest,
+    projectFolders: folders.projectFolders,
+    chatFolder: () => chat.chatFolder(),
+  });
+  function applyTracking(): void {
+    if (settings.get('agentTracking') === true && settings.get('signedIn') === true) collector.start(serverOrigin());
+    else collector.stop();
+  }
+  function setAgentTracking(enabled: boolean): void {
+    settings.set({ agentTracking: enabled });
+    applyTracking();
+  }
+  app.onWillQuit(() => collector.stop());
+
+  // The bridge, through which agents reach the servers and the preview
+  const preview = createPreview({ views: platform.views, settings, getWorkbench, push });
+  const bridge = createBridge({
+    dataRequest: data.dataRequest,
+    v4Connection: data.v4Connection,
+    settings,
+    userData: app.dataDir,
+    version,
+    serverOrigin,
+    uploadTaskFile: taskFiles.uploadTaskFile,
+    browser: preview.browser,
+    onSignedOut: session.handleSessionExpired,
+  });
+
+  // The Home chat
+  const chat: Chat = createChat({
+    agents,
+    bridge,
+    settings,
+    projectFolder: folders.projectFolder,
+    send: event => void push('chat:event', event),
+    notify: notice => notifications.show(notice),
+    dataDir: app.dataDir,
+    env: process.env,
+    home: homedir(),
+    tmpDir: tmpdir(),
+  });
+  workbench.onPageEnded(chat.abandonChats);
+  endChatsOnExit(chat);
+
+  // Terminals
+  const terminals = createTerminals({
+    agents,
+    settings,
+    push,
+    env: process.env,
+    bridgeInfo: () => bridge.bridgeInfo(),
+    claudeSettings: () => collector.status().claudeSettings,
+    hintLaunch: collector.hintLaunch,
+  });
+  workbench.onPageEnded(() => void terminals.killAllTerminals());
+  app.onWillQuit(terminals.killAllTerminals); // the app waits for those that ignore the hang-up
+
+  // The QA runner
+  const qaRunner = createQaRunner({
+    settings,
+    request: request => data.dataRequest(serverOrigin(), request, session.handleSessionExpired),
+    projectFolder: folders.projectFolder,
+    hasWindow: () => getWorkbench() !== null,
+    push,
+    now: Date.now,
+  });
+
+  // Agents that a schedule or a link starts
+  const scheduler = createScheduler({
+    settings,
+    push,
+    now: Date.now,
+    projectFolders: folders.projectFolders,
+    listModels: () => chat.chatModels(),
+    hasWindow: () => getWorkbench() !== null,
+    env: process.env,
+    home: homedir(),
+  });
+  workbench.onPageEnded(scheduler.pageEnded);
+  const startLinks = createStartLinks({
+    collector,
+    settings,
+    dialogs: platform.dialogs,
+    getWindow: getWorkbench,
+    env: process.env,
+  });
+  async function handleDeepLink(link: string): Promise<void> {
+    if (!isLaunchLink(link)) return session.handleDeepLink(link);
+    await session.focusAny();
+    void startLinks.handleLaunchLink(link);
+  }
+
+  // Notifications and updates
+  const notifications = createNotifications({
+    settings,
+    notify: system.notify,
+    getWindow: getWorkbench,
+    listSessions: collector.listSessions,
+  });
+  const updater = createUpdater({
+    app,
+    dialogs: platform.dialogs,
+    version,
+    source: findUpdateSource({ resources: root, appImage, folder: join(app.dataDir, 'update'), version }),
+    present(state) {
+      void push('update:state', state);
+      return getWorkbench() !== null;
+    },
+    // A link among the arguments has been followed already.
+    relaunch: () =>
+      process.once('exit', () =>
+        launch(
+          appImage!,
+          argv.filter(a => a !== findDeepLink(argv)),
+        ),
+      ),
+  });
+
+  const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });
+
+  // Everything is made: now it is connected and started
+  if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });
+  else if (command) void system.registerScheme(PROTOCOL, command, icon);
+
+  configureSession({
+    sessions,
+    version,
+    serverOrigin,
+    liveServer,
+    progressWindow: () => getWorkbench() ?? windows.getMainWindow(),
+  });
+  answerRequests(channels, qvSignIn, windows.isSignInSender, session.requests);
+  retireClaudeRelay({ settings, dataDir: app.dataDir, env: process.env, home: homedir() });
+  registerIpc(channels, getWorkbench, {
+    ...serverHandlers({ data, taskFiles, serverOrigin, onSignedOut: session.handleSessionExpired }),
+    ...signInHandlers({ data, windows, workbench, serverOrigin, signOut: () => session.signOut() }),
+    ...windowHandlers({ workbench, notifications, info, openExternalSafely }),
+    ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
+    ...updateHandlers(updater, quitGuard),
+    ...storageHandlers(storage),
+    ...voiceHandlers(createVoice({ env: process.env, home: homedir(), temp: tmpdir(), now: Date.now })),
+    ...folderHandlers(folders),
+    ...gitHandlers(folders, settings),
+    ...agentToolHandlers(agents),
+    ...chatHandlers(chat),
+    ...terminalHandlers(terminals),
+    ...collectorHandlers(collector),
+    ...automationHandlers(scheduler),
+    ...bridgeHandlers(bridge, settings),
+    ...preview.handlers,
+    ...qaHandlers(qaRunner),
+  });
+  bridge.onActivity(entry => void push('bridge:activity-added', entry));
+  data.onLiveSignedOut(() => void push('live:signed-out', undefined));
+  system.onDarkChanged(dark => void push('wb:theme-changed', { dark }));
+
+  agents.cleanupOpenCodeConfigs();
+  app.onWillQuit(agents.cleanupOpenCodeConfigs);
+  chat.sweepChatImages();
+
+  installMenu({
+    platform,
+    openExternalSafely,
+    version,
+    setAgentTracking,
+    signOut: () => session.signOut(),
+    changeServer: () => session.signOut({ focusServer: true }),
+    agentTracking: () => settings.get('agentTracking') === true,
+    isWorkbench: w => w === getWorkbench(),
+    checkForUpdatesInteractive: updater.checkForUpdatesInteractive,
+  });
+
+  bridge.startBridge().then(
+    () => console.log(`[bridge] listening on ${bridge.bridgeInfo()!.mcpUrl}, see ${bridge.bridgeInfo()!.claudeConfig}`),
+    (e: Error) => console.warn('[bridge] could not start the local MCP/API bridge', e.message),
+  );
+
+  app.onWindowsClosed(() => {
+    if (process.platform !== 'darwin') void app.quit();
+  });
+
+  scheduler.startAutomations();
+  app.onWillQuit(scheduler.stopAutomations);
+
+  const openFirstWindow = () => (settings.get('signedIn') === true ? session.showMain() : session.showSignIn());
+
+  /** What begins once the first window is open. */
+  async function carryOn(): Promise<void> {
+    const link = findDeepLink(argv);
+    if (link) await handleDeepLink(link);
+    app.onSecondInstance(async args => {
+      if (platform.windows.all().length === 0) await openFirstWindow(); // on macOS the app outlives its windows
+      const sent = findDeepLink(args);
+      await (sent ? handleDeepLink(sent) : session.focusAny());
+    });
+
+    qaRunner.startQaRunner();
+    notifications.start();
+    app.onWillQuit(notifications.stop);
+    updater.startAutoUpdates();
+  }
+
+  return { getWorkbench, openFirstWindow, carryOn };
+}
