@@ -7,6 +7,7 @@ export const localSession = (differences: Partial<WorkspaceSession> = {}): Works
   resumeId: null,
   cli: 'claude_code',
   cwd: '/code/shop',
+  startCwd: '/code/shop',
   root: '/code/shop',
   repo: 'shop',
   branch: 'main',

@@ -15,7 +15,8 @@ const folder = newFolder();
 
 withAgents(['claude']);
 beforeStart(() => {
-  model.on(BRIEF, { shell: 'cp .quorvel/*.md report.txt' }, { say: 'Written.' });
+  // The agent ends in another folder than it began in, and its session is still the run's.
+  model.on(BRIEF, { shell: 'cp .quorvel/*.md report.txt && mkdir notes && cd notes' }, { say: 'Written.' });
   const hourly = {
     id: 'a1',
     name: 'Hourly report',

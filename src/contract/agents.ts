@@ -10,6 +10,8 @@ export interface SessionSummary {
   resumeId: string | null;
   cli: string;
   cwd: string | null;
+  /** Where it began: `cwd` follows an agent that changes its folder. */
+  startCwd: string | null;
   branch: string | null;
   taskRef: string | null;
   model: string | null;

@@ -35,6 +35,8 @@ export interface AgentSession {
   externalId: string;
   parentUuid: string | null;
   cwd: string | null;
+  /** The first folder that it named. */
+  startCwd: string | null;
   branch: string | null;
   /** A task's key or uniq id. */
   taskRef: string | null;
@@ -90,6 +92,7 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
   externalId,
   parentUuid: parentExternalId ? sessionUuid(cli, parentExternalId) : null,
   cwd: null,
+  startCwd: null,
   branch: null,
   taskRef: null,
   projectRef: null,
@@ -132,6 +135,7 @@ export function learn(session: AgentSession, facts: Facts): void {
     if (value === null || value === undefined || value === '' || value === session[name]) continue;
     Object.assign(session, { [name]: value, dirty: true });
   }
+  session.startCwd ??= session.cwd;
 }
 
 export function addUsage(session: AgentSession, usage: Usage, times: 1 | -1 = 1): void {
@@ -202,6 +206,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   resumeId: session.parentUuid || session.externalId.includes(':') ? null : session.externalId,
   cli: session.cli,
   cwd: session.cwd,
+  startCwd: session.startCwd,
   branch: session.branch,
   taskRef: session.taskRef,
   model: session.model,

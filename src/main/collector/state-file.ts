@@ -27,6 +27,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
     ...blank,
     ...(Object.fromEntries(fitting) as Partial<AgentSession>),
     cwd: textOf(stored['cwd']) || null,
+    startCwd: textOf(stored['startCwd']) || null,
     branch: textOf(stored['branch']) || null,
     startedAt: timeOf(stored['startedAt']),
     lastEventAt: timeOf(stored['lastEventAt']),

@@ -66,8 +66,10 @@ export function AutomationCard({ automation, runs, onEdit, onDelete }: Automatio
       >
         {enabled ? 'Pause' : 'Resume'}
       </Button>
-      <IconButton label="Edit" size="sm" icon={<Pencil />} onClick={onEdit} />
-      <IconButton label="Delete" size="sm" icon={<Trash2 />} onClick={onDelete} />
+      <span className="flex gap-[inherit]">
+        <IconButton label="Edit" size="sm" icon={<Pencil />} onClick={onEdit} />
+        <IconButton label="Delete" size="sm" icon={<Trash2 />} onClick={onDelete} />
+      </span>
     </>
   );
   const next = nextRunAt === null ? '' : `. Next: ${formatRunTime(nextRunAt)}`;

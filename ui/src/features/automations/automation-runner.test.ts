@@ -21,6 +21,7 @@ const session = (uuid: string, facts: Partial<WorkspaceSession> = {}) =>
     resumeId: uuid,
     cli: 'claude_code',
     cwd: '/code',
+    startCwd: '/code',
     status: 'working',
     startedAt: NOW,
     lastEventAt: NOW,

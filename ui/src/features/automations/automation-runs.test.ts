@@ -5,7 +5,7 @@ import { runResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.
 import { matchRunSession, scheduleLabel } from './automation-runs.js';
 
 const session = (facts: Partial<SessionSummary>) =>
-  ({ uuid: 'u', resumeId: 'r', cli: 'claude_code', cwd: '/code', title: null, model: null, ...facts }) as SessionSummary;
+  ({ uuid: 'u', resumeId: 'r', cli: 'claude_code', startCwd: '/code', title: null, model: null, ...facts }) as SessionSummary;
 
 test('folders are the same however they are written', () => {
   expect(sameFolder('C:\\Code\\App\\', 'c:/code/app')).toBe(true);
@@ -17,7 +17,12 @@ test('folders are the same however they are written', () => {
 test('a run belongs to the first session of its tool and folder from its start on', () => {
   const run = { sessionUuid: null, toolId: 'claude', cwd: '/code/', startedAt: 1e6 };
   const at = (uuid: string, delay: number, facts = {}) => session({ uuid, startedAt: 1e6 + delay, ...facts });
-  const others = [at('early', -10_001), at('late', 600_001), at('codex', 0, { cli: 'codex' }), at('elsewhere', 0, { cwd: '/' })];
+  const others = [
+    at('early', -10_001),
+    at('late', 600_001),
+    at('codex', 0, { cli: 'codex' }),
+    at('elsewhere', 0, { startCwd: '/' }),
+  ];
   expect(matchRunSession(run, others)).toBeUndefined();
   const near = [...others, at('before', -10_000), at('second', 9000), at('first', 2000)];
   expect(matchRunSession(run, near)?.uuid).toBe('first');

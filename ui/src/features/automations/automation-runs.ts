@@ -50,7 +50,7 @@ export const formatRunTime = (time: number): string =>
 
 type RunFacts = Pick<AutomationRun, 'sessionUuid' | 'toolId' | 'cwd' | 'startedAt'>;
 
-/** The session that a run is known by, else the likeliest of its tool and folder. */
+/** The session that a run is known by, else the likeliest of its tool that began in its folder. */
 export function matchRunSession<Session extends SessionSummary>(
   run: RunFacts,
   sessions: readonly Session[],
@@ -58,7 +58,7 @@ export function matchRunSession<Session extends SessionSummary>(
   if (run.sessionUuid) return sessions.find(({ uuid }) => uuid === run.sessionUuid);
   const delay = ({ startedAt }: Session) => (startedAt === null ? NaN : startedAt - run.startedAt);
   return sessions
-    .filter(session => !session.parentUuid && toolIdForCli(session.cli) === run.toolId && sameFolder(session.cwd, run.cwd))
+    .filter(session => !session.parentUuid && toolIdForCli(session.cli) === run.toolId && sameFolder(session.startCwd, run.cwd))
     .filter(session => delay(session) >= -RUN_SESSION_EARLY_MS && delay(session) <= RUN_SESSION_LATE_MS)
     .sort((a, b) => Number(delay(a) < 0) - Number(delay(b) < 0) || delay(a) - delay(b))[0];
 }
