@@ -91,6 +91,11 @@ export async function restartApp(): Promise<void> {
 /** For an app that has ended. `page` is a new one afterwards. */
 export async function startAppAgain(): Promise<void> {
   await app.restart();
+  await findWorkbench();
+}
+
+/** For a workbench that has come anew, as after a crash or a sign-in. `page` is a new one afterwards. */
+export async function findWorkbench(): Promise<void> {
   page = await app.page('/index.html');
   await isReady();
 }

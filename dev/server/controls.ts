@@ -15,6 +15,8 @@ export interface Controls {
   reply(rule: Rule, status: number, json: unknown): void;
   /** Writes to these tasks fail with this error. */
   refuse(taskIds: Id[], error: string): void;
+  /** No more delays and failures; the data stays. */
+  clearRules(): void;
   /** All requests since the start or the last clearLog, in order. */
   log(): Logged[];
   clearLog(): void;
@@ -46,6 +48,7 @@ export const createControls = ({ clock, log, rules, sessions, world, restart }: 
   refuse(taskIds, error) {
     for (const id of taskIds) world().refusals.set(id, error);
   },
+  clearRules: () => rules.clear(),
   log: () => log.entries(),
   clearLog: () => log.clear(),
   counts: rule => log.counts(rule),

@@ -1,4 +1,4 @@
-// Programs that start others: started so that all of them can be stopped together, also when the app exits.
+// Programs that start others: started so that all of them can be stopped together, also when the app exits or is killed.
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { commandOf } from './command.js';
 import { sendSignal } from './process-groups.js';
@@ -11,6 +11,21 @@ const KILL_GRACE_MS = 3000;
 const pendingKills = new Set<number>();
 let isExitHooked = false;
 
+/**
+ * An app that is killed runs no code at its end, and a group of its own would work on unseen. So a shell waits on a pipe:
+ * a line says that the program has ended, and an end without a line that the app has.
+ */
+function endWithApp(child: ChildProcess): void {
+  const watcher = spawn('/bin/sh', ['-c', `read line || kill -TERM -${child.pid}`], {
+    env: {},
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  watcher.on('error', () => {}).unref(); // the program can do without it
+  watcher.stdin?.on('error', () => {});
+  child.once('close', () => watcher.stdin?.end('\n'));
+}
+
 /** `env` is the program's whole environment. Outside Windows it leads a process group of its own. */
 export function spawnTree(
   program: string,
@@ -21,6 +36,7 @@ export function spawnTree(
   const detached = process.platform !== 'win32';
   const child = spawn(file, args, { cwd, env, detached, windowsHide: true, windowsVerbatimArguments: verbatim });
   child.stdin.on('error', () => {}); // the program has gone, and its exit says why
+  if (detached && child.pid !== undefined) endWithApp(child);
   return child;
 }
 
