@@ -42,7 +42,10 @@ function usageOf(counts: JsonRecord): Usage {
   return { input, output: countOf(counts['output_tokens']), cacheRead, cacheWrite };
 }
 
-function phaseOf(event: string): Phase | null {
+function phaseOf({ type, error }: JsonRecord): Phase | null {
+  const event = textOf(type);
+  // A turn that the model's server has refused is "complete" too.
+  if (event === 'task_complete' && error) return 'error';
   if (APPROVAL_EVENTS.includes(event)) return 'needs_attention';
   if (WORKING_EVENTS.includes(event)) return 'working';
   return IDLE_EVENTS.includes(event) ? 'idle' : null;
@@ -64,7 +67,7 @@ function applyMeta(session: AgentSession, meta: JsonRecord): void {
 }
 
 function applyEvent(session: AgentSession, event: JsonRecord, time: number | null): void {
-  const phase = phaseOf(textOf(event['type']));
+  const phase = phaseOf(event);
   if (phase) setPhase(session, phase, time);
   // The running totals start at the parent's in a fork and fall when the user goes back, so they serve older versions only.
   const totals = recordOf(event['info'])['total_token_usage'];

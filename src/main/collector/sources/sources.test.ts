@@ -61,6 +61,7 @@ describe('Codex', () => {
     ['cached input is no input', [totals(500, 700)], { tokensInput: 0, tokensCacheRead: 700 }],
     ['a request for approval needs attention', [event('exec_approval_request'), totals(1)], { status: 'needs_attention' }],
     ['an aborted turn is over', [event('task_started'), event('turn_aborted')], { status: 'idle' }],
+    ['a turn that failed is an error', [record('event_msg', { type: 'task_complete', error: {} })], { status: 'error' }],
   ])('%s', async (_, records, facts) => {
     const { engine, append } = trackedHome();
     append(rollout(), jsonLines(meta, ...records));
