@@ -38,11 +38,18 @@ export function withAgents(tools: readonly ToolId[], { trusted = [] }: { trusted
   afterAll(() => model.close());
 }
 
+let sample = false;
+
+/** Call it at the top of a test file: the servers then hold the demo's data in place of the small fixture. */
+export function withSampleData(): void {
+  sample = true;
+}
+
 /** The first start on a machine may have to install agent tools. */
 const START_LIMIT_MS = 300_000;
 
 beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
+  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop', sample }), startStandIn({ kind: 'v4', sample })]);
   const env = { LIVE_SERVER_URL: v4.url };
   app = await TestApp.prepare({ env });
   await prepareSignedIn(app.dataDir, desktop.url, v4.url);

@@ -136,8 +136,10 @@ export function WorkbenchRoot() {
       {!sidebarHidden && <Sidebar userName={userName} userEmail={userEmail} serverOrigin={serverOrigin} />}
       <div className="flex min-w-0 flex-1 flex-col">
         <TabStrip />
-        <V4SessionBanner />
-        <Panes serverOrigin={serverOrigin} />
+        <main className="flex min-h-0 flex-1 flex-col">
+          <V4SessionBanner />
+          <Panes serverOrigin={serverOrigin} />
+        </main>
       </div>
       <CommandPalette />
       <BackgroundWork />

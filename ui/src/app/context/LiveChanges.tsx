@@ -60,11 +60,12 @@ export function LiveChanges() {
   const changes = useActivity().filter(entry => entry.kind !== 'read' && (origin === 'all' || entry.origin === 'chat'));
   return (
     <section aria-label="Live changes">
-      <ViewHeader actions={<Segmented aria-label="Whose changes" options={ORIGINS} value={origin} onChange={setOrigin} />}>
-        <h2 className="flex items-center gap-2 font-medium">
+      <ViewHeader>
+        <h2 className="flex flex-1 items-center gap-2 font-medium whitespace-nowrap">
           <Activity className="text-muted-foreground" />
           Live changes
         </h2>
+        <Segmented aria-label="Whose changes" options={ORIGINS} value={origin} onChange={setOrigin} />
       </ViewHeader>
       {changes.length === 0 && (
         <p className="p-3 text-muted-foreground">Tasks the chat creates or changes appear here as they happen.</p>

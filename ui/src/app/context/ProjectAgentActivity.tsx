@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { Bot } from 'lucide-react';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import { useAnswer } from '../../api/answer.js';
@@ -7,7 +8,9 @@ import { isV4 } from '../../api/source.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Skeleton } from '../../kit/skeleton.js';
+import { StatTile, StatTiles } from '../../kit/stats.js';
 import { Tick } from '../../kit/tick.js';
+import { ViewHeader } from '../../kit/view.js';
 import { sessionStatusLabels } from '../../shared/format/labels.js';
 import { tickOf } from '../../shared/agents/session-ticks.js';
 import { useStoredChoice } from '../../stores/use-stored-choice.js';
@@ -37,27 +40,28 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
   return (
-    <section aria-label="Agent activity" aria-busy={loading} className="p-3 pt-1.5">
-      <header className="mb-2 flex flex-wrap items-center gap-x-2 gap-y-1">
-        <h2 className="flex-1 font-medium whitespace-nowrap">Agent activity</h2>
+    <section aria-label="Agent activity" aria-busy={loading}>
+      <ViewHeader>
+        <h2 className="flex flex-1 items-center gap-2 font-medium whitespace-nowrap">
+          <Bot className="text-muted-foreground" />
+          Agent activity
+        </h2>
         <Segmented aria-label="Whose agents" options={SCOPES} value={scope} onChange={setScope} />
-      </header>
-      {error && (
-        <InlineError className="mb-2" message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} />
-      )}
-      {!value && !error && <Skeleton className="h-40" />}
+      </ViewHeader>
+      {error && <InlineError className="m-3" message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} />}
+      {!value && !error && <Skeleton className="m-3 h-48" />}
       {value && (
-        <dl className="grid grid-cols-[repeat(auto-fill,minmax(7.5rem,1fr))] gap-2">
+        <StatTiles className="m-3">
           {countLanes(value).map(([lane, count]) => (
-            <div key={lane} className="flex flex-col-reverse rounded-lg border px-2.5 py-2">
-              <dt className="flex items-center gap-1.5 text-sm text-muted-foreground">
-                <Tick kind={tickOf(lane)} />
-                <span className="min-w-0 truncate">{labelOf(lane)}</span>
-              </dt>
-              <dd className="text-lg font-semibold tabular-nums">{count}</dd>
-            </div>
+            <StatTile
+              key={lane}
+              icon={<Tick kind={tickOf(lane)} />}
+              label={labelOf(lane)}
+              value={count}
+              className="last:odd:col-span-full"
+            />
           ))}
-        </dl>
+        </StatTiles>
       )}
     </section>
   );

@@ -14,7 +14,7 @@ import type { MyWorkGroup } from './groups.js';
 const MY_WORK_GROUP_ROWS = 25;
 
 /** In a narrow pane the project gives way, then the status, then the due date. */
-const hiding = { project: '@max-[620px]:hidden', status: '@max-[440px]:hidden', due: '@max-[340px]:hidden' };
+const hiding = { project: '@max-[620px]:hidden', status: '@max-[520px]:hidden', due: '@max-[340px]:hidden' };
 
 const widths = (
   <colgroup>
@@ -22,8 +22,8 @@ const widths = (
     <col className="w-15" />
     <col />
     <col className={cx('w-40 @max-[800px]:w-28', hiding.project)} />
-    <col className={cx('w-31', hiding.status)} />
-    <col className={cx('w-28', hiding.due)} />
+    <col className={cx('w-31 @max-[620px]:w-24', hiding.status)} />
+    <col className={cx('w-28 @max-[620px]:w-26', hiding.due)} />
   </colgroup>
 );
 
@@ -32,7 +32,9 @@ export const MyWorkColumns = () => (
     {widths}
     <thead>
       <tr>
-        <HeaderCell aria-label="Priority" />
+        <HeaderCell>
+          <span className="sr-only">Priority</span>
+        </HeaderCell>
         <HeaderCell>Key</HeaderCell>
         <HeaderCell>Title</HeaderCell>
         <HeaderCell className={hiding.project}>Project</HeaderCell>

@@ -39,7 +39,7 @@ export function MyWorkView() {
         title="My Work"
         count={
           !nothingLoaded && (
-            <span className="@max-[480px]:sr-only">
+            <span className="@max-[560px]:sr-only">
               {items.length} open {items.length === 1 ? 'task' : 'tasks'} assigned to you
             </span>
           )
@@ -54,7 +54,7 @@ export function MyWorkView() {
         }
         actions={
           <>
-            <SearchField label="Search my tasks" className="w-44 @max-[560px]:w-32" value={typed} onChange={setTyped} />
+            <SearchField label="Search my tasks" className="w-44 @max-[400px]:w-32" value={typed} onChange={setTyped} />
             <FoldingFilters below={700} label="Group">
               <Select
                 aria-label="Group by"

@@ -1,5 +1,5 @@
 // One terminal widget on one session. The process outlives the pane: the next pane with the same key attaches to it.
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type Ref } from 'react';
 import { flushSync } from 'react-dom';
 import type { Terminal } from '@xterm/xterm';
 import type { TerminalRequest } from '#contract/terminal.js';
@@ -37,9 +37,22 @@ export interface TerminalPaneProps {
 
 const exited = (exitCode: number) => `Exited (${exitCode})`;
 
+/** Holds the focus once it has left the terminal, so that Tab and Shift+Tab go on from here. */
+const Exit = ({ ref }: { ref: Ref<HTMLDivElement> }) => (
+  <div
+    ref={ref}
+    role="group"
+    aria-label="Terminal"
+    tabIndex={-1}
+    className="pointer-events-none absolute inset-0 z-10 focus-inset"
+  />
+);
+
 function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, onCommand, onShare, onHandle }: TerminalPaneProps) {
   const frame = useRef<HTMLDivElement>(null);
   const box = useRef<HTMLDivElement>(null);
+  const exitBefore = useRef<HTMLDivElement>(null);
+  const exitAfter = useRef<HTMLDivElement>(null);
   const findField = useRef<HTMLInputElement>(null);
   const [widget, setWidget] = useState<Widget>();
   const [status, setStatus] = useState('Starting...');
@@ -52,7 +65,13 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
     findField.current?.select();
   }
   const takeKey = useEffectEvent((event: KeyboardEvent, terminal: Terminal) =>
-    filterKey(event, { canClose: menu.canClose, onFind: openFind, onCopy: () => void copySelection(terminal), onCommand }),
+    filterKey(event, {
+      canClose: menu.canClose,
+      onFind: openFind,
+      onCopy: () => void copySelection(terminal),
+      onCommand,
+      onLeave: backwards => (backwards ? exitBefore : exitAfter).current?.focus(),
+    }),
   );
   const attached = useEffectEvent((session: TerminalSession) => {
     if (session.error !== null) return setStatus('Could not start');
@@ -97,6 +116,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
 
   return (
     <div ref={frame} className="relative isolate min-h-0 flex-1 overflow-hidden">
+      <Exit ref={exitBefore} />
       <ContextMenu.Root>
         <ContextMenu.Trigger asChild>
           <div ref={box} className="terminal-box size-full" />
@@ -105,6 +125,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
           {widget && <PaneMenuItems terminal={widget.terminal} menu={menu} onShare={onShare} onCommand={onCommand} />}
         </ContextMenu.Content>
       </ContextMenu.Root>
+      <Exit ref={exitAfter} />
       {finding && widget && (
         <FindBar widget={widget} fieldRef={findField} text={findText} onText={setFindText} onClose={() => setFinding(false)} />
       )}

@@ -22,16 +22,19 @@ export interface KeyActions {
   onFind: () => void;
   onCopy: () => void;
   onCommand: (command: PaneCommand) => void;
+  onLeave: (backwards: boolean) => void;
 }
 
 const isModShift = (event: KeyboardEvent, letter: string) =>
   (IS_MAC ? event.metaKey : event.ctrlKey) && event.shiftKey && !event.altKey && eventKey(event) === letter;
 
-function actionOf(event: KeyboardEvent, { canClose, onFind, onCopy, onCommand }: KeyActions): (() => void) | undefined {
+function actionOf(event: KeyboardEvent, { canClose, onFind, onCopy, onCommand, onLeave }: KeyActions): (() => void) | undefined {
   if (matchesBinding('terminal.find', event)) return onFind;
   const command = TERMINAL_COMMANDS.find(([id]) => matchesBinding(id, event))?.[1];
   if (command && (command !== 'close' || canClose)) return () => onCommand(command);
   if (isModShift(event, 'c')) return onCopy;
+  // Tab belongs to the program, so the keyboard needs another way out.
+  if (event.ctrlKey && !event.altKey && event.key === 'F6') return () => onLeave(event.shiftKey);
   // The window's menu would reload the page, and that ends every terminal.
   return isModShift(event, 'r') ? () => {} : undefined;
 }

@@ -88,7 +88,7 @@ export function WikiPageView({ tabId, docId, source }: WikiPageViewProps) {
       <ViewState {...page} reload={reload} placeholder={<ArticlePlaceholder />}>
         {({ doc, links }) => (
           <div className="flex min-h-0 flex-1 @max-[720px]:flex-col">
-            <ViewBody width="text" className="min-w-0">
+            <ViewBody width="text" className="min-w-0" viewportProps={{ tabIndex: 0 }}>
               <WikiArticle doc={doc} source={source} now={now} onOpenWeb={() => openWeb()} onOpenPanel={openPanel} />
             </ViewBody>
             <WikiSidePanel

@@ -53,7 +53,10 @@ export async function labelCodeBlocks(container: HTMLElement, context: WikiRende
       const language = languageOf(pre);
       return { pre, language, text: pre.textContent, label: element('span', 'wkd-codelang', labelOf(language)) };
     });
-  for (const { pre, label } of blocks) pre.prepend(label);
+  for (const { pre, label } of blocks) {
+    pre.prepend(label);
+    pre.tabIndex = 0; // the arrow keys scroll its long lines
+  }
 
   const coloured = blocks.filter(({ language }) => language !== 'plaintext');
   await oneByOne(coloured, context, async ({ pre, language, text, label }) => {
