@@ -56,8 +56,6 @@ export interface AccountOptions {
   getWindow: () => AppWindow | null;
 }
 
-export type Accounts = ReturnType<typeof createAccounts>;
-
 export function createAccounts({ settings, dialogs, getWindow }: AccountOptions) {
   const listAccounts = (): AgentAccount[] => listOf(settings.get(SETTING)).flatMap(accountOf).slice(0, MAX_ACCOUNTS);
 

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { writeWhole } from '../../system/write-file.js';
 import { hideFromGit } from './hide-from-git.js';
 
-export const MARKER_DIR = '.quorvel';
-export const MARKER_FILE = 'session.json';
+const MARKER_DIR = '.quorvel';
+const MARKER_FILE = 'session.json';
 const EXCLUDE_LINE = `/${MARKER_DIR}/`;
 
 /** Each writer adds members of its own; readers take `task_ref` alone. */

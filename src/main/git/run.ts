@@ -1,7 +1,7 @@
 // Runs git and the GitHub CLI, which work in a folder, never ask anything and always end.
 import { run as runProgram, type RunOptions, type RunResult } from '../../system/run.js';
 
-export const LOCAL_TIMEOUT_MS = 15_000;
+const LOCAL_TIMEOUT_MS = 15_000;
 export const NETWORK_TIMEOUT_MS = 90_000;
 const MAX_BUFFER = 4 * 1024 * 1024;
 

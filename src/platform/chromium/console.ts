@@ -20,7 +20,7 @@ function textOfValue({ type, subtype, value, description, preview }: Value): str
 }
 
 /** Placeholders in the first argument take the next ones; the style that %c takes is dropped. */
-export function consoleText([first, ...rest]: Value[]): string {
+function consoleText([first, ...rest]: Value[]): string {
   if (!first) return '';
   const fillIn = (placeholder: string) => {
     if (placeholder === '%%') return '%';

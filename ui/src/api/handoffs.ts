@@ -13,13 +13,13 @@ import { wikiDoc } from './wiki.js';
 /** The most tasks whose pages the wiki finds at once. */
 const WIKI_TARGET_CHUNK = 20;
 
-export const isHandoffPageTitle = (title: string | null | undefined): boolean => title?.startsWith(HANDOFF_TITLE_PREFIX) ?? false;
+const isHandoffPageTitle = (title: string | null | undefined): boolean => title?.startsWith(HANDOFF_TITLE_PREFIX) ?? false;
 
 export const handoffSenderLabel = ({ from, fromAgent }: Pick<HandoffRecord, 'from' | 'fromAgent'>): string =>
   fromAgent ? `${from} @ ${fromAgent}` : from;
 
 /** Null for an action item that is no handoff. */
-export function parseHandoffItem(item: WikiActionItem, source: Source): HandoffRecord | null {
+function parseHandoffItem(item: WikiActionItem, source: Source): HandoffRecord | null {
   const text = readHandoffItem(item.text);
   if (!text) return null;
   return {

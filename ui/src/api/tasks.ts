@@ -7,7 +7,7 @@ import { readTaskComment, readTaskRecord, type TaskComment, type TaskDetail, typ
 
 export type { TaskDetail };
 
-export const STATUS_MASTER_TO_DO = 1;
+const STATUS_MASTER_TO_DO = 1;
 export const STATUS_MASTER_IN_PROGRESS = 2;
 export const STATUS_MASTER_DONE = 3;
 /** The `legend` of a closed task. */

@@ -45,7 +45,7 @@ export const DEFAULT_RADIUS = 0.625;
 export const THEME_FILE_MAX_BYTES = 10_240;
 /** Below it, text on the background is hard to read. */
 export const MIN_TEXT_CONTRAST = 4.5;
-export const MIN_WORKSPACE_ACCENT_CONTRAST = 3;
+const MIN_WORKSPACE_ACCENT_CONTRAST = 3;
 
 export const BRAND_ACCENT = '#f47722';
 export const ACCENT_PRESETS: readonly { name: string; color: string }[] = [

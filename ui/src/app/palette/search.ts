@@ -24,7 +24,7 @@ export function matchesQuery({ label, keywords = [] }: Pick<CommandEntry, 'label
     .every(part => words.includes(part));
 }
 
-export async function searchPaletteTasks(projectUniqId: string, search: string): Promise<TaskHit[]> {
+async function searchPaletteTasks(projectUniqId: string, search: string): Promise<TaskHit[]> {
   const { id, source } = await resolveProject(projectUniqId);
   const query = { project_id: id, group_by: 'none', page_size: TASK_LIMIT, search };
   const { tasksByGroup } = await fetchBacklog(query, source);

@@ -92,7 +92,7 @@ export function knownIn(page: BoardPage, filters: BoardFilters): BoardFilters {
   return { ...filters, sprint, assignee };
 }
 
-export const statusGroupOf = ({ status_master_id: master }: Pick<TaskStatus, 'status_master_id'>): StatusGroup =>
+const statusGroupOf = ({ status_master_id: master }: Pick<TaskStatus, 'status_master_id'>): StatusGroup =>
   master === STATUS_MASTER_DONE ? 'done' : master === STATUS_MASTER_IN_PROGRESS ? 'inProgress' : 'todo';
 
 export interface BoardColumn {

@@ -22,7 +22,7 @@ type DueBucket = keyof typeof MY_WORK_DUE_BUCKETS;
 const dueBuckets = Object.keys(MY_WORK_DUE_BUCKETS) as DueBucket[];
 
 /** The week ends on Sunday. */
-export function dueBucketOf(due: Date | null, today: Date): DueBucket {
+function dueBucketOf(due: Date | null, today: Date): DueBucket {
   if (!due) return 'none';
   const days = daysBetween(today, due);
   if (days < 0) return 'overdue';

@@ -15,7 +15,7 @@ import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { typedSince } from '../../shared/fields/typed-since.js';
 
-export const MAX_CHECKLIST_ITEM_LENGTH = 500;
+const MAX_CHECKLIST_ITEM_LENGTH = 500;
 
 /** In percent. */
 export const checklistProgress = ({ done, total }: TaskChecklistData): number => Math.round((done / total) * 100);

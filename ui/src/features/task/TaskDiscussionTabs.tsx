@@ -18,7 +18,7 @@ import type { TaskActivity, TaskComment } from '../../api/task-record.js';
 const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
 const isHtml = (body: string): boolean => HTML_TAG.test(body);
 
-export const nameInitials = (first: string | null | undefined, last: string | null | undefined): string =>
+const nameInitials = (first: string | null | undefined, last: string | null | undefined): string =>
   [first, last]
     .map(name => [...(name ?? '')][0] ?? '')
     .join('')
@@ -116,7 +116,7 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
   );
 }
 
-export const TaskActivityList = ({ activities, source }: { activities: readonly TaskActivity[]; source: Source }) =>
+const TaskActivityList = ({ activities, source }: { activities: readonly TaskActivity[]; source: Source }) =>
   activities.length === 0 ? (
     <p className="text-muted-foreground">No activity yet.</p>
   ) : (

@@ -15,7 +15,7 @@ import { previewKindOf } from '../../shared/tabs/preview-kinds.js';
 
 const isExternal = (url: string) => /^https?:\/\//i.test(url);
 
-export const openOrDownloadTaskFile = ({ url, file_name, name }: Omit<TaskFile, 'id'>, source: Source): Promise<void> =>
+const openOrDownloadTaskFile = ({ url, file_name, name }: Omit<TaskFile, 'id'>, source: Source): Promise<void> =>
   url && isExternal(url) ? window.qv.openExternal(url) : window.qv.downloadTaskFile(url ?? '', source, file_name || name || '');
 
 interface ImagePreviewDialogProps extends FilePreviewBodyProps {
@@ -23,7 +23,7 @@ interface ImagePreviewDialogProps extends FilePreviewBodyProps {
   onOpenChange: (open: boolean) => void;
 }
 
-export const ImagePreviewDialog = ({ open, onOpenChange, ...file }: ImagePreviewDialogProps) => (
+const ImagePreviewDialog = ({ open, onOpenChange, ...file }: ImagePreviewDialogProps) => (
   <Dialog open={open} onOpenChange={onOpenChange}>
     <DialogContent title={file.name} className="top-[10vh]! h-[80vh] max-h-none! [--width:1100px]">
       <FilePreviewBody {...file} />

@@ -51,7 +51,7 @@ const layouts = {
   card: { box: 'w-full', rows: 'sm:grid-cols-2' },
 };
 
-export const PropertyRow = ({ label, children }: { label: string; children: ReactNode }) => (
+const PropertyRow = ({ label, children }: { label: string; children: ReactNode }) => (
   // Where there is no room beside it, the label stands above the field.
   <div className="flex min-h-8 min-w-0 items-center @max-[210px]:block">
     <dt className="w-[5.75rem] flex-none text-muted-foreground">{label}</dt>

@@ -30,7 +30,7 @@ const NONE = 'none';
 const idOf = (value: string) => (value === NONE ? null : Number(value));
 const taskWord = (count: number) => (count === 1 ? 'task' : 'tasks');
 
-export const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id ?? 0) > 0;
+const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id ?? 0) > 0;
 
 export function BulkActionBar({ source, tasks, statuses, members, sprints, onSelect, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);

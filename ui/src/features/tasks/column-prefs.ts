@@ -39,8 +39,6 @@ export function useColumnPrefs() {
     },
   };
 }
-export type ColumnChoice = ReturnType<typeof useColumnPrefs>;
-
 /** A column that the stored order does not know comes right after the one before it in the default order. */
 export function mergeColumnOrder(defaultIds: readonly string[], storedOrder: readonly string[]): string[] {
   const movable = defaultIds.filter(id => id !== SELECT);

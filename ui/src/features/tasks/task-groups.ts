@@ -25,7 +25,7 @@ const statusGroups: Record<string, string> = { todo: 'To do', inProgress: 'In Pr
 const PRIORITIES = ['0', '1', '2'];
 
 /** A sprint that the server does not list has no name and no place, so its tasks are not shown. */
-export function groupOrder(groupBy: GroupBy, { tasksByGroup, sprints }: BacklogPage): string[] {
+function groupOrder(groupBy: GroupBy, { tasksByGroup, sprints }: BacklogPage): string[] {
   const present = (keys: string[]) => keys.filter(key => Object.hasOwn(tasksByGroup, key));
   if (groupBy === 'sprint') return present(['backlog', ...sprints.map(sprint => String(sprint.id))]);
   if (groupBy === 'status') return present(Object.keys(statusGroups));
@@ -33,7 +33,7 @@ export function groupOrder(groupBy: GroupBy, { tasksByGroup, sprints }: BacklogP
   return Object.keys(tasksByGroup);
 }
 
-export function groupLabel(groupBy: GroupBy, key: string, { sprints, members }: BacklogPage): string {
+function groupLabel(groupBy: GroupBy, key: string, { sprints, members }: BacklogPage): string {
   const labels: Record<GroupBy, () => string | undefined> = {
     none: () => (key === 'all' ? 'All tasks' : undefined),
     sprint: () => (key === 'backlog' ? 'Backlog' : sprints.find(sprint => String(sprint.id) === key)?.title),

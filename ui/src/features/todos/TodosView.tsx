@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { CircleCheck, ListTodo } from 'lucide-react';
+import { Callout } from '../../kit/callout.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Disclosure } from '../../kit/disclosure.js';
@@ -10,7 +11,6 @@ import { ScrollArea } from '../../kit/scroll-area.js';
 import { ViewState } from '../../kit/view-state.js';
 import { View, ViewHeader } from '../../kit/view.js';
 import { isTyped } from '../../shared/shortcuts/dispatch.js';
-import { ToneCallout } from '../../shared/format/tone-widgets.js';
 import { useNow } from '../../shared/format/use-now.js';
 import { TodoAddBox } from './TodoAddBox.js';
 import { TodoRow } from './TodoRow.js';
@@ -98,9 +98,9 @@ export function TodosView() {
               {open.length > 0 ? (
                 rows(open)
               ) : (
-                <ToneCallout tone="ok" icon={<CircleCheck />}>
+                <Callout tone="ok" icon={<CircleCheck />}>
                   All done. Everything on your list is checked off.
-                </ToneCallout>
+                </Callout>
               )}
             </section>
             {completed.length > 0 && (

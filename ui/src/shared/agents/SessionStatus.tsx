@@ -1,7 +1,6 @@
 // The status of an agent's session, in each form that a screen needs. A status that this version does not know looks idle.
-import type { ReactNode } from 'react';
 import { CircleAlert, CircleCheck, CircleX, LoaderCircle } from 'lucide-react';
-import { Badge, Dot } from '../../kit/badge.js';
+import { Dot } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
 import { Tick } from '../../kit/tick.js';
 import { sessionStatusLabels } from '../format/labels.js';
@@ -21,13 +20,6 @@ export const SessionStatusTick = ({ status, ...props }: StatusProps) => (
 
 export const SessionStatusDot = ({ status, ...props }: StatusProps) => (
   <Dot tone={lookOf(status).tone} title={lookOf(status).label} {...props} />
-);
-
-/** Says the status in words; children take the place of the usual label. */
-export const SessionStatusBadge = ({ status, children, ...props }: StatusProps & { children?: ReactNode }) => (
-  <Badge tone={lookOf(status).tone} {...props}>
-    {children ?? lookOf(status).label}
-  </Badge>
 );
 
 const atRest = { Icon: CircleCheck, label: 'Idle', look: 'text-ok' };

@@ -3,7 +3,7 @@ import { AppWindow, Boxes, Globe, Hexagon, Settings, SquareChevronRight, SquareT
 import { AgentBoardIcon } from './agent-board-icon.js';
 
 /** Looked up in lower case. */
-export const AGENT_ICON_ALIASES: Record<string, string> = {
+const AGENT_ICON_ALIASES: Record<string, string> = {
   claude_code: 'claude',
   'claude-code': 'claude',
   anthropic: 'claude',
@@ -38,7 +38,7 @@ const agent: FallbackIcon = { icon: AgentBoardIcon };
 const terminal: FallbackIcon = { icon: SquareTerminal };
 
 /** For ids without an image or a brand glyph. */
-export const FALLBACK_ICONS: Record<string, FallbackIcon> = {
+const FALLBACK_ICONS: Record<string, FallbackIcon> = {
   powershell: { ...terminal, className: 'text-info' },
   cmd: console,
   wsl: console,

@@ -1,10 +1,10 @@
 // Hundreds of rows ask for the same kind of fact at once. Requests made within a moment, by any screen, are sent as one batch.
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 
-export const AGENT_LOOKUP_DELAY_MS = 50;
+const AGENT_LOOKUP_DELAY_MS = 50;
 /** The server takes no more ids at once. */
-export const AGENT_LOOKUP_BATCH_SIZE = 200;
-export const AGENT_LOOKUP_RETRY_MS = 30_000;
+const AGENT_LOOKUP_BATCH_SIZE = 200;
+const AGENT_LOOKUP_RETRY_MS = 30_000;
 
 export class BatchedLookup<Entry> {
   private readonly entries = new Map<number, Entry>();

@@ -1,7 +1,7 @@
 // How a model is shown to people, wherever an agent's session or a choice of model appears.
 import { CLAUDE_MODELS } from '#contract/tools.js';
 
-export const CLAUDE_MODEL_ALIASES: ReadonlyMap<string, string> = new Map([
+const CLAUDE_MODEL_ALIASES: ReadonlyMap<string, string> = new Map([
   ['opus', CLAUDE_MODELS[0].value],
   ['sonnet', CLAUDE_MODELS[1].value],
   ['haiku', CLAUDE_MODELS[2].value],

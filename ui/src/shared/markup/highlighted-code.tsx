@@ -19,7 +19,7 @@ export function useHighlightedCode(code: string, language: string, enabled = tru
 type TokenClass = 'chat-markdown-token' | 'file-preview-token';
 
 /** The coloured pieces of one line. */
-export const CodeLine = ({ tokens, tokenClass }: { tokens: readonly CodeToken[]; tokenClass: TokenClass }) =>
+const CodeLine = ({ tokens, tokenClass }: { tokens: readonly CodeToken[]; tokenClass: TokenClass }) =>
   tokens.map(({ content, style }, index) => (
     <span key={index} className={tokenClass} style={style}>
       {content}

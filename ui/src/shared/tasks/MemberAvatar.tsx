@@ -5,7 +5,7 @@ import { Avatar, type AvatarProps } from '../../kit/avatar.js';
 
 export const memberName = ({ raw_name, name }: Pick<Member, 'raw_name' | 'name'>): string => raw_name || name;
 
-export const memberInitials = ({ short_name, raw_name }: Pick<Member, 'short_name' | 'raw_name'>): string =>
+const memberInitials = ({ short_name, raw_name }: Pick<Member, 'short_name' | 'raw_name'>): string =>
   short_name || (raw_name ?? '').slice(0, 2).toUpperCase() || '?';
 
 interface MemberAvatarProps extends Omit<AvatarProps, 'name' | 'initials' | 'src'> {

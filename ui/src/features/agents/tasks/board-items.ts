@@ -31,7 +31,7 @@ export interface BoardItem {
   canLink: boolean;
 }
 
-export function boardState({ status, purpose }: BoardSession): BoardState {
+function boardState({ status, purpose }: BoardSession): BoardState {
   if (status === 'needs_attention') return 'attention';
   if (status === 'error' || status === 'done') return status;
   if (purpose === 'qa' || purpose === 'review') return 'review';

@@ -22,7 +22,7 @@ export interface LinePiece {
 }
 
 /** From the first to the last word in which the line differs from the other. Null where they have little in common. */
-export function editedRange(line: string, other: string): [start: number, end: number] | null {
+function editedRange(line: string, other: string): [start: number, end: number] | null {
   const shorter = Math.min(line.length, other.length);
   let [before, after] = [0, 0];
   while (before < shorter && line[before] === other[before]) before++;

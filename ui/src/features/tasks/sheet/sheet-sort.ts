@@ -24,8 +24,7 @@ const values: Record<string, (task: BacklogTask, lists: SheetLists) => SortValue
 /** The agent columns cannot be sorted by: their values come later, from another request. */
 export const SHEET_SORTABLE_COLUMNS: readonly string[] = Object.keys(values);
 
-export const sheetSortValue = (columnId: string, task: BacklogTask, lists: SheetLists): SortValue =>
-  values[columnId]?.(task, lists);
+const sheetSortValue = (columnId: string, task: BacklogTask, lists: SheetLists): SortValue => values[columnId]?.(task, lists);
 
 /** The rows of one group; also by a column that is hidden. */
 export function sortSheetTasks(tasks: readonly BacklogTask[], [sort]: TableSort, lists: SheetLists): readonly BacklogTask[] {
