@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { sleep } from '../src/system/signal.js';
+import { install } from './agents/tools.js';
 import { startDisplay } from './display.js';
 import { AppPages, OPEN_TO_PAGES, until } from './pages.js';
 
@@ -69,6 +70,7 @@ async function takeTour(page: Page): Promise<void> {
   await save('agent-board');
 }
 
+await install('claude'); // or the wait for the demo's window would have to outlast the download
 const display = await startDisplay();
 if (!display) throw new Error('The pictures need Xvfb.');
 const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-pictures-'));
