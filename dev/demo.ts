@@ -8,6 +8,7 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { startModel } from './agents/model/model.js';
+import { isInstalled } from './agents/tools.js';
 import { prepareDemoHome } from './demo/demo-home.js';
 import { createSampleProject } from './demo/sample-project.js';
 import { teachTaskScripts } from './demo/task-scripts.js';
@@ -75,14 +76,17 @@ const app = (asked.shot ? startApp : launchApp)(dataDir, env, ['ignore', asked.s
 const ended = new Promise<number>(r => app.once('exit', code => r(code ?? 1)));
 stop = () => app.kill(); // the app decides when it ends
 
-const TOUR = `
-Quorvel is starting, signed in as Ann Lee. ${asked['own-agents'] ? 'The agents are your own, on your accounts.' : 'The agent is the real Claude Code, with a script for its model.'}
+const TOUR = `${asked['own-agents'] ? 'The agents are your own, on your accounts.' : 'The agent is the real Claude Code, with a script for its model.'}
 
   1. On Home, ask the chat: Add a task to greet our customers, due tomorrow
   2. Open that task, or the bug "Totals are off by a cent", and choose Start agent. Answer its questions in the terminal.
   3. See its change in the preview (${sample.url}), and its comment on the task.
   4. Under Git on the task: Changes, Commit, Create pull request, Merge.
-  5. Hand the task off to Ann Lee as Ready for QA, and start the QA agent from the inbox.
+  5. Hand the task off to Ann Lee as Ready for QA, and start the QA agent from the inbox.`;
+const WITHOUT_AGENT = 'Look at the Board, the Inbox and the Agent Board. The next start tries the install again.';
+
+const GREETING = `
+Quorvel is starting, signed in as Ann Lee. ${asked['own-agents'] || (await isInstalled('claude')) ? TOUR : WITHOUT_AGENT}
 
 The servers, GitHub and the repository are samples on this machine. They go when you close the window.
 `;
@@ -104,6 +108,6 @@ if (asked.shot) {
     code = 1;
   });
   app.kill();
-} else console.log(TOUR);
+} else console.log(GREETING);
 const appCode = await ended;
 process.exit(code || appCode);

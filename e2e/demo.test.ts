@@ -1,21 +1,32 @@
 // npm run demo on a machine without a display.
-import { readdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { delimiter, dirname, join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { CACHE, install } from '../dev/agents/tools.js';
 import { newFolder } from '../dev/test-folder.js';
 import { run } from '../src/system/run.js';
 
 const folder = newFolder();
-const demo = (...args: string[]) =>
+const demo = (args: string[], env: NodeJS.ProcessEnv = {}) =>
   run(process.execPath, ['build/dev/demo.js', ...args], {
-    env: { DISPLAY: undefined, WAYLAND_DISPLAY: undefined, HOME: folder, XDG_CONFIG_HOME: undefined, XDG_DATA_HOME: undefined },
+    env: {
+      DISPLAY: undefined,
+      WAYLAND_DISPLAY: undefined,
+      HOME: folder,
+      XDG_CONFIG_HOME: undefined,
+      XDG_DATA_HOME: undefined,
+      XDG_CACHE_HOME: dirname(CACHE),
+      ...env,
+    },
   });
+
+beforeAll(() => install('claude'), 300_000);
 
 test('saves a picture of the workbench and ends', async () => {
   const shot = join(folder, 'window.png');
   const dataDir = join(folder, 'data');
-  const { code, err } = await demo('--shot', shot, `--user-data-dir=${dataDir}`);
-  expect(err).toBe('');
+  const { code, out, err } = await demo(['--shot', shot, `--user-data-dir=${dataDir}`]);
+  expect(out + err).toBe('');
   expect(code).toBe(0);
   const png = await readFile(shot);
   expect(png.readUInt32BE(16)).toBeGreaterThan(1300); // the window without its edges
@@ -24,8 +35,19 @@ test('saves a picture of the workbench and ends', async () => {
   expect((await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).out).toBe('');
 });
 
+test('goes on when the agent tool does not arrive, though npm reports success, and keeps nothing of that install', async () => {
+  const [bin, cache] = [join(folder, 'bin'), join(folder, 'cache')];
+  await mkdir(bin);
+  await writeFile(join(bin, 'npm'), '#!/bin/sh\nexit 0\n', { mode: 0o755 });
+  const env = { PATH: bin + delimiter + process.env['PATH'], XDG_CACHE_HOME: cache };
+  const { code, out, err } = await demo(['--shot', join(folder, 'without-agent.png')], env);
+  expect([code, err]).toEqual([0, '']);
+  expect(out).toMatch(/^Installing Claude Code .*\nClaude Code could not be installed, .*\n$/);
+  expect(await readdir(join(cache, 'quorvel-agents'))).toEqual([]);
+});
+
 test('says how to get a picture when there is nothing to show the app on', async () => {
-  const { code, err } = await demo();
+  const { code, err } = await demo([]);
   expect(code).toBe(1);
   expect(err).toMatch(/^There is no display.* npm run demo -- --shot quorvel\.png\n$/);
 });

@@ -1,8 +1,8 @@
 // The five real agent tools: installed on demand, and set up in a home folder of their own to talk to the scripted model.
-import { execFile } from 'node:child_process';
+import { execFile, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { cp, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { existsSync, rmSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, readFile, rename, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -128,10 +128,17 @@ const SETUPS: Record<ToolId, Setup> = {
 
 // The build copies only code, so the compiled module looks among the sources too.
 const PINNED = fileURLToPath(new URL('pinned', import.meta.url.replace('/build/dev/agents/', '/dev/agents/')));
-const CACHE = join(process.env['XDG_CACHE_HOME'] || join(homedir(), '.cache'), 'quorvel-agents');
+export const CACHE = join(process.env['XDG_CACHE_HOME'] || join(homedir(), '.cache'), 'quorvel-agents');
+const COMMANDS = 'node_modules/.bin';
 
 /** These two put their program in place by an install script. The others' scripts compile or download what is not needed. */
 const NEED_SCRIPTS: ToolId[] = ['claude', 'opencode'];
+
+const NPM_OPTIONS = [
+  '--include=optional', // the programs themselves are optional packages, which the user's settings may omit
+  '--fetch-retry-maxtimeout=5000', // without a network, npm would otherwise wait for more than a minute
+  '--fetch-retry-mintimeout=1000',
+];
 
 async function cacheFolderOf(tool: ToolId): Promise<string> {
   const lock = await readFile(join(PINNED, tool, 'package-lock.json'));
@@ -146,19 +153,31 @@ export async function install(tool: ToolId): Promise<string> {
   if (!existsSync(folder)) {
     await mkdir(CACHE, { recursive: true });
     const draft = await mkdtemp(`${folder}-draft-`);
+    let npm: ChildProcess | undefined;
+    const discardDraft = () => {
+      npm?.kill('SIGKILL');
+      rmSync(draft, { recursive: true, force: true, maxRetries: 5 });
+    };
+    process.once('exit', discardDraft); // or each interrupted install would leave hundreds of megabytes
     try {
       await cp(join(PINNED, tool), draft, { recursive: true });
       // Not `npm ci`: it refuses a lock that lacks one of the builds for other systems, and OpenCode's does.
       const args = ['install', '--no-audit', '--no-fund', `--ignore-scripts=${!NEED_SCRIPTS.includes(tool)}`];
-      await promisify(execFile)('npm', args, { cwd: draft });
+      const installing = promisify(execFile)('npm', [...args, ...NPM_OPTIONS], { cwd: draft });
+      npm = installing.child;
+      await installing;
+      // npm reports success when an optional package could not be fetched, and the cache would keep the broken tool for good.
+      const env = { PATH: [dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter), HOME: draft };
+      await promisify(execFile)(join(draft, COMMANDS, tool), ['--version'], { cwd: draft, env });
       await rename(draft, folder);
     } catch (error) {
       if (!existsSync(folder)) throw error; // else another test file was quicker
     } finally {
-      await rm(draft, { recursive: true, force: true });
+      process.off('exit', discardDraft);
+      discardDraft();
     }
   }
-  return join(folder, 'node_modules/.bin');
+  return join(folder, COMMANDS);
 }
 
 /** Sets the tools up in the home folder. The answer is their whole environment: nothing of this process's goes with it. */
