@@ -174,6 +174,9 @@ test('what was set holds after a restart', async () => {
   ]);
   await toggle('Track agent sessions').click();
   await expect.poll(() => toggle('Track agent sessions').isChecked()).toBe(false);
+  expect(await page.evaluate(() => window.qv.agentSessions())).toMatchObject({ tracking: false });
+  await page.evaluate(() => window.qv.setAgentTracking(true)); // as the menu does
+  await expect.poll(() => toggle('Track agent sessions').isChecked()).toBe(true);
   await press('j');
   await expect.poll(openTabs).toContain('Tasks');
 }, 180_000);

@@ -112,4 +112,11 @@ test('the QA agent starts on a pull request and on each new push, has that commi
   const checkNow = () => page.evaluate('qv.qa.checkNow()').then(openTabs);
   await expect.poll(checkNow, { timeout: 90_000, interval: 1000 }).toHaveLength(3);
   await expectTested('second', second);
+
+  await startAnew(); // the inbox asks at once when the page loads, and else once a minute
+  await page
+    .getByRole('navigation')
+    .getByRole('button', { name: /^Inbox/ })
+    .click();
+  await expect.poll(() => page.getByText('QA run started for ALP-6').count()).toBe(2);
 });

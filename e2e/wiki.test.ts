@@ -137,6 +137,12 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await button('Show 1 resolved').waitFor();
   expect([...wiki.comments]).toMatchObject([{ is_resolved: true, reactions: [{ emoji: '🎉' }] }]);
 
+  await comment.fill('Half written');
+  addComment(colleagueOn(v4), firstPage(v4), 'It is.');
+  await button('Reload page').click();
+  await page.locator('.wiki-comment').getByText('It is.').waitFor();
+  expect(await comment.inputValue()).toBe('Half written');
+
   await showPanel('Actions');
   await page.getByRole('textbox', { name: 'New action item' }).fill('Ask the depot');
   await button('Add').click();

@@ -59,6 +59,7 @@ export const qv = {
   accounts,
   settings: settings.settings,
   setAgentTracking: settings.setAgentTracking,
+  onAgentTracking: settings.onAgentTracking,
   setNotifications: settings.setNotifications,
   setAgentWikiPageLimit: settings.setAgentWikiPageLimit,
   setAgentQuorvelTools: settings.setAgentQuorvelTools,

@@ -1,4 +1,4 @@
-import { flag, numberAsGiven, request, text } from './channel.js';
+import { flag, numberAsGiven, push, request, text } from './channel.js';
 
 /** How much of a wiki page agents read at once, in characters. */
 export const WIKI_PAGE_LIMIT_MIN = 5000;
@@ -20,6 +20,8 @@ export interface SettingsSnapshot {
 export const settings = {
   settings: request('settings:get').as<() => SettingsSnapshot>(),
   setAgentTracking: request('settings:set-tracking', flag).as<(enabled: boolean) => void>(),
+  /** The menu and the Agent Board switch it too. */
+  onAgentTracking: push('settings:tracking').of<boolean>(),
   setNotifications: request('settings:set-notifications', flag).as<(enabled: boolean) => boolean>(),
   setAgentWikiPageLimit: request('settings:set-wiki-page-limit', numberAsGiven).as<(limit: number) => number>(),
   setAgentQuorvelTools: request('settings:set-agent-tools', text).as<(toolset: string) => AgentToolset>(),

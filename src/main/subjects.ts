@@ -169,6 +169,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   function setAgentTracking(enabled: boolean): void {
     settings.set({ agentTracking: enabled });
     applyTracking();
+    void push('settings:tracking', enabled);
   }
   app.onWillQuit(() => collector.stop());
 

@@ -156,7 +156,7 @@ test('a session names its task and comes back when its status changes', async ()
       task: { source: 'v4' },
       resume: { toolId: 'claude', title: 'Agent session', fork: false },
     },
-    { title: 'Agent finished: X-1', body: 'claude_code on shop - X-1' },
+    { title: 'Agent finished: X-1', body: 'Claude Code on shop - X-1' },
   ]);
   world.sessions[0]!.status = 'needs_attention';
   expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);

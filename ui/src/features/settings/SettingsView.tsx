@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { Brush, FolderGit2, HardDrive, Keyboard, KeyRound, Plug, SlidersHorizontal, User } from 'lucide-react';
 import { useAnswer } from '../../api/answer.js';
 import { ListDetail } from '../../kit/list-detail.js';
@@ -24,6 +24,7 @@ export interface SettingsViewProps {
 export function SettingsView({ section, onSection }: SettingsViewProps) {
   const shown = SETTINGS_SECTIONS.find(({ id }) => id === section) ?? SETTINGS_SECTIONS[0];
   const { value: settings, reload, patch } = useAnswer(() => window.qv.settings(), []);
+  useEffect(() => window.qv.onAgentTracking(reload), [reload]);
   // A narrow pane has room for the list or for a section. Another screen that asks for a section ends the list's turn.
   const [listShownOn, setListShownOn] = useState<SettingsSection | null>(null);
   const showNotifications = (notifications: boolean) => patch(known => ({ ...known, notifications }));

@@ -34,7 +34,11 @@ function revealInExplorer(node: WikiNode): void {
 
 /** One page, to be read and discussed. It is edited in the web wiki. */
 export function WikiPageView({ tabId, docId, source }: WikiPageViewProps) {
-  const { page, ancestors, title, favourite, watching, toggleFavourite, toggleWatch, reload } = useWikiPage(tabId, docId, source);
+  const { page, ancestors, title, favourite, watching, toggleFavourite, toggleWatch, reload, reloads } = useWikiPage(
+    tabId,
+    docId,
+    source,
+  );
   const [panel, setPanel] = useState<PanelName>('comments');
   const [panelShown, setPanelShown] = useState(true);
   const now = useNow(60_000);
@@ -99,6 +103,7 @@ export function WikiPageView({ tabId, docId, source }: WikiPageViewProps) {
               links={links}
               source={source}
               now={now}
+              reloads={reloads}
               onChanged={reload}
             />
           </div>

@@ -1,7 +1,8 @@
 // Agent sessions of this computer that wait for the user or have ended.
 import type { SessionStatus, WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
-import { isLiveStatus, runResumeTarget } from '../../../shared/agents/agent-sessions.js';
+import { isLiveStatus, runResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
+import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
@@ -31,13 +32,14 @@ export function feedAgentSession(
 
   const found = taskRef ? findMyTask(taskRef, myTasks) : undefined;
   const task = found && inboxTaskRef(found);
-  const toolAndPlace = [cli, session.branch || session.repo].filter(Boolean).join(' on ');
+  const tool = cliLabel(toolIdForCli(cli));
+  const toolAndPlace = [tool, session.branch || session.repo].filter(Boolean).join(' on ');
   const resume = runResumeTarget(session);
   upsert(
     {
       id: `agent-${uuid}`,
       source: 'agent',
-      title: `${statusText}: ${task ? taskLabel(task) : session.title || taskRef || cli}`,
+      title: `${statusText}: ${task ? taskLabel(task) : session.title || taskRef || tool}`,
       body: [toolAndPlace, !task && taskRef].filter(Boolean).join(' - ') || undefined,
       at,
       attention: status !== 'done',

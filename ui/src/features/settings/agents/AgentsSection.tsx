@@ -41,7 +41,7 @@ function PreviewBrowserSection() {
 }
 
 export function AgentsSection({ settings, onChanged }: { settings: SettingsSnapshot | undefined; onChanged: () => void }) {
-  const track = (on: boolean) => saveWithToast(() => window.qv.setAgentTracking(on).then(onChanged));
+  const track = (on: boolean) => saveWithToast(() => window.qv.setAgentTracking(on));
   return (
     <>
       <SettingsSection

@@ -10,6 +10,7 @@ test.each([
   ['<input type="checkbox" checked name="a"><input><input type="CHECKBOX">', '<input type="checkbox" checked="" disabled="">'],
   ['<code class="language-c++ language- WKD-x">a</code>', '<code class="language-c++">a</code>'],
   [`<p data-a_b="1" data-long="${'x'.repeat(20_001)}" data-ok="1" width="3">a</p>`, '<p data-ok="1">a</p>'],
+  ['<p role="dialog">a</p><p role="alertdialog">b</p><p role="note">c</p>', '<p>a</p><p>b</p><p role="note">c</p>'],
   [null, ''],
 ])('only the vocabulary stays, case %#', (html, clean) => {
   expect(sanitizeWikiHtml(html)).toBe(clean);

@@ -19,6 +19,9 @@ const WIKI_DATA_ATTRIBUTE = /^data-[a-z][a-z\d-]*$/;
 const WIKI_DATA_MAX_LENGTH = 20_000;
 const WIKI_CLASS_TOKEN = /^(?:(?:wkd|co|mm)-[\w-]+|warn|user|doc|active|language-[\w+#-]+)$/;
 
+/** The app looks for open dialogs by their role, and holds the command palette back while it finds one. */
+const DIALOG_ROLE = /dialog/i;
+
 const SAFE_LINK_URL = /^(?:https?:|mailto:|(?![a-z][a-z\d+.-]*:))/i;
 /** Browsers read "/\" like "//", which leads to another host. */
 const SAFE_IMAGE_URL = /^(?:https:|data:image\/(?:png|jpe?g|gif|webp);|\/(?![/\\]))/i;
@@ -37,6 +40,7 @@ function cleanAttribute(tag: string, name: string, value: string): string | null
   }
   if (WIKI_DATA_ATTRIBUTE.test(name)) return value.length <= WIKI_DATA_MAX_LENGTH ? value : null;
   if (!WIKI_GLOBAL_ATTRIBUTES.includes(name) && !WIKI_TAG_ATTRIBUTES[tag]?.includes(name)) return null;
+  if (name === 'role' && DIALOG_ROLE.test(value)) return null;
   if (name === 'href' && !SAFE_LINK_URL.test(asBrowsersRead(value))) return null;
   if (name === 'src' && !SAFE_IMAGE_URL.test(asBrowsersRead(value))) return null;
   return value;

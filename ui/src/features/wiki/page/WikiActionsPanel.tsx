@@ -1,6 +1,5 @@
 import { useEffect, useState, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
-import { useAnswer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
 import { deleteWikiActionItem, saveWikiActionItem, toggleWikiActionItem, wikiActionItems } from '../../../api/wiki-teamwork.js';
@@ -15,6 +14,7 @@ import { typedSince } from '../../../shared/fields/typed-since.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
 import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
+import { usePanelList, type PanelPage } from './use-panel-list.js';
 import { useWikiPeople } from './use-wiki-people.js';
 
 const NO_ASSIGNEE = 'nobody';
@@ -98,16 +98,14 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
   );
 }
 
-interface WikiActionsPanelProps {
-  docId: number;
-  source: Source;
+interface WikiActionsPanelProps extends PanelPage {
   canEdit: boolean;
   /** Told how many items are open. */
   onCount: (count: number) => void;
 }
 
-export function WikiActionsPanel({ docId, source, canEdit, onCount }: WikiActionsPanelProps) {
-  const items = useAnswer(() => wikiActionItems(docId, source), [docId, source]);
+export function WikiActionsPanel({ docId, source, reloads, canEdit, onCount }: WikiActionsPanelProps) {
+  const items = usePanelList(wikiActionItems, { docId, source, reloads });
   const open = items.value?.filter(item => !item.is_done) ?? [];
   const done = items.value?.filter(item => item.is_done) ?? [];
   useEffect(() => onCount(open.length), [onCount, open.length]);

@@ -1,5 +1,4 @@
 import { useEffect, useState, type KeyboardEvent } from 'react';
-import { useAnswer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
 import { addWikiComment, wikiComments } from '../../../api/wiki-teamwork.js';
@@ -9,11 +8,10 @@ import { ViewState } from '../../../kit/view-state.js';
 import { typedSince } from '../../../shared/fields/typed-since.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { PanelNote, PanelPlaceholder } from './panel-parts.js';
+import { usePanelList, type PanelPage } from './use-panel-list.js';
 import { WikiCommentItem } from './WikiCommentItem.js';
 
-interface WikiCommentsPanelProps {
-  docId: number;
-  source: Source;
+interface WikiCommentsPanelProps extends PanelPage {
   canComment: boolean;
   now: number;
   /** Told how many comments are open. */
@@ -53,8 +51,8 @@ function CommentForm({ docId, source, onPosted }: { docId: number; source: Sourc
   );
 }
 
-export function WikiCommentsPanel({ docId, source, canComment, now, onCount }: WikiCommentsPanelProps) {
-  const comments = useAnswer(() => wikiComments(docId, source), [docId, source]);
+export function WikiCommentsPanel({ docId, source, reloads, canComment, now, onCount }: WikiCommentsPanelProps) {
+  const comments = usePanelList(wikiComments, { docId, source, reloads });
   const [resolvedShown, setResolvedShown] = useState(false);
   const open = comments.value?.filter(comment => !comment.is_resolved) ?? [];
   const resolved = comments.value?.filter(comment => comment.is_resolved) ?? [];

@@ -21,6 +21,7 @@ interface WikiSidePanelProps {
   links: readonly WikiLink[];
   source: Source;
   now: number;
+  reloads: number;
   /** A panel has changed the page itself. */
   onChanged: () => void;
 }
@@ -28,7 +29,7 @@ interface WikiSidePanelProps {
 const scrolling = 'min-h-0 flex-1 overflow-y-auto focus-inset';
 
 /** Beside the page, or under it in a narrow pane. */
-export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now, onChanged }: WikiSidePanelProps) {
+export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now, reloads, onChanged }: WikiSidePanelProps) {
   const [openComments, setOpenComments] = useState(0);
   const [openActions, setOpenActions] = useState(0);
   const page = { docId: doc.id, source };
@@ -52,10 +53,10 @@ export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now,
         </TabList>
         {/* These two are always mounted, for their counts. */}
         <TabPanel value="comments" forceMount hidden={panel !== 'comments'} className={scrolling}>
-          <WikiCommentsPanel {...page} canComment={doc.caps.comment} now={now} onCount={setOpenComments} />
+          <WikiCommentsPanel {...page} reloads={reloads} canComment={doc.caps.comment} now={now} onCount={setOpenComments} />
         </TabPanel>
         <TabPanel value="actions" forceMount hidden={panel !== 'actions'} className={scrolling}>
-          <WikiActionsPanel {...page} canEdit={doc.caps.edit} onCount={setOpenActions} />
+          <WikiActionsPanel {...page} reloads={reloads} canEdit={doc.caps.edit} onCount={setOpenActions} />
         </TabPanel>
         <TabPanel value="review" className={scrolling}>
           <WikiReviewPanel doc={doc} source={source} now={now} onChanged={onChanged} />

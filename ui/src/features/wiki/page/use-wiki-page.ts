@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { useAnswer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import { setWikiWatch, wikiWatch } from '../../../api/wiki-teamwork.js';
@@ -35,6 +35,7 @@ export function useWikiPage(tabId: string, docId: number, source: Source) {
   const page = useAnswer(() => wikiDoc(docId, source), [docId, source]);
   const place = useAnswer(() => placeInTree(docId, source), [docId, source]);
   const watch = useAnswer(() => wikiWatch(docId, source), [docId, source]);
+  const [reloads, setReloads] = useState(0);
   const [, saveFavourite] = useSaving();
   const [, saveWatch] = useSaving();
 
@@ -69,7 +70,9 @@ export function useWikiPage(tabId: string, docId: number, source: Source) {
         watch.patch(() => saved);
         toast.success(saved.page ? 'You will be notified when this page changes.' : 'You stopped watching this page.');
       }),
+    reloads,
     reload() {
+      setReloads(count => count + 1);
       for (const answer of [page, place, watch]) answer.reload();
     },
   };
