@@ -1,31 +1,35 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
+
+// Most tests start git, a browser or other real programs, which a busy machine slows down many times over.
+const patient = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 45_000 } } };
+const inTheApp = { ...patient, setupFiles: ['e2e/no-uncaught.ts'] };
+/** It takes another road each time, so it searches for faults and is no part of `npm test`. */
+const RANDOM_USE = 'e2e/random-use.test.ts';
 
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patient,
           name: 'unit',
           include: ['{src,ui,dev}/**/*.test.{ts,tsx}'],
-          // Many of them start git or other real programs, which a busy machine slows down many times over.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 15_000 } },
+          setupFiles: ['dev/patient-page-tests.ts'],
         },
       },
       {
         test: {
+          ...inTheApp,
           name: 'app',
           include: ['e2e/**/*.test.ts'],
-          setupFiles: ['e2e/no-uncaught.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 15_000 } },
+          exclude: [RANDOM_USE],
           // Each file starts the app with a browser of its own.
-          maxWorkers: 3,
+          maxWorkers: Math.min(4, Math.ceil(availableParallelism() / 2)),
           sequence: { groupOrder: 1 }, // after the others
         },
       },
+      { test: { ...inTheApp, name: 'random', include: [RANDOM_USE] } },
     ],
   },
 });

@@ -88,7 +88,10 @@ export class AppPages {
       if (found) return found;
       // Only a new connection sees the views that have come since; pages of the old ones stay usable.
       const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(this.relay.address() as AddressInfo).port}`);
-      for (const c of browser.contexts()) c.on('dialog', () => {}); // or playwright answers them before the app can
+      for (const context of browser.contexts()) {
+        context.on('dialog', () => {}); // or playwright answers them before the app can
+        context.setDefaultTimeout(60_000);
+      }
       this.#connections.push(browser);
       return null;
     });

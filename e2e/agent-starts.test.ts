@@ -7,7 +7,7 @@ import { openSettings } from '../src/main/settings.js';
 import { app, beforeStart, button, choose, desktop, model, openTabs, openTask, page, v4, withAgents } from './signed-in.js';
 import { approveUntil, screenOf, shows } from './terminal.js';
 
-const SLOW = { timeout: 180_000 };
+const SLOW = { timeout: 480_000 };
 const shop = () => checkoutAt(join(app.folder, 'shop'));
 const aiWork = () => page.getByRole('region', { name: 'AI work' });
 const showTask = () => page.getByRole('tab', { name: 'Fix login' }).click();

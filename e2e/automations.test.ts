@@ -35,7 +35,7 @@ beforeStart(() => {
 
 const card = (name: string, on = page) => on.getByRole('region', { name, exact: true });
 
-test('a due automation runs its agent in a tab that nobody looks at, and finishes', { timeout: 200_000 }, async () => {
+test('a due automation runs its agent in a tab that nobody looks at, and finishes', async () => {
   await button('Automations').click();
   await card('Hourly report').getByRole('button', { name: 'Last 1 run' }).click(SLOW);
   await expect.poll(() => card('Hourly report').getByRole('listitem').innerText(), SLOW).toMatch(/Scheduled.*Finished/s);
@@ -44,7 +44,7 @@ test('a due automation runs its agent in a tab that nobody looks at, and finishe
   expect(await page.locator('.xterm:visible').count()).toBe(0);
 });
 
-test('an automation is made from a template and run by hand, and a quit interrupts its run', { timeout: 200_000 }, async () => {
+test('an automation is made from a template and run by hand, and a quit interrupts its run', async () => {
   model.on(BRIEF, { wait: 600_000 });
   await button('New automation').click();
   await page.getByRole('menuitem', { name: /^Daily standup summary/ }).click();

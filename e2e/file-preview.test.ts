@@ -64,7 +64,7 @@ test('a picture is drawn, and a file of an unknown kind is not', async () => {
   await until('the picture', showsRed);
 });
 
-test('a PDF of the largest size is drawn', { timeout: 150_000 }, async () => {
+test('a PDF of the largest size is drawn', async () => {
   await openAttachment('manual.pdf', pdfOfSize(PREVIEW_MAX_BYTES));
   await until('the red page', showsRed, 120_000);
 });

@@ -33,53 +33,49 @@ async function say(text: string, into = box()) {
   await into.press('Enter');
 }
 
-test(
-  'a change waits for its card, a follow-up for the reply, and a side chat leaves only its answer',
-  { timeout: 180_000 },
-  async () => {
-    const create = { call: 'quorvel/create_task', with: { project_id: 'p-alpha', title: 'Tell the passenger' } };
-    model.on('Add it', create, { say: 'Added.' });
-    model.on('Then ask', { ask: 'Which sprint?', options: ['This one', 'The next'] }, sayResult);
-    model.on('In short', { say: 'One task.' });
-    await say('/ask');
-    await say('Add it');
-    await page.getByRole('group', { name: 'Approval: create task' }).waitFor({ timeout: 60_000 });
-    await say('Then ask me');
-    await page.getByText('1 queued').waitFor();
-    expect(await box().inputValue()).toBe('');
-    await button('Allow once').click();
+test('a change waits for its card, a follow-up for the reply, and a side chat leaves only its answer', async () => {
+  const create = { call: 'quorvel/create_task', with: { project_id: 'p-alpha', title: 'Tell the passenger' } };
+  model.on('Add it', create, { say: 'Added.' });
+  model.on('Then ask', { ask: 'Which sprint?', options: ['This one', 'The next'] }, sayResult);
+  model.on('In short', { say: 'One task.' });
+  await say('/ask');
+  await say('Add it');
+  await page.getByRole('group', { name: 'Approval: create task' }).waitFor({ timeout: 60_000 });
+  await say('Then ask me');
+  await page.getByText('1 queued').waitFor();
+  expect(await box().inputValue()).toBe('');
+  await button('Allow once').click();
 
-    await button('The next').click({ timeout: 60_000 });
-    await button('Send answer').click();
-    await expect.poll(() => button(/^Worked for/).count(), { timeout: 60_000 }).toBe(2);
-    await button(/^Worked for/)
-      .first()
-      .click();
-    expect(await replies().allInnerTexts()).toEqual([
-      expect.stringMatching(/Created task: Tell the passenger.*Allowed once.*Added\./s),
-      expect.stringMatching(/Result: .*The next/s),
-    ]);
+  await button('The next').click({ timeout: 60_000 });
+  await button('Send answer').click();
+  await expect.poll(() => button(/^Worked for/).count(), { timeout: 60_000 }).toBe(2);
+  await button(/^Worked for/)
+    .first()
+    .click();
+  expect(await replies().allInnerTexts()).toEqual([
+    expect.stringMatching(/Created task: Tell the passenger.*Allowed once.*Added\./s),
+    expect.stringMatching(/Result: .*The next/s),
+  ]);
 
-    await button('Thread actions').click();
-    await page.getByRole('menuitem', { name: 'Side chat' }).click();
-    await say('In short?', page.getByRole('textbox', { name: 'Side chat message' }));
-    await button('Insert answer into message').click({ timeout: 60_000 });
-    expect(model.requests.findLast(({ prompt }) => prompt.includes('In short'))!.body).toContain('User: Add it');
-    expect([await box().inputValue(), await hasFocus(box())]).toEqual(['One task.', true]);
+  await button('Thread actions').click();
+  await page.getByRole('menuitem', { name: 'Side chat' }).click();
+  await say('In short?', page.getByRole('textbox', { name: 'Side chat message' }));
+  await button('Insert answer into message').click({ timeout: 60_000 });
+  expect(model.requests.findLast(({ prompt }) => prompt.includes('In short'))!.body).toContain('User: Add it');
+  expect([await box().inputValue(), await hasFocus(box())]).toEqual(['One task.', true]);
 
-    await page.reload();
-    await button('Add it').click();
-    await expect.poll(() => replies().count()).toBe(2);
-    expect(await page.getByRole('complementary', { name: 'Threads' }).getByRole('listitem').count()).toBe(1);
-  },
-);
+  await page.reload();
+  await button('Add it').click();
+  await expect.poll(() => replies().count()).toBe(2);
+  expect(await page.getByRole('complementary', { name: 'Threads' }).getByRole('listitem').count()).toBe(1);
+});
 
 const chatWith = (...answers: string[]) => {
   const messages = answers.map((text, id) => ({ id: String(id), role: 'assistant', parts: [{ kind: 'text', text }] }));
   return { 'qv.home.chats': JSON.stringify([{ id: 'stored', title: 'Stored', cli: 'claude', messages }]) };
 };
 
-test('a double click deletes one thread, and does not stop the reply that it has asked for', { timeout: 180_000 }, async () => {
+test('a double click deletes one thread, and does not stop the reply that it has asked for', async () => {
   const chats = ['One', 'Two'].map(title => ({ id: title, title, cli: 'claude', messages: [] }));
   await startAnew({ 'qv.home.chats': JSON.stringify(chats) });
   await button('One').hover();
@@ -120,7 +116,7 @@ test('a hostile answer runs nothing and loads nothing', async () => {
   }
 });
 
-test('a long chat opens at its end and follows a reply, until the reader scrolls up', { timeout: 180_000 }, async () => {
+test('a long chat opens at its end and follows a reply, until the reader scrolls up', async () => {
   await startAnew(chatWith(...Array.from({ length: 60 }, (_, index) => `Answer ${index}`)));
   await button('Stored').click();
   const list = page.getByRole('region', { name: 'Messages' });

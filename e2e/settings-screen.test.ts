@@ -179,4 +179,4 @@ test('what was set holds after a restart', async () => {
   await expect.poll(() => toggle('Track agent sessions').isChecked()).toBe(true);
   await press('j');
   await expect.poll(openTabs).toContain('Tasks');
-}, 180_000);
+});

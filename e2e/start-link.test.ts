@@ -83,7 +83,7 @@ test(
   },
 );
 
-test('the device token lies encrypted, and serves again after a restart', { timeout: 120_000 }, async () => {
+test('the device token lies encrypted, and serves again after a restart', async () => {
   const file = readFileSync(join(app.dataDir, 'agent-device-token.bin'), 'latin1');
   expect(file).not.toMatch(/serverOrigin|token/);
   app.process.kill();

@@ -1,7 +1,7 @@
 // From a project without a folder to a merged pull request, with the real git and gh. Each test goes on where the last ended.
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { PLAIN_GIT, checkoutAt, type Checkout } from '../dev/github/checkout.js';
 import type { Repository } from '../dev/github/repository.js';
 import { startGitHub, type GitHub } from '../dev/github/stand-in.js';
@@ -13,7 +13,6 @@ const cart = (total: string) =>
 const ODD_NAME = ' a "quoted"\nnäme*.txt';
 
 // Each step starts dozens of git and gh processes.
-vi.setConfig({ testTimeout: 180_000 });
 
 let hub: GitHub;
 let origin: Repository;

@@ -1,7 +1,7 @@
 // What a terminal tab does for its task, and the real agent tools that start in one without a profile or without the user.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
 import type { Repository } from '../dev/github/repository.js';
 import { startGitHub, type GitHub } from '../dev/github/stand-in.js';
@@ -9,8 +9,6 @@ import { newFolder } from '../dev/test-folder.js';
 import { openSettings } from '../src/main/settings.js';
 import { app, beforeStart, button, desktop, model, openTabs, openTask, page, startAnew, withAgents } from './signed-in.js';
 import { enter, panes, shows, startWithTerminal } from './terminal.js';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const QA_PROFILE = 3;
 

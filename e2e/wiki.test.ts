@@ -114,7 +114,7 @@ test('hostile text runs nothing, loads nothing and breaks nothing, wherever it s
   expect(await openTabs()).toHaveLength(1);
   expect(await app.asked('xdg-open')).toBe('');
   expect(asked).toEqual([`https://${host}/allowed`]); // a page may show pictures from secure addresses
-}, 120_000);
+});
 
 test("the panels write to the page's own server, and a refusal keeps what was typed", async () => {
   const { wiki } = v4.world;

@@ -7,6 +7,7 @@ import { benchFirstText } from './first-text.js';
 import { benchCollector } from './collector.js';
 import { benchGit } from './git.js';
 import { benchHome } from './home.js';
+import { benchLeaks } from './leaks.js';
 import { benchMessages } from './messages.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
@@ -25,6 +26,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   home: benchHome,
   'agent-board': benchAgentBoard,
   terminal: benchTerminal,
+  leaks: benchLeaks,
 };
 
 const digits = (value: number | undefined) => (value === undefined ? '' : value.toFixed(value < 10 ? 2 : 0));

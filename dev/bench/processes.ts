@@ -28,3 +28,6 @@ export const memoryOf = (root: number): Promise<number> =>
 /** In milliseconds since the start, with the time of children that have ended. */
 export const processorTimeOf = (root: number): Promise<number> =>
   sumOver(root, async pid => (await statOf(pid)).slice(11, 15).reduce((sum, ticks) => sum + ticks, 0) * TICK_MS);
+
+/** Files, sockets and pipes of this one process. */
+export const openFilesOf = async (pid: number): Promise<number> => (await readdir(`/proc/${pid}/fd`).catch(() => [])).length;

@@ -42,7 +42,7 @@ beforeEach(async () => {
   signedOut = 0;
   answer = (_, response) => response.end('{"success":true}');
   sessions = await openSessions(newFolder());
-  bridge = createApiBridge(sessions, 300);
+  bridge = createApiBridge(sessions);
 });
 const call = (request: Parameters<typeof bridge.apiRequest>[1]) => bridge.apiRequest(origin, request, () => signedOut++);
 
@@ -100,15 +100,20 @@ test.each<[string, RequestListener, object]>([
     (_, r) => r.writeHead(302, { Location: '//other.example/LOGIN//' }).end(),
     { ok: false, status: 401, signedOut: true, error: 'Signed out.' },
   ],
-  [
-    'half an answer',
-    (_, r) => r.write('{'),
-    { ok: false, status: 0, error: "Can't reach the server (The server took too long to respond.)." },
-  ],
 ])('%s', async (_, listener, expected) => {
   answer = listener;
   expect(await call({ path: '/x' })).toEqual(expected);
   expect(signedOut).toBe('signedOut' in expected ? 1 : 0);
+});
+
+test('half an answer runs into the time limit', async () => {
+  bridge = createApiBridge(sessions, 300);
+  answer = (_, response) => response.write('{');
+  expect(await call({ path: '/x' })).toEqual({
+    ok: false,
+    status: 0,
+    error: "Can't reach the server (The server took too long to respond.).",
+  });
 });
 
 test('a server that is not there is named with its reason', async () => {

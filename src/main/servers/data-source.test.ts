@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openSessions, signIn } from '../../../dev/sessions.js';
 import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
 import { newFolder } from '../../../dev/test-folder.js';
@@ -91,7 +91,7 @@ test('an answer that comes after v4 was disconnected does not connect it again',
   v4.clearLog();
   v4.delay({ path: '/settings/api/my-profile' }, 100);
   const status = data.liveStatus();
-  await vi.waitFor(() => expect(paths(v4)).toHaveLength(1));
+  await expect.poll(() => paths(v4)).toHaveLength(1);
   await data.signOutLive();
   expect((await status).signedIn).toBe(true);
   expect(settings.get('v4Connected')).toBe(false);

@@ -48,10 +48,11 @@ export const MyWorkColumns = () => (
 const open = ({ task: { id, title }, source }: MyTaskItem) =>
   useWorkbench.getState().openTab({ kind: 'task', title, params: { taskId: id, source } });
 
-export const { onRowClick, onListClickCapture } = rowClicks<MyTaskItem>(
+const { onRowClick, onListClickCapture } = rowClicks<MyTaskItem>(
   ({ task, source }) => useWorkbench.getState().setQuickTask(task.id, source),
   open,
 );
+export { onListClickCapture };
 
 const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
   const { task, projectName, source, statusColor } = item;

@@ -18,7 +18,7 @@ test('a comment is shown as what it was written in, and nothing in it can run', 
     />,
   );
   // Initials wait until it is clear that there is no photo.
-  const patient = { timeout: 4000 };
+  const patient = { timeout: 20_000 };
   await screen.findAllByText('AL', {}, patient);
   await screen.findByText('?', {}, patient);
   const [html, markdown, odd] = screen.getAllByRole('listitem') as [HTMLElement, HTMLElement, HTMLElement];

@@ -48,7 +48,7 @@ test('an outside address opens in the browser, a file of the server is downloade
     ['open', 'HTTPS://files.test/a.png'],
     ['download', '/a.zip', 'v4', 'a.zip'],
   ]);
-  await vi.waitFor(() => expect(errors).toHaveBeenLastCalledWith('This file cannot be downloaded from here.'));
+  await vi.waitFor(() => expect(errors).toHaveBeenLastCalledWith('This file cannot be downloaded from here.'), 20_000);
 });
 
 test('a text opens in a tab of its own, unless it is larger than 20 MB', () => {

@@ -46,7 +46,7 @@ async function startsOf(id: number, source: Source = 'qd') {
   const task = { id, source, project: {} } as TaskRecord;
   const { result } = renderHook(() => useAgentStarts(task));
   const rows = () => result.current.sections.flat().map(({ label, hint, disabled }) => [label, hint, Boolean(disabled)]);
-  await waitFor(() => expect(rows().length).toBe(source === 'qd' ? 4 : 3), { timeout: 4000 });
+  await waitFor(() => expect(rows().length).toBe(source === 'qd' ? 4 : 3));
   return { own: () => result.current.own?.profile.name, rows };
 }
 
@@ -70,7 +70,7 @@ test("the task's own agent starts with one click when its tool is installed", as
 
 test('who may not change the task starts no agents on it, but opens workspaces', async () => {
   const { own, rows } = await startsOf(2);
-  await waitFor(() => expect(own()).toBeUndefined(), { timeout: 4000 });
+  await waitFor(() => expect(own()).toBeUndefined());
   expect(rows()).toEqual([
     ['Coder (assigned)', TASK_AGENT_NO_RIGHTS_MESSAGE, true],
     ['Claude', TASK_AGENT_NO_RIGHTS_MESSAGE, true],
