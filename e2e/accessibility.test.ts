@@ -85,7 +85,7 @@ async function unreachedControls(): Promise<string[]> {
       const [first, last] = [document.createElement('button'), document.createElement('button')];
       document.body.prepend(first);
       document.body.append(last);
-      last.onkeydown = event => event.preventDefault();
+      last.addEventListener('keydown', event => event.preventDefault());
       first.focus();
       return { wanted, reached, last };
     },
