@@ -133,7 +133,8 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await button('Add reaction').click();
   await button('React with 🎉').click();
   await page.getByRole('button', { name: '🎉', pressed: true }).waitFor();
-  await button('Resolve comment').click();
+  v4.delay({ path: `${API}/comments/1`, times: 1 }, 500);
+  await button('Resolve comment').dblclick({ delay: 100 });
   await button('Show 1 resolved').waitFor();
   expect([...wiki.comments]).toMatchObject([{ is_resolved: true, reactions: [{ emoji: '🎉' }] }]);
 

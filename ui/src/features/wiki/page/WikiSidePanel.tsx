@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useState, type MouseEvent } from 'react';
 import type { Source } from '../../../api/source.js';
 import type { WikiLink, WikiPage } from '../../../api/wiki-records.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../../kit/tabs.js';
@@ -28,6 +28,15 @@ interface WikiSidePanelProps {
 
 const scrolling = 'min-h-0 flex-1 overflow-y-auto focus-inset';
 
+/** The second click of a double click would undo the first, or hit the row that has moved under the pointer meanwhile. */
+function dropSecondClick(event: MouseEvent): void {
+  const button = (event.target as Element).closest('button');
+  // Clicks in a popover pass through here too, and a calendar is leafed through quickly.
+  if (event.detail < 2 || !event.currentTarget.contains(button)) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
 /** Beside the page, or under it in a narrow pane. */
 export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now, reloads, onChanged }: WikiSidePanelProps) {
   const [openComments, setOpenComments] = useState(0);
@@ -37,6 +46,7 @@ export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now,
     <aside
       aria-label="Page details"
       hidden={hidden}
+      onClickCapture={dropSecondClick}
       className="w-[336px] flex-none border-l @max-[720px]:h-2/5 @max-[720px]:w-auto @max-[720px]:border-t @max-[720px]:border-l-0"
     >
       <Tabs value={panel} onValueChange={name => isPanelName(name) && onPanel(name)} className="flex h-full flex-col">
