@@ -42,8 +42,8 @@ async function takeTour(page: Page): Promise<void> {
   await page.getByText('Round once, at the end').waitFor();
   await save('board');
   await button('Open').click();
+  await button('More agents').waitFor(); // the task's own agent is known now, and starts with one click
   await button('Start agent').click();
-  await page.getByRole('option', { name: 'Claude Code' }).click();
   await terminal.getByText('Do you want to make this edit').waitFor();
   await save('agent');
 
