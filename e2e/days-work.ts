@@ -12,16 +12,16 @@ import { app, beforeStart, button, choose, desktop, model, page, press, withAgen
 import { approveUntil, screenOf } from './terminal.js';
 
 export const TITLE = 'Greet our customers';
-export const KEY = 'ALP-9';
-export const BRANCH = `${KEY}-greet-our-customers`;
+const KEY = 'ALP-9';
+const BRANCH = `${KEY}-greet-our-customers`;
 export const REQUEST = 'Add a task to greet our customers';
-export const HANDOFF = new RegExp(`handed ${KEY} to you: Ready for QA`);
+const HANDOFF = new RegExp(`handed ${KEY} to you: Ready for QA`);
 /** What the agent adds to the page. */
-export const NEW_LINE = `<li>${TITLE}</li>`;
+const NEW_LINE = `<li>${TITLE}</li>`;
 /** For whatever waits for an agent tool or for the collector. */
 const SLOW = { timeout: 90_000 };
 
-export let sample: SampleProject;
+let sample: SampleProject;
 
 /** Call it at the top of a test file. */
 export function withSampleProject(): void {
@@ -34,16 +34,15 @@ export function withSampleProject(): void {
   afterAll(() => sample.hub.close());
 }
 
-export const task = () => desktop.world.tasks.find(({ title }) => title === TITLE)!;
-export const comments = () => desktop.world.comments.where(({ task_id }) => task_id === task().id).map(({ body }) => body);
-export const worktree = () => checkoutAt(join(`${sample.checkout.folder}-worktrees`, KEY), sample.env);
+const task = () => desktop.world.tasks.find(({ title }) => title === TITLE)!;
+const comments = () => desktop.world.comments.where(({ task_id }) => task_id === task().id).map(({ body }) => body);
+const worktree = () => checkoutAt(join(`${sample.checkout.folder}-worktrees`, KEY), sample.env);
 
 const gitSection = () => page.getByTestId('main').getByRole('region', { name: 'Git', exact: true });
 const dialog = () => page.getByRole('dialog');
 const click = (within: Locator, name: string) => within.getByRole('button', { name, exact: true }).click();
 export const showScreen = (name: string) => page.getByRole('navigation').getByRole('button', { name }).first().click();
-export const showTab = (name: string) =>
-  page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).last().click();
+const showTab = (name: string) => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).last().click();
 const agentSaid = (text: string) => model.requests.some(({ answer }) => JSON.stringify(answer).includes(text));
 
 export async function askChatForTask(): Promise<void> {
@@ -82,7 +81,7 @@ export async function letAgentWork(): Promise<void> {
   await (await app.page(sample.url)).getByText(TITLE).waitFor();
 }
 
-export async function seeSessionOnBoard(): Promise<void> {
+async function seeSessionOnBoard(): Promise<void> {
   const answers = model.requests.filter(({ side, prompt }) => !side && prompt.startsWith('Read your full brief')).length;
   const session = () => desktop.world.agentSessions.find(({ task_id }) => task_id === task().id);
   await expect.poll(session, SLOW).toMatchObject({
@@ -137,7 +136,7 @@ export async function handToSelfForQa(): Promise<void> {
 export const handoffRow = () => page.getByRole('listitem').filter({ has: page.locator('[data-list-row]'), hasText: HANDOFF });
 
 /** The QA agent starts from the inbox, drives the preview and files a bug with a picture. */
-export async function letQaAgentTest(): Promise<void> {
+async function letQaAgentTest(): Promise<void> {
   await showScreen('Inbox');
   await handoffRow().hover();
   await click(handoffRow(), 'Row actions');
@@ -161,7 +160,7 @@ export async function merge(): Promise<void> {
   expect(await sample.origin.git('show', 'main:index.html')).toContain(NEW_LINE);
 }
 
-export async function seeMergeInGitSync(): Promise<void> {
+async function seeMergeInGitSync(): Promise<void> {
   await showScreen('Git Sync');
   const rowOf = (branch: string | RegExp) => page.getByRole('row', { name: branch }).first().ariaSnapshot();
   await expect.poll(() => rowOf(BRANCH), SLOW).toContain('Merged');
