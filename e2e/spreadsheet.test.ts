@@ -96,7 +96,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await page.keyboard.type('Feed the cat'); // the next one already
     await page.getByText('Created #9 Water the plants').waitFor();
     await expect.poll(() => title.inputValue()).toBe('Feed the cat');
-    await page.getByRole('button', { name: 'Open', includeHidden: true }).click();
+    await page.getByRole('button', { name: 'Open', exact: true, includeHidden: true }).click();
     await page.getByRole('tab', { name: 'Water the plants', selected: true }).waitFor();
     expect(await dialog.count()).toBe(0);
 

@@ -8,7 +8,9 @@ import { afterAll, expect, test } from 'vitest';
 import { USAGE } from '../dev/agents/model/wire.js';
 import { checkoutAt } from '../dev/github/checkout.js';
 import { openSettings } from '../src/main/settings.js';
+import { AGENT_POLL_MS } from '../src/main/windows/notifications.js';
 import { run } from '../src/system/run.js';
+import { sleep } from '../src/system/signal.js';
 import { until } from './app.js';
 import { app, beforeStart, desktop, model, page, press, withAgents } from './signed-in.js';
 
@@ -65,6 +67,7 @@ test(
     await expect.poll(() => app.asked('zenity'), SLOW).toMatch(/Start Claude Code on ALP-4\?.*Branch: qv\/ALP-4-/s);
     expect(existsSync(join(app.folder, WORKTREE))).toBe(false);
 
+    await sleep(AGENT_POLL_MS); // the app announces nothing that it finds at its first look, and gives no sign of that look
     await app.answer('zenity', 'Start');
     await app.launchAgain(LINK);
     await stored().toMatchObject([{ cli: 'claude_code', task_id: 4, source: 'launch', status: 'needs_attention' }]);

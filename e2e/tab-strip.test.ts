@@ -41,12 +41,12 @@ test('the keyboard goes along with the tab in sight, and comes back to where it 
   await page.keyboard.press('Control+t');
   await page.keyboard.type('agent b');
   await page.keyboard.press('Enter');
-  await expect.poll(focused).toMatch(/^The work of your agents/);
+  await expect.poll(focused).toMatch(/^Workspace board/);
   await tab('Home').click();
   await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
   await page.getByRole('button', { name: 'New tab' }).focus();
   await page.keyboard.press('a');
-  await expect.poll(focused).toMatch(/^The work of your agents/);
+  await expect.poll(focused).toMatch(/^Workspace board/);
   await page.keyboard.press('Control+w');
   await expect.poll(() => search.evaluate(element => element === document.activeElement)).toBe(true);
 });

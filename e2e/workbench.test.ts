@@ -38,10 +38,13 @@ test('tabs, panes, project and theme come back after a restart', async () => {
 });
 
 test('projects that could not be read at the start come when the list is opened', async () => {
-  desktop.fail({ path: '/projects/api/projects/switcher', times: 1 }, { status: 500 });
   const page = await app.page('/index.html');
+  await page.getByRole('button', { name: /^Alpha/ }).waitFor(); // or a late answer would store the project again
+  desktop.fail({ path: '/projects/api/projects/switcher' }, { status: 500 });
   await page.evaluate(() => localStorage.removeItem('qv.workbench'));
   await page.reload();
+  await page.getByRole('button', { name: 'Select a project' }).waitFor();
+  desktop.clearRules();
   await page.getByRole('button', { name: 'Select a project' }).click();
   await page.getByRole('menuitemradio', { name: 'Alpha' }).waitFor();
 });

@@ -14,6 +14,8 @@ import { openFilesOf, processesOf } from './processes.js';
 import type { BenchRow } from './row.js';
 
 const ROUNDS = 100;
+/** The lazy code loads, and the engine compiles what runs often: about 3 MB that are no leak. */
+const WARM_UP_ROUNDS = 30;
 /** Idle connections to the server, and the processes of closed views, end within this time. */
 const SETTLE_MS = 7000;
 
@@ -79,7 +81,7 @@ export async function benchLeaks(): Promise<BenchRow[]> {
       };
     }
 
-    await openAndCloseEach(); // loads the lazy code
+    for (let round = 0; round < WARM_UP_ROUNDS; round++) await openAndCloseEach();
     const first = await measure();
     for (let round = 0; round < ROUNDS; round++) await openAndCloseEach();
     const last = await measure();

@@ -4,7 +4,7 @@ import type { AppWindow, System } from '../../platform/platform.js';
 import type { Settings } from '../settings.js';
 
 const SETTING_KEY = 'notifications';
-const AGENT_POLL_MS = 5000;
+export const AGENT_POLL_MS = 5000;
 const MAX_TITLE_CHARS = 120;
 const MAX_BODY_CHARS = 240;
 
