@@ -83,7 +83,7 @@ export class AppPages {
     return until(address, async () => {
       const pages = this.#connections.flatMap(b => b.contexts()).flatMap(c => c.pages());
       const found = pages.find(p =>
-        address.startsWith('/') ? new URL(p.url()).pathname === address : p.url().startsWith(address),
+        address.startsWith('/') ? URL.canParse(p.url()) && new URL(p.url()).pathname === address : p.url().startsWith(address),
       );
       if (found) return found;
       // Only a new connection sees the views that have come since; pages of the old ones stay usable.

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { startDisplay } from '../dev/display.js';
 import { AppPages, OPEN_TO_PAGES, portFile, until } from '../dev/pages.js';
 import { run } from '../src/system/run.js';
@@ -14,6 +14,12 @@ export { until };
 /** What the app's own pages have thrown and not caught; `no-uncaught.ts` fails the test for it. */
 export const uncaught: string[] = [];
 const noteUncaught = (error: Error) => void uncaught.push(error.stack ?? error.message);
+
+/** For a button that closes its window, which may be gone before the browser has confirmed the click. */
+export const clickAway = (button: Locator): Promise<void> =>
+  button.click().catch((e: Error) => {
+    if (!e.message.includes('has been closed')) throw e;
+  });
 
 export interface TestOptions {
   /** The built program or a package; without it the file that QV_TEST_PACKAGE names, else the app itself. */

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { run } from '../src/system/run.js';
-import { TestApp, until } from './app.js';
+import { clickAway, TestApp, until } from './app.js';
 
 let server: StandIn;
 let app: TestApp;
@@ -27,7 +27,7 @@ const clipboard = async (type = 'UTF8_STRING') =>
 /** A server's page in a window of its own, and how to click in it: its point, and the button of the mouse. */
 async function openServerPage() {
   await app.restart();
-  await (await app.page('/signin.html')).getByRole('button', { name: 'Trouble signing in?' }).click();
+  await clickAway((await app.page('/signin.html')).getByRole('button', { name: 'Trouble signing in?' }));
   const [frame, page] = [await app.page('/server.html'), await app.page(`${server.url}/login`)];
   await focusInside(page);
   const corner = await page.evaluate(() => [screenX, screenY]);

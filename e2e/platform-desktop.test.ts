@@ -6,7 +6,7 @@ import dbus from 'dbus-native';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
-import { until } from './app.js';
+import { clickAway, until } from './app.js';
 import { TestPlatform } from './platform.js';
 
 let app: TestPlatform;
@@ -157,7 +157,7 @@ test('without such programs the app asks in windows of its own', async () => {
   );
   await dialog();
   await page.getByText('No <b>interface</b>.').waitFor();
-  await page.getByRole('button', { name: 'Quit' }).click();
+  await clickAway(page.getByRole('button', { name: 'Quit' }));
   expect(await pressed).toBe(1);
 
   const dismissed = app.run(p => p.dialogs.message({ kind: 'info', message: 'Well?', buttons: ['A', 'B'], cancelId: 0 }));
@@ -169,14 +169,14 @@ test('without such programs the app asks in windows of its own', async () => {
   const files = app.run((p, _, start) => p.dialogs.openFiles({ start }), join(app.folder, 'files'));
   await dialog();
   await page.getByLabel('Contents').selectOption(['one.txt', 'two.txt']);
-  await page.getByRole('button', { name: 'Open' }).click();
+  await clickAway(page.getByRole('button', { name: 'Open' }));
   expect(await files).toEqual(['one.txt', 'two.txt'].map(name => join(app.folder, 'files', name)));
 
   const folder = app.run((p, _, start) => p.dialogs.openFolder({ start }), app.folder);
   await dialog();
   await page.getByRole('option', { name: 'files/' }).dblclick();
   await page.getByRole('option', { name: 'inner/' }).waitFor();
-  await page.getByRole('button', { name: 'Choose' }).click();
+  await clickAway(page.getByRole('button', { name: 'Choose' }));
   expect(await folder).toBe(join(app.folder, 'files'));
 
   const saved = app.run(p => p.dialogs.saveFile({ name: 'report.txt' }));
@@ -184,7 +184,7 @@ test('without such programs the app asks in windows of its own', async () => {
   await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
   await page.keyboard.press('Enter');
   await page.getByRole('option', { name: 'one.txt' }).click();
-  await page.getByRole('button', { name: 'Replace' }).click();
+  await clickAway(page.getByRole('button', { name: 'Replace' }));
   expect(await saved).toBe(join(app.folder, 'files/one.txt'));
 });
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import type { ViewElement } from '../src/contract/view.js';
-import { TestApp, until } from './app.js';
+import { clickAway, TestApp, until } from './app.js';
 import { logIn } from './log-in.js';
 
 let desktop: StandIn;
@@ -93,7 +93,7 @@ test('a server that cannot be reached is tried again', async () => {
   const page = await signIn();
   await page.getByRole('button', { name: 'Change' }).click();
   await page.getByLabel('Server address').fill(gone.url);
-  await page.getByRole('button', { name: 'Trouble signing in?' }).click();
+  await clickAway(page.getByRole('button', { name: 'Trouble signing in?' }));
   const frame = await app.page('/server.html');
   await frame.getByText(`Quorvel couldn't connect to ${new URL(gone.url).host}.`).waitFor();
   await frame.getByText('ERR_CONNECTION_REFUSED').waitFor();
@@ -115,7 +115,7 @@ test('by e-mail and password in the app, then out again', async () => {
   await rm(join(app.folder, 'xdg-open.answer')); // it fails from now on
   await page.keyboard.press('Enter');
   await page.getByText('Your browser could not be opened.').waitFor();
-  await page.getByRole('button', { name: 'Trouble signing in?' }).click();
+  await clickAway(page.getByRole('button', { name: 'Trouble signing in?' }));
   await logIn(app, desktop, 'bo.ray@quorvel.test');
   await (await workbench()).getByText('Bo Ray').first().waitFor();
   await until('the workbench alone', async () => String(await app.windows()) === '/index.html');

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
 import { sleep } from '../src/system/signal.js';
+import { clickAway } from './app.js';
 import * as day from './days-work.js';
 import { logIn } from './log-in.js';
 import { app, button, desktop, findWorkbench, model, openTabs, page, startAppAgain } from './signed-in.js';
@@ -80,7 +81,7 @@ async function endSession(): Promise<void> {
   const signIn = await app.page('/signin.html');
   await signIn.getByText('Your session ended. Please sign in again.').waitFor();
   await expect.poll(workers, SLOW).toEqual([]);
-  await signIn.getByRole('button', { name: 'Trouble signing in?' }).click();
+  await clickAway(signIn.getByRole('button', { name: 'Trouble signing in?' }));
   await logIn(app, desktop, 'ann.lee@quorvel.test');
   await findWorkbench();
 }
