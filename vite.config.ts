@@ -88,7 +88,10 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             { name: 'contract', tags: ['$initial'], test: /src.contract/ }, // the small pages need no more than this
-            { name: 'workbench', tags: ['$initial'], test: /(ui.src|node_modules).*\.m?[jt]sx?$/ },
+            // The browser parses these three side by side.
+            { name: 'react', tags: ['$initial'], test: /node_modules.(react|react-dom|scheduler)[\\/]/ },
+            { name: 'libraries', tags: ['$initial'], test: /node_modules.*\.m?[jt]sx?$/ },
+            { name: 'workbench', tags: ['$initial'], test: /ui.src.*\.m?[jt]sx?$/ },
             { name: 'icons', test: /lucide-react/ },
           ],
         },

@@ -5,7 +5,9 @@ import { AppRoot } from './app/AppRoot.js';
 import { subscribeChatAndActivity } from './app/subscribe-chat-and-activity.js';
 import { applyStoredThemeMode } from './stores/theme-mode.js';
 import { loadStoredTheme } from './stores/theme.js';
+import { refreshProjects } from './stores/use-project.js';
 
+void refreshProjects(); // the server answers while the page renders for the first time
 subscribeChatAndActivity();
 // The first paint has the user's colours.
 applyStoredThemeMode();

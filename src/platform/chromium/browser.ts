@@ -26,6 +26,7 @@ const DISABLED_FEATURES = [
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'AutofillServerCommunication',
+  'SpareRendererForSitePerProcess', // none of our pages can use it: each kind has a storage partition of its own
 ];
 
 /** With these and the features above, the browser calls no host that the user did not name. Nothing listens on port 9. */
@@ -36,6 +37,12 @@ const NO_CALLS_HOME = [
   '--gaia-url=http://127.0.0.1:9',
   '--component-updater=url-source=http://127.0.0.1:9',
 ];
+
+/**
+ * While a debugger listens, as we always do, each new Error needs the line numbers of its script. Without this flag the
+ * browser parses the whole script a second time to find them, and React makes several errors as it loads.
+ */
+const LINE_NUMBERS_AT_ONCE = '--js-flags=--no-enable-lazy-source-positions';
 
 const PERMISSIONS = ['window-management', 'notifications', 'microphone', 'clipboard-read', 'clipboard-write'];
 
@@ -162,6 +169,7 @@ export async function startBrowser({
       `--enable-features=${FEATURES.join()}`,
       `--disable-features=${DISABLED_FEATURES.join()}`,
       ...NO_CALLS_HOME,
+      LINE_NUMBERS_AT_ONCE,
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',

@@ -41,9 +41,6 @@ function useStart() {
   useEffect(() => {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);
-  useEffect(() => {
-    void refreshProjects();
-  }, []);
   return {
     serverOrigin: info?.serverOrigin ?? '',
     platform: info?.platform ?? '',
