@@ -1,8 +1,9 @@
 import { request, text } from './channel.js';
 
+export const ACCOUNT_ID_PATTERN = /^acct-[a-f0-9]{12}$/;
+
 /** A further login of an agent tool, kept in a configuration folder of its own. */
 export interface AgentAccount {
-  /** "acct-" and twelve hex digits. */
   id: string;
   kind: 'claude' | 'codex';
   label: string;

@@ -28,13 +28,13 @@ export const BROWSER_LIMITS = Object.freeze({
 export const PREVIEW_PARTITION = 'qv-preview';
 
 const PREVIEW_PROTOCOLS = ['http:', 'https:'];
-const PREVIEW_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
+const LOCAL_PREVIEW_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 /** The preview shows what runs on this machine, on any port, and nothing else. */
 export function isLocalPreviewUrl(value: string): boolean {
   if (!URL.canParse(value)) return false;
   const { protocol, hostname, username, password } = new URL(value);
-  return PREVIEW_PROTOCOLS.includes(protocol) && PREVIEW_HOSTS.includes(hostname) && !username && !password;
+  return PREVIEW_PROTOCOLS.includes(protocol) && LOCAL_PREVIEW_HOSTS.includes(hostname) && !username && !password;
 }
 
 /** An agent wants to see this address. The tab that opens for it names the request when it registers. */

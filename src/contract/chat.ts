@@ -14,6 +14,8 @@ export type ChatEffort = (typeof CHAT_EFFORTS)[number];
 /** With "ask", each change waits for its card. */
 export type ChatAccess = 'full' | 'ask' | 'read';
 export const CODEX_ASK_MESSAGE = 'Codex cannot ask before changes. Pick Full access or Read only.';
+/** The error of a turn that the user has stopped. */
+export const STOPPED = 'Stopped.';
 
 export const CONTEXT_SOURCES = ['terminal', 'diff', 'file', 'preview'] as const;
 export type ContextSource = (typeof CONTEXT_SOURCES)[number];

@@ -38,10 +38,12 @@ export interface ToolCatalogue {
   workspaces: WorkspaceTool[];
 }
 
+/** A PNG data URL by tool id; "<id>@dark" is the one for dark backgrounds. */
+export type ToolIconMap = Record<string, string>;
+
 export const tools = {
   tools: request('tools:list', flag).as<(force?: boolean) => ToolCatalogue>(),
-  /** Image addresses by tool; "<id>@dark" is the one for dark surroundings. */
-  toolIcons: request('tools:icons').as<() => Record<string, string>>(),
+  toolIcons: request('tools:icons').as<() => ToolIconMap>(),
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
   git: request('git:info', text).as<(cwd: string) => GitSummary>(),
   /** Null when the project has no folder and the user chooses none. */

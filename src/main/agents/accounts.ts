@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import type { AccountLimits, AgentAccount } from '../../contract/accounts.js';
+import { ACCOUNT_ID_PATTERN, type AccountLimits, type AgentAccount } from '../../contract/accounts.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import type { AppWindow, Dialogs } from '../../platform/platform.js';
 import { isFolder } from '../../system/is-folder.js';
@@ -12,7 +12,6 @@ import type { Environment } from './child-env.js';
 const SETTING = 'agentAccounts';
 const MAX_ACCOUNTS = 10;
 const MAX_LABEL_CHARS = 40;
-const ID_PATTERN = /^acct-[a-f0-9]{12}$/;
 
 export const ACCOUNT_LIMITS: AccountLimits = { maxAccounts: MAX_ACCOUNTS, maxLabel: MAX_LABEL_CHARS };
 
@@ -46,7 +45,7 @@ function folderProblem(kind: Kind, dir: string): string | null {
 
 function accountOf(stored: unknown): AgentAccount[] {
   const { id, kind, label, dir } = recordOf(stored);
-  if (!ID_PATTERN.test(textOf(id)) || !isKind(kind) || !isAbsolute(textOf(dir))) return [];
+  if (!ACCOUNT_ID_PATTERN.test(textOf(id)) || !isKind(kind) || !isAbsolute(textOf(dir))) return [];
   return [{ id: textOf(id), kind, label: String(label ?? '').slice(0, MAX_LABEL_CHARS), dir: textOf(dir) }];
 }
 

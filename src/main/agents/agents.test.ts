@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { scriptedTool } from '../../../dev/agents/scripted-tool.js';
 import { newFolder, writeFiles } from '../../../dev/test-folder.js';
@@ -48,6 +48,14 @@ describe('finding tools', () => {
     state.now += 60_000;
     expect(await agents.findAgent('qwen')).toMatchObject({ name: 'Qwen Code', installed: true });
     expect(await found()).toHaveLength(3);
+  });
+
+  test("one that is only on the app's own search path is found, though the profile sets the path anew", async () => {
+    const { agents, tools, home, env } = machineWith('claude');
+    writeFiles(home, { '.profile': 'PATH=/usr/bin:/bin\n' });
+    env.PATH += `:${dirname(tools[0]!.path)}`;
+    expect((await agents.findAgent('claude')).path).toBe(tools[0]!.path);
+    expect((await agents.resolveLaunch('claude')).file).toBe(tools[0]!.path);
   });
 
   test('a name is never run as shell text', async () => {

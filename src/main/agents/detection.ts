@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { basename, isAbsolute } from 'node:path';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
+import { onPath } from '../../system/on-path.js';
 import { run } from '../../system/run.js';
 import { AGENTS, knownShells, knownWorkspaces } from './known-tools.js';
 
@@ -50,10 +51,21 @@ async function resolveCommands(commands: string[], env: NodeJS.ProcessEnv): Prom
 export const resolveCommand = async (command: string, env = process.env): Promise<string | null> =>
   (await resolveCommands([command], env)).get(command) ?? null;
 
+/**
+ * A login shell misses what only an interactive one adds, such as nvm's folder, and Debian's profile also drops the search path
+ * that the app was started with. So what it does not find is looked for there.
+ */
+async function findInstalled(commands: string[], env: NodeJS.ProcessEnv): Promise<Map<string, string | undefined>> {
+  const found = await resolveCommands(commands, env);
+  const missing = commands.filter(command => !isAbsolute(command) && !found.get(command));
+  await Promise.all(missing.map(async name => found.set(name, (await onPath([name], env)) ?? undefined)));
+  return found;
+}
+
 async function detect(env: NodeJS.ProcessEnv): Promise<ToolCatalogue> {
   const [shells, workspaces] = [knownShells(env), knownWorkspaces(env)];
   const commands = [...AGENTS.map(({ bin }) => bin), ...[...shells, ...workspaces].flatMap(({ candidates }) => candidates)];
-  const found = await resolveCommands(commands, env);
+  const found = await findInstalled(commands, env);
   function firstOf(candidates: string[]) {
     const path = candidates.map(candidate => found.get(candidate)).find(Boolean) ?? null;
     return { installed: path !== null, path };
@@ -79,7 +91,7 @@ export function createDetection({ env, now }: { env: NodeJS.ProcessEnv; now: () 
     const known = (await recent())?.agents.find(agent => agent.id === id);
     if (known) return known;
     const { name = id, bin } = AGENTS.find(agent => agent.id === id) ?? {};
-    const path = bin ? await resolveCommand(bin, env) : null;
+    const path = (bin && (await findInstalled([bin], env)).get(bin)) || null;
     return { id, name, installed: path !== null, path };
   }
 

@@ -1,6 +1,7 @@
 // The tools' own icons, read from the user's installs. The app carries none of them; for a missing one the page has its own.
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ToolIconMap } from '../../contract/tools.js';
 import { run as runProgram } from '../../system/run.js';
 
 const LOOKUP_TIMEOUT_MS = 8000;
@@ -92,7 +93,7 @@ export interface IconOptions {
   run?: (...call: Parameters<typeof runProgram>) => Promise<{ out: string }>;
 }
 
-/** The answer gives a PNG data URL by tool id, and under "<id>@dark" one for dark backgrounds. It looks once and never fails. */
+/** The function that it returns looks once and never fails. */
 export function createToolIcons({ env, platform = process.platform, run = runProgram }: IconOptions) {
   /** The "name|value" lines that a program prints, also when it fails half-way. */
   async function pairsFrom(program: string, args: string[]): Promise<Map<string, string>> {
@@ -126,13 +127,13 @@ export function createToolIcons({ env, platform = process.platform, run = runPro
     return apps.length > 0 ? pairsFrom('osascript', ['-l', 'JavaScript', '-e', MAC_ICON_SCRIPT, ...apps]) : new Map();
   }
 
-  async function readIcons(): Promise<Record<string, string>> {
+  async function readIcons(): Promise<ToolIconMap> {
     const images = await (platform === 'win32' ? windowsIcons() : macIcons());
     const repeatsPlainIcon = (id: string) => id.endsWith('@dark') && images.get(id) === images.get(id.replace('@dark', ''));
     const kept = [...images].filter(([id]) => !repeatsPlainIcon(id));
     return Object.fromEntries(kept.map(([id, base64]) => [id, `data:image/png;base64,${base64}`]));
   }
 
-  let icons: Promise<Record<string, string>> | undefined;
+  let icons: Promise<ToolIconMap> | undefined;
   return () => (icons ??= readIcons());
 }

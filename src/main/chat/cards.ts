@@ -32,7 +32,7 @@ export interface CardRequest {
   reply(result: PermissionResult | null): void;
 }
 
-interface Card extends CardRequest {
+interface PromptEntry extends CardRequest {
   turn: ChatTurn;
   listed: PendingPrompt;
   timer: NodeJS.Timeout;
@@ -47,7 +47,7 @@ export type Cards = ReturnType<typeof createCards>;
 
 export function createCards({ notify, now }: { notify: (notice: NotificationInput) => unknown; now: () => number }) {
   /** By prompt id, in the order in which they opened. */
-  const pending = new Map<string, Card>();
+  const pending = new Map<string, PromptEntry>();
   /** The tools of each chat that need no card any more; the chat with the oldest such decision comes first. */
   const alwaysAllowed = new Map<string, Set<string>>();
   let generatedIds = 0;
@@ -55,7 +55,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
   const cardsOf = (turn: ChatTurn) => [...pending.values()].filter(card => card.turn === turn);
   const findByRequest = (turn: ChatTurn, requestId: string) => cardsOf(turn).find(card => card.requestId === requestId);
 
-  function settle(card: Card, result: PermissionResult | null, outcome: PromptOutcome, answer = ''): void {
+  function settle(card: PromptEntry, result: PermissionResult | null, outcome: PromptOutcome, answer = ''): void {
     const { promptId } = card.listed;
     clearTimeout(card.timer);
     pending.delete(promptId);
@@ -71,7 +71,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
     const description = questions?.[0]?.question ?? (request.description || tool).slice(0, MAX_DESCRIPTION_CHARS);
     const target = request.target?.slice(0, MAX_LABEL_CHARS) || null;
     const kind = questions ? 'question' : 'approval';
-    const card: Card = {
+    const card: PromptEntry = {
       ...request,
       turn,
       listed: { chatId, promptId, kind, tool, description, target, at: new Date(now()).toISOString() },
@@ -90,7 +90,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
     if (alwaysAllowed.size > MAX_REMEMBERED_CHATS) alwaysAllowed.delete(alwaysAllowed.keys().next().value!);
   }
 
-  function answerQuestions(card: Card, questions: AskedQuestion[], { decision, answers }: Record<string, unknown>): void {
+  function answerQuestions(card: PromptEntry, questions: AskedQuestion[], { decision, answers }: Record<string, unknown>): void {
     if (decision === 'deny') return settle(card, { behavior: 'deny', message: DECLINED_MESSAGE }, 'denied');
     const pairs = answersTo(questions, answers);
     const updatedInput = { ...card.input, answers: Object.fromEntries(pairs) };
@@ -98,7 +98,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
     settle(card, { behavior: 'allow', updatedInput }, 'answered', said.slice(0, MAX_ANSWER_CHARS));
   }
 
-  function decide(card: Card, decision: unknown): void {
+  function decide(card: PromptEntry, decision: unknown): void {
     if (decision === 'deny') return settle(card, { behavior: 'deny', message: DENIED_MESSAGE }, 'denied');
     if (decision !== 'allow' && decision !== 'always') throw new Error('Choose allow, always or deny.');
     if (decision === 'always') rememberAllowed(card.listed.chatId, card.tool);

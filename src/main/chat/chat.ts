@@ -1,7 +1,7 @@
 // The Home chat's turns: each message starts an agent tool in an empty folder, with the bridge as its MCP server.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { isAcpCli, type ChatEvent, type ChatModelLists, type TurnEvent } from '../../contract/chat.js';
+import { isAcpCli, STOPPED, type ChatEvent, type ChatModelLists, type TurnEvent } from '../../contract/chat.js';
 import type { NotificationInput } from '../../contract/notify.js';
 import { isFolder } from '../../system/is-folder.js';
 import { killTree, spawnTree } from '../../system/process-tree.js';
@@ -22,7 +22,7 @@ import { chatInstructions } from './instructions.js';
 import { acpModels, codexModels } from './models.js';
 import { createFileSearch } from './project-files.js';
 import { readRequest, type TurnRequest } from './request.js';
-import { ChatTurn, STOPPED } from './turn.js';
+import { ChatTurn } from './turn.js';
 
 export interface ChatOptions {
   agents: Pick<Agents, 'findAgent' | 'accountEnv'>;

@@ -1,6 +1,6 @@
 // One run of an agent tool, from its start to the close of its process. Whatever happens, it sends exactly one `done`.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import type { TurnEvent } from '../../contract/chat.js';
+import { STOPPED, type TurnEvent } from '../../contract/chat.js';
 import { parseRecord } from '../../contract/values.js';
 import { readLines } from '../../system/lines.js';
 import { killTree } from '../../system/process-tree.js';
@@ -9,7 +9,6 @@ import type { TurnRequest } from './request.js';
 
 const STDERR_TAIL_CHARS = 2000;
 const MAX_LINE_CHARS = 4 * 1024 * 1024;
-export const STOPPED = 'Stopped.';
 
 export type Emit = (event: TurnEvent) => void;
 export type OutputRecord = Record<string, unknown>;

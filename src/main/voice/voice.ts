@@ -2,8 +2,9 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { VoiceStatus } from '../../contract/voice.js';
+import { onPath } from '../../system/on-path.js';
 import { run } from '../../system/run.js';
-import { cppModel, onPath } from './find-whisper.js';
+import { cppModel } from './cpp-model.js';
 
 const TRANSCRIBE_TIMEOUT_MS = 120_000;
 const OUTPUT_CAP_BYTES = 4 * 1024 * 1024;

@@ -23,12 +23,24 @@ export function useProject(): CurrentProject {
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
 
+let refreshing: Promise<void> | null = null;
+
 /**
  * Reads the lists of both servers. When that fails, the project that is current stays so; one of v4 production gives way
  * when only that server does not answer.
  */
-export const refreshProjects = (): Promise<void> =>
-  loadProjects().then(
-    ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
-    () => {},
-  );
+export function refreshProjects(): Promise<void> {
+  const own = loadProjects()
+    .then(
+      ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
+      () => {},
+    )
+    .finally(() => {
+      if (refreshing === own) refreshing = null;
+    });
+  refreshing = own;
+  return own;
+}
+
+/** At the first start no project is current until the lists have come. Null when there is nothing to wait for. */
+export const firstProjectListing = (): Promise<void> | null => (useWorkbench.getState().project ? null : refreshing);

@@ -1,14 +1,14 @@
 // A turn of an agent that speaks the Agent Client Protocol.
 import { readFile } from 'node:fs/promises';
 import { sentenceOf } from '../../../contract/channel.js';
-import type { AcpCli } from '../../../contract/chat.js';
+import { STOPPED, type AcpCli } from '../../../contract/chat.js';
 import { recordOf, textOf } from '../../../contract/values.js';
 import { killTree } from '../../../system/process-tree.js';
 import type { Settings } from '../../settings.js';
 import type { Driver, TurnPlan } from '../driver.js';
 import { textWithInstructions } from '../instructions.js';
 import { tokenCount } from '../readers.js';
-import { STOPPED, type ChatTurn, type OutputRecord } from '../turn.js';
+import type { ChatTurn, OutputRecord } from '../turn.js';
 import { ACP_AGENTS } from './agents.js';
 import { connect, INVALID_PARAMS, METHOD_NOT_FOUND, type RequestId } from './connection.js';
 import { readTextFile } from './read-file.js';

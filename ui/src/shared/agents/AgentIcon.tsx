@@ -10,6 +10,7 @@ import {
   siX,
   type SimpleIcon,
 } from 'simple-icons';
+import type { ToolIconMap } from '#contract/tools.js';
 import { useAnswer } from '../../api/answer.js';
 import { sharedLoad } from '../../api/shared-load.js';
 import { cx } from '../../kit/cx.js';
@@ -27,7 +28,7 @@ const glyphs: Record<string, SimpleIcon> = {
 };
 
 // The icons of the installed tools are asked for once, when the first one is drawn. Without them the glyphs do as well.
-const images = sharedLoad(() => window.qv.toolIcons().catch((): Record<string, string> => ({})));
+const images = sharedLoad(() => window.qv.toolIcons().catch((): ToolIconMap => ({})));
 
 /** The icon of an agent, a shell or a tool, by any of its names. */
 export function AgentIcon({ id, className }: { id: string; className?: string }) {

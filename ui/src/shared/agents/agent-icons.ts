@@ -32,7 +32,7 @@ interface FallbackIcon {
   className?: string;
 }
 
-const console: FallbackIcon = { icon: SquareChevronRight };
+const commandPrompt: FallbackIcon = { icon: SquareChevronRight };
 const app: FallbackIcon = { icon: AppWindow };
 const agent: FallbackIcon = { icon: AgentBoardIcon };
 const terminal: FallbackIcon = { icon: SquareTerminal };
@@ -40,8 +40,8 @@ const terminal: FallbackIcon = { icon: SquareTerminal };
 /** For ids without an image or a brand glyph. */
 const FALLBACK_ICONS: Record<string, FallbackIcon> = {
   powershell: { ...terminal, className: 'text-info' },
-  cmd: console,
-  wsl: console,
+  cmd: commandPrompt,
+  wsl: commandPrompt,
   shell: terminal,
   bash: terminal,
   zsh: terminal,

@@ -19,8 +19,8 @@ export function timeAgo(time: number | null | undefined, now: number): string {
 
 /** "5m ago", since a time in any form that a date takes. */
 export function formatAgo(time: string | number | Date | null | undefined): string {
-  if (!time) return '-';
-  const age = Math.max(0, Date.now() - new Date(time).getTime());
+  const age = Math.max(0, Date.now() - new Date(time || NaN).getTime());
+  if (Number.isNaN(age)) return '-';
   if (age < MINUTE) return 'just now';
   if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
   return age < DAY ? `${Math.floor(age / HOUR)}h ago` : `${Math.floor(age / DAY)}d ago`;

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatRequest, TurnEvent } from '#contract/chat.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
+import { refreshProjects } from '../use-project.js';
 import { loadChats } from './chat-storage.js';
 import { findChat, flushChats, useHomeChat } from './home-chat.js';
 
@@ -54,6 +55,27 @@ test('a chat resumes its session in its own project, until another agent is chos
     ['claude', 'session-1', 'Alpha'],
     ['codex', undefined, 'Alpha'],
   ]);
+});
+
+test('a chat that is started before the projects are listed waits for its project, and can be stopped meanwhile', async () => {
+  const all = [{ uniqId: 'p-alpha', name: 'Alpha' }];
+  fakeQv({
+    'api:request': async () => ({ ok: true, status: 200, data: { all } }),
+    'chat:send': request => {
+      sent.push(request);
+      return { ok: true };
+    },
+  });
+  const listing = refreshProjects();
+  store().send('stopped', null);
+  store().stop();
+  expect(active()).toMatchObject({ running: false, messages: [{}, { error: 'Stopped.' }] });
+  store().newChat();
+  store().send('early', null);
+  expect(active().running).toBe(true);
+  await listing;
+  await expect.poll(() => sent.map(({ text, project }) => [text, project])).toEqual([['early', all[0]]]);
+  expect(active().projectName).toBe('Alpha');
 });
 
 test('a refused turn ends with its reason', async () => {

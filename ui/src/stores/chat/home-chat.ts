@@ -1,19 +1,22 @@
 // The Home chat: every thread, the choices for the next message, and the turns that run.
 import { create } from 'zustand';
-import type {
-  AgentCommand,
-  ChatAccess,
-  ChatCli,
-  ChatContext,
-  ChatEvent,
-  ChatImage,
-  ChatModel,
-  PromptAnswer,
+import {
+  STOPPED,
+  type AgentCommand,
+  type ChatAccess,
+  type ChatCli,
+  type ChatContext,
+  type ChatEvent,
+  type ChatImage,
+  type ChatModel,
+  type ChatRequest,
+  type PromptAnswer,
 } from '#contract/chat.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 import { useAgentAccounts } from '../agent-accounts.js';
 import { HOME_TAB } from '../tabs.js';
+import { firstProjectListing } from '../use-project.js';
 import { useWorkbench } from '../workbench.js';
 import { applyChatEvent } from './apply-event.js';
 import { createChatSaver, loadChatPrefs, loadChats, saveChatPrefs } from './chat-storage.js';
@@ -95,6 +98,9 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
   const chatOf = (chatId: string | null) => findChat(get(), chatId);
   const reportFailure = (error: unknown) => void toast.error(sentenceOf(error));
 
+  /** The first messages that wait for the projects, by their chats. The main process knows nothing of them yet. */
+  const heldBack = new Map<string, ChatRequest>();
+
   function choose(prefs: Partial<ChatPrefs>) {
     set(prefs);
     saveChatPrefs(get());
@@ -116,6 +122,25 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
     return null;
   }
 
+  const failTurn = (chatId: string, error: string) => get().apply({ chatId, type: 'done', ok: false, error });
+
+  function sendRequest(request: ChatRequest) {
+    window.qv.chat.send(request).catch((error: unknown) => failTurn(request.chatId, sentenceOf(error)));
+  }
+
+  /** A chat that is started before the projects are listed belongs to the one that then becomes current. */
+  async function sendAfter(listing: Promise<void>, request: ChatRequest) {
+    const { chatId } = request;
+    heldBack.set(chatId, request);
+    await listing;
+    const current = useWorkbench.getState().project;
+    const project = current && { uniqId: current.uniqId, name: current.name };
+    if (project) change(chatId, () => ({ projectUniqId: project.uniqId, projectName: project.name }));
+    if (heldBack.get(chatId) !== request) return;
+    heldBack.delete(chatId);
+    sendRequest({ ...request, project });
+  }
+
   /** Answers the id of the chat, which is new when none was given. */
   function runChatTurn(existing: HomeChat | undefined, input: TurnInput, overrides: Overrides = {}) {
     if (existing?.running) return existing.id;
@@ -123,9 +148,9 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
     const { cli = prefs.cli, model = prefs.model, effort = prefs.effort, access = prefs.access } = overrides;
     const { chat, request } = startTurn(existing, input, { cli, model, effort, access, account: accountOf(cli, prefs.accounts) });
     putFirst(chat);
-    window.qv.chat.send(request).catch((error: unknown) => {
-      get().apply({ chatId: chat.id, type: 'done', ok: false, error: sentenceOf(error) });
-    });
+    const listing = request.project ? null : firstProjectListing();
+    if (listing) void sendAfter(listing, request);
+    else sendRequest(request);
     return chat.id;
   }
 
@@ -184,7 +209,10 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
       change(chat.id, ({ queue }) => ({ queuePaused: queue.length > 0 }));
       get().stopChat(chat.id);
     },
-    stopChat: chatId => void window.qv.chat.stop(chatId).catch(reportFailure),
+    stopChat(chatId) {
+      if (heldBack.delete(chatId)) failTurn(chatId, STOPPED);
+      else window.qv.chat.stop(chatId).catch(reportFailure);
+    },
 
     async answerPrompt(chatId, promptId, answer) {
       try {

@@ -1,4 +1,5 @@
 // The chats and choices of earlier runs. Whatever has the wrong form is dropped, and nothing else with it.
+import { ACCOUNT_ID_PATTERN } from '#contract/accounts.js';
 import { CHAT_EFFORTS, CONTEXT_SOURCES, isChatCli, type ChatAccess, type ChatContext, type ChatUsage } from '#contract/chat.js';
 import { isRecord, listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import { settled } from './apply-event.js';
@@ -11,7 +12,6 @@ import {
   type QueuedMessage,
 } from './records.js';
 
-const ACCOUNT_ID_PATTERN = /^acct-[a-f0-9]{12}$/;
 const EFFORTS = ['', ...CHAT_EFFORTS] as const;
 const ACCESS_MODES: readonly ChatAccess[] = ['full', 'read', 'ask'];
 const DEFAULT_CHAT_PREFS: ChatPrefs = { cli: 'claude', model: '', effort: '', access: 'full', accounts: {} };
