@@ -95,6 +95,10 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
   await choose('Agent that picks up work', 'Night shift');
   await button('Remove Night shift').click();
   await button('Edit Night shift').waitFor({ state: 'detached' });
+  await show('General');
+  await show('Agents');
+  await button('Add agent').click({ trial: true }); // the profiles have loaded
+  expect(await page.getByRole('combobox', { name: 'Agent that picks up work' }).innerText()).toBe("The task's agent");
 });
 
 test("an agent's report shows on return, and the prompt keeps its placeholder", async () => {

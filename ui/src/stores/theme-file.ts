@@ -1,12 +1,10 @@
+import { isRecord } from '#contract/values.js';
 import { THEME_COLORS, THEME_RADIUS_MAX, normalizeHex, type CustomTheme, type ThemeColors } from './theme-colors.js';
 
 const KEYS = ['version', 'light', 'dark', 'radius'];
 const NAMES = THEME_COLORS.map(({ name }) => name as string);
 
 class Refusal extends Error {}
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function colorsOf(palette: 'light' | 'dark', value: unknown): ThemeColors {
   if (!isRecord(value ?? {})) throw new Refusal(`"${palette}" must be an object of colours.`);

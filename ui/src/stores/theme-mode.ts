@@ -1,5 +1,6 @@
 // Light, dark, or as the computer has it.
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
+import { create } from 'zustand';
 import { THEME_SOURCES, type ThemeSource } from '#contract/shell.js';
 import { readStored, writeStored } from './local-storage.js';
 import { matchWindowButtons } from './window-buttons.js';
@@ -23,29 +24,30 @@ export function applyStoredThemeMode(): void {
   applyDark(mode === 'dark' || (mode === 'system' && matchMedia('(prefers-color-scheme: dark)').matches));
 }
 
-/**
- * Each component that uses it has the mode as it was when it mounted, or as it set it. The root uses it too, so that
- * the page follows the computer while no theme control is in sight.
- */
+/** One for the whole page: the palette and the account menu change it while Settings shows it. */
+const useMode = create(() => ({ theme: storedMode() }));
+
+function setTheme(theme: ThemeSource): void {
+  writeStored(MODE_KEY, theme);
+  useMode.setState({ theme });
+}
+
+/** The root uses it too, so that the page follows the computer while no theme control is in sight. */
 export function useThemeMode() {
-  const [chosen, choose] = useState(() => ({ theme: storedMode() }));
+  const { theme } = useMode();
   useEffect(() => {
     let late = false;
-    window.qv.setTheme(chosen.theme).then(
+    window.qv.setTheme(theme).then(
       ({ dark }) => late || applyDark(dark),
       () => {}, // the page keeps the mode it was painted in
     );
-    const stop = window.qv.onThemeChanged(({ dark }) => storedMode() === 'system' && applyDark(dark));
+    const stop = window.qv.onThemeChanged(({ dark }) => theme === 'system' && applyDark(dark));
     return () => {
       late = true;
       stop();
     };
-  }, [chosen]); // again for the same mode too: another component may have set another one meanwhile
-  const setTheme = useCallback((mode: ThemeSource) => {
-    writeStored(MODE_KEY, mode);
-    choose({ theme: mode });
-  }, []);
-  return { theme: chosen.theme, setTheme };
+  }, [theme]);
+  return { theme, setTheme };
 }
 
 function onRootClassChange(changed: () => void): () => void {

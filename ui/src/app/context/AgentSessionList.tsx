@@ -21,7 +21,7 @@ export function formatSessionTokens(count: number): string {
 const timeOfDay = (time: string | null) =>
   time ? new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }) : '-';
 
-function AgentSession({ session }: { session: BoardSession }) {
+function AgentSessionCard({ session }: { session: BoardSession }) {
   const { cli, provider, status, model, started_at, active_seconds, tokens_input, tokens_output } = session;
   const cost = Number(session.cost_usd);
   const facts = [
@@ -61,7 +61,7 @@ export const AgentSessionList = ({ sessions }: { sessions: readonly BoardSession
   ) : (
     <ul className="flex flex-col gap-3">
       {sessions.map(session => (
-        <AgentSession key={session.id} session={session} />
+        <AgentSessionCard key={session.id} session={session} />
       ))}
     </ul>
   );

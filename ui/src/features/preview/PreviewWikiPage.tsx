@@ -1,10 +1,10 @@
-import { BookOpen, ExternalLink, RotateCw } from 'lucide-react';
+import { BookOpen, ExternalLink } from 'lucide-react';
 import { useAnswer } from '../../api/answer.js';
 import { ApiError } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { wikiDoc } from '../../api/wiki.js';
 import { Button } from '../../kit/button.js';
-import { IconButton } from '../../kit/icon-button.js';
+import { RefreshButton } from '../../kit/refresh-button.js';
 import { ViewState } from '../../kit/view-state.js';
 import { PaneHeader, View, ViewBody } from '../../kit/view.js';
 import { openWikiInWeb, openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
@@ -31,7 +31,7 @@ export function PreviewWikiPage({ docId, name, source }: { docId: number; name: 
         title={title}
         actions={
           <>
-            <IconButton label="Reload page" icon={<RotateCw />} busy={answer.loading} onClick={answer.reload} />
+            <RefreshButton size="md" label="Reload" name="Reload page" loading={answer.loading} onRefresh={answer.reload} />
             <Button kind="quiet" onClick={openPage}>
               Open page
             </Button>

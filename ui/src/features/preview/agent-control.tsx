@@ -2,10 +2,9 @@
 import { useEffect, useState } from 'react';
 import { Bot, BotOff } from 'lucide-react';
 import { BROWSER_LIMITS } from '#contract/browser.js';
-import { sentenceOf } from '../../api/sentence.js';
 import { Button } from '../../kit/button.js';
 import { Callout } from '../../kit/callout.js';
-import { toast } from '../../kit/toaster.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 
 const ACTIVITY_BANNER_MS = 8000;
 const WHAT_AGENTS_CAN_DO = `Agents can open localhost pages here, read them, click, and type up to ${BROWSER_LIMITS.typeChars} characters per call.`;
@@ -41,14 +40,11 @@ export function useAgentControl(tabId: string, agentRequestId: string | undefine
     );
   }
 
-  async function stop(on: boolean): Promise<void> {
-    try {
+  const stop = (on: boolean) =>
+    saveWithToast(async () => {
       setStopped((await window.qv.browserAgent.setStopped(tabId, on)).stopped);
       setSummary(null);
-    } catch (error) {
-      toast.error(sentenceOf(error));
-    }
-  }
+    });
 
   return { stopped, summary, register, stop };
 }

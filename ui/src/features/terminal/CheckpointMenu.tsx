@@ -3,12 +3,12 @@ import { useEffect, useState } from 'react';
 import { History, Save } from 'lucide-react';
 import type { Checkpoint } from '#contract/checkpoints.js';
 import { useAnswer } from '../../api/answer.js';
-import { sentenceOf } from '../../api/sentence.js';
 import { useTools } from '../../api/tools.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Menu } from '../../kit/menu.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { checkpointTime } from './checkpoint-texts.js';
 import { RevertCheckpointDialog } from './RevertCheckpointDialog.js';
 import type { TerminalTask } from './terminal-task.js';
@@ -46,13 +46,9 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
   }
 
   async function save(): Promise<void> {
-    try {
-      const { n } = await window.qv.checkpoints.create(scope, cwd, MANUAL_CHECKPOINT_LABEL);
-      toast.success(`Checkpoint ${n} saved.`);
-      reload();
-    } catch (e) {
-      toast.error(sentenceOf(e));
-    }
+    const { n } = await window.qv.checkpoints.create(scope, cwd, MANUAL_CHECKPOINT_LABEL);
+    toast.success(`Checkpoint ${n} saved.`);
+    reload();
   }
 
   function entries() {
@@ -87,7 +83,7 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
           <IconButton label="Checkpoints" tooltip="Checkpoints: save or revert the folder's files" size="sm" icon={<History />} />
         </Menu.Trigger>
         <Menu.Content align="end" className="w-80">
-          <Menu.Item icon={<Save />} disabled={error !== undefined} onSelect={() => void save()}>
+          <Menu.Item icon={<Save />} disabled={error !== undefined} onSelect={() => void saveWithToast(save)}>
             Save checkpoint
           </Menu.Item>
           <Menu.Separator />

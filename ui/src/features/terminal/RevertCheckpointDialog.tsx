@@ -2,13 +2,13 @@
 import { useMemo, useState } from 'react';
 import type { Checkpoint, CheckpointChanges, RevertResult } from '#contract/checkpoints.js';
 import { useAnswer } from '../../api/answer.js';
-import { sentenceOf } from '../../api/sentence.js';
 import { addTaskComment } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
+import { useSaving } from '../../shared/fields/use-saving.js';
 import { ChangedFilesDiff } from '../git/index.js';
 import { checkpointTime, revertNote } from './checkpoint-texts.js';
 import type { TerminalTask } from './terminal-task.js';
@@ -41,13 +41,8 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
   const { n, label, at } = checkpoint;
   const { value: changes, error, loading, reload } = useAnswer(() => window.qv.checkpoints.diff(scope, cwd, n), [scope, cwd, n]);
   const [result, setResult] = useState<RevertResult>();
-  const [busy, setBusy] = useState(false);
+  const [busy, save] = useSaving();
 
-  async function whileBusy(work: () => Promise<void>): Promise<void> {
-    setBusy(true);
-    await work().catch((e: unknown) => toast.error(sentenceOf(e)));
-    setBusy(false);
-  }
   async function revert(): Promise<void> {
     const reverted = await window.qv.checkpoints.revert(scope, cwd, n);
     setResult(reverted);
@@ -63,7 +58,7 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
   const footer = result ? (
     <>
       {task && changes && (
-        <Button busy={busy} onClick={() => void whileBusy(() => addNote(task, revertNote(checkpoint, result, changes.files)))}>
+        <Button busy={busy} onClick={() => void save(() => addNote(task, revertNote(checkpoint, result, changes.files)))}>
           Add note to {task.key}
         </Button>
       )}
@@ -74,7 +69,7 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
   ) : (
     <>
       <Button onClick={onClose}>Cancel</Button>
-      <Button kind="danger" busy={busy} disabled={!changes?.files.length} onClick={() => void whileBusy(revert)}>
+      <Button kind="danger" busy={busy} disabled={!changes?.files.length} onClick={() => void save(revert)}>
         Revert files
       </Button>
     </>

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { projectSource, type Source } from '../../api/source.js';
 import { fetchTaskDetail, taskKeyOf } from '../../api/tasks.js';
@@ -20,6 +21,8 @@ async function loadTerminalTask(taskId: number, source: Source): Promise<Termina
 export function useTerminalTask(taskId: number | undefined, projectKey: string | undefined) {
   const projects = useWorkbench(state => state.projects);
   const source = projectKey ? projectSource(projectKey) : undefined;
-  const { value: task } = useAnswer(taskId && source ? () => loadTerminalTask(taskId, source) : null, [taskId, source, projects]);
+  const { value: task, reload } = useAnswer(taskId && source ? () => loadTerminalTask(taskId, source) : null, [taskId, source]);
+  // The clean-up reloads on each new list of projects. The task stays meanwhile, and with it an open Hand off dialog.
+  useEffect(() => reload, [projects, reload]);
   return { task, source };
 }

@@ -8,6 +8,7 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal } from '@xterm/xterm';
 import { IS_MAC } from '../../shared/shortcuts/platform-keys.js';
+import { openExternal } from '../../shared/tabs/open-external.js';
 import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
 
 /** The first is bundled. Unlike the page's own code font it has frames and blocks, and they join without gaps. */
@@ -23,7 +24,7 @@ await document.fonts.load(`${FONT_SIZE}px ${FONT_FAMILY}`, FONT_SAMPLE).catch(()
 
 /** A plain click selects text or goes to the program. */
 function openLink(event: MouseEvent, url: string): void {
-  if (IS_MAC ? event.metaKey : event.ctrlKey) void window.qv.openExternal(url);
+  if (IS_MAC ? event.metaKey : event.ctrlKey) void openExternal(url);
 }
 
 export interface Widget {

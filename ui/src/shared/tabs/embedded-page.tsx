@@ -2,12 +2,12 @@
 import { useEffect, useEffectEvent, useRef, useState, type ComponentProps } from 'react';
 import { ArrowLeft, ArrowRight, ExternalLink, RotateCw, Unplug } from 'lucide-react';
 import type { ViewElement, ViewEvents } from '#contract/view.js';
-import { sentenceOf } from '../../api/sentence.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
+import { openExternal } from './open-external.js';
 
 declare module 'react' {
   namespace JSX {
@@ -82,11 +82,7 @@ export const HistoryButtons = ({ page: { ready, act } }: { page: EmbeddedPage })
 );
 
 export const OpenInBrowserButton = ({ url }: { url: string }) => (
-  <IconButton
-    label="Open in browser"
-    icon={<ExternalLink />}
-    onClick={() => void window.qv.openExternal(url).catch((error: unknown) => toast.error(sentenceOf(error)))}
-  />
+  <IconButton label="Open in browser" icon={<ExternalLink />} onClick={() => void openExternal(url)} />
 );
 
 export interface EmbeddedPageViewProps extends ComponentProps<'div'> {

@@ -1,7 +1,7 @@
 // Agent sessions of this computer that wait for the user or have ended.
 import type { SessionStatus, WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
-import { isLiveStatus, runResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
+import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
 import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
@@ -34,7 +34,7 @@ export function feedAgentSession(
   const task = found && inboxTaskRef(found);
   const tool = cliLabel(toolIdForCli(cli));
   const toolAndPlace = [tool, session.branch || session.repo].filter(Boolean).join(' on ');
-  const resume = runResumeTarget(session);
+  const resume = liveResumeTarget(session);
   upsert(
     {
       id: `agent-${uuid}`,
@@ -44,7 +44,7 @@ export function feedAgentSession(
       at,
       attention: status !== 'done',
       ...(task && { task }),
-      ...(resume && { resume: { ...resume, fork: isLiveStatus(status) } }),
+      ...(resume && { resume }),
     },
     { renotify: previous !== undefined && previous !== status },
   );

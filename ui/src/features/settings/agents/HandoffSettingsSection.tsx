@@ -16,6 +16,8 @@ const TASKS_AGENT = 'task';
 export function HandoffSettingsSection() {
   const { pickup, profileId, watchMerges, deployInstructions, set } = useHandoffSettings();
   const agents = useAgentProfiles().filter(profile => profile.cli);
+  // The chosen agent may have been removed since, and then the task's own picks up the work.
+  const chosenAgent = agents.find(({ id }) => id === profileId);
   return (
     <SettingsSection
       title="Handoffs"
@@ -41,7 +43,7 @@ export function HandoffSettingsSection() {
           className="w-40"
           aria-label="Agent that picks up work"
           options={[{ value: TASKS_AGENT, label: "The task's agent" }, ...agents.map(agentOption)]}
-          value={String(profileId ?? TASKS_AGENT)}
+          value={String(chosenAgent?.id ?? TASKS_AGENT)}
           onChange={chosen => set({ profileId: chosen === TASKS_AGENT ? null : Number(chosen) })}
         />
       </SettingsRow>

@@ -1,4 +1,5 @@
 import { wikiAttachmentPath } from '../../../api/wiki.js';
+import { base64ToBytes } from '../../../shared/tabs/preview-kinds.js';
 import { element, type WikiRenderContext } from './render-context.js';
 
 const ATTACHMENT_IMAGE_SRC = /^(?:https?:\/\/[^/]+)?(?:\/wiki)?\/docs\/attachments\/file\/(\d+)$/;
@@ -11,8 +12,7 @@ async function loadAttachment(image: HTMLImageElement, id: number, { source, can
   try {
     const { base64, mime } = await window.qv.previewTaskFile(wikiAttachmentPath({ id }), source);
     if (cancelled()) return;
-    const bytes = Uint8Array.from(atob(base64), character => character.charCodeAt(0));
-    const url = URL.createObjectURL(new Blob([bytes], { type: mime || 'image/png' }));
+    const url = URL.createObjectURL(new Blob([base64ToBytes(base64)], { type: mime || 'image/png' }));
     objectUrls.push(url);
     image.src = url;
   } catch {
