@@ -1,14 +1,12 @@
 // Real agent tools started on a task: the brief, the worktree, the session in the task's AI work, and handoffs.
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
-import { openSettings } from '../src/main/settings.js';
-import { app, beforeStart, button, choose, desktop, model, openTabs, openTask, page, v4, withAgents } from './signed-in.js';
+import { withShop } from './shop.js';
+import { app, button, choose, desktop, model, openTabs, openTask, page, v4, withAgents } from './signed-in.js';
 import { approveUntil, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 480_000 };
-const shop = () => checkoutAt(join(app.folder, 'shop'));
 const aiWork = () => page.getByRole('region', { name: 'AI work' });
 const showTask = () => page.getByRole('tab', { name: 'Fix login' }).click();
 
@@ -21,13 +19,7 @@ async function newestBrief(): Promise<string> {
 const approveUntilSaid = (text: string) => approveUntil(async () => (await screenOf()).includes(text));
 
 withAgents(['claude', 'codex'], { trusted: ['shop'] });
-beforeStart(async env => {
-  Object.assign(env, PLAIN_GIT);
-  await mkdir(shop().folder);
-  shop().git('init', '--quiet', '--initial-branch=main');
-  shop().commit('Start', { 'cart.txt': 'one\n' });
-  openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { 'p-alpha': shop().folder }, agentTracking: true });
-});
+withShop();
 
 // One test, since the stand-in forgets the device's token between tests.
 test('an agent works on a task from its brief, a second one is spun off, and the first hands the task on', SLOW, async () => {

@@ -1,20 +1,15 @@
 // Signing in and out as a user goes through it, in the running app.
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
+import { beforeEach, expect, test } from 'vitest';
+import { desktop, v4 } from '../dev/server/both-servers.js';
+import { startStandIn } from '../dev/server/stand-in.js';
 import type { ViewElement } from '../src/contract/view.js';
 import { clickAway, TestApp, until } from './app.js';
 import { logIn } from './log-in.js';
 
-let desktop: StandIn;
-let v4: StandIn;
 let app: TestApp;
 
-beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-});
-afterAll(() => Promise.all([desktop.close(), v4.close()]));
 beforeEach(async () => {
   app = await TestApp.start({ env: { DEFAULT_SERVER_URL: desktop.url, LIVE_SERVER_URL: v4.url } });
   return () => app.stop();

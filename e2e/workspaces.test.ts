@@ -1,18 +1,14 @@
 // The workspace board with a real agent: its session is found, resumed and forked, and its card is moved.
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { writeTranscript } from '../dev/agents/transcripts.js';
-import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
-import { openSettings } from '../src/main/settings.js';
-import { app, beforeStart, button, desktop, hasFocus, model, openTask, page, press, withAgents } from './signed-in.js';
+import { shop, withShop } from './shop.js';
+import { app, button, desktop, hasFocus, model, openTask, page, press, withAgents } from './signed-in.js';
 import { enter, panes, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 300_000 };
 const PATIENT = { timeout: 90_000 };
 const FORK_NOTE = 'Still running elsewhere, so this continues it as a new session.';
-const shop = () => checkoutAt(join(app.folder, 'shop'));
 const region = (name: string) => page.getByRole('region', { name, exact: true });
 const card = (name: string, within: Locator = page.locator('body')) => within.getByRole('article', { name, exact: true });
 
@@ -27,13 +23,7 @@ async function drag(from: Locator, to: Locator, meanwhile?: () => Promise<void>)
 }
 
 withAgents(['claude'], { trusted: ['shop'] });
-beforeStart(async env => {
-  Object.assign(env, PLAIN_GIT);
-  await mkdir(shop().folder);
-  shop().git('init', '--quiet', '--initial-branch=main');
-  shop().commit('Start', { 'cart.txt': 'one\n' });
-  openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { 'p-alpha': shop().folder }, agentTracking: true });
-});
+withShop();
 
 test('a session stands in its workspace, is resumed at rest, and is forked while it works', SLOW, async () => {
   model.on('Read your full brief', { say: 'The login is mended.' });

@@ -5,12 +5,10 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { Qv } from '../../src/contract/channels.js';
 import { scriptedTool, type ScriptedTool, type ToolStep } from '../agents/scripted-tool.js';
-import { AppPages } from '../pages.js';
 import { startStandIn } from '../server/stand-in.js';
-import { prepareSignedIn } from '../sessions.js';
-import { cleanEnvironment, startApp } from '../start-app.js';
 import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
+import { withSignedInPage } from './signed-in-page.js';
 
 const CHATS_KEY = 'qv.home.chats';
 const CHATS = 50;
@@ -155,23 +153,16 @@ async function timeLongReply(page: Page, tool: ScriptedTool): Promise<BenchRow> 
 
 export async function benchHome(): Promise<BenchRow[]> {
   const home = await mkdtemp(join(tmpdir(), 'quorvel-bench-'));
-  const dataDir = join(home, 'data');
   const server = await startStandIn({ kind: 'desktop', sample: true });
-  await prepareSignedIn(dataDir, server.url);
   const tool = scriptedTool(home, 'claude');
-  const app = startApp(dataDir, cleanEnvironment(home));
-  const ended = new Promise(resolve => app.once('exit', resolve));
+  const measure = async (page: Page) => [
+    ...(await timeOpening(page)),
+    ...(await timeManyStreams(page, tool)),
+    await timeLongReply(page, tool),
+  ];
   try {
-    const pages = await AppPages.connect(dataDir, app);
-    const page = await pages.page('/index.html');
-    await page.getByRole('button', { name: /^Alpha/ }).waitFor();
-    const rows = [...(await timeOpening(page)), ...(await timeManyStreams(page, tool)), await timeLongReply(page, tool)];
-    await pages.close();
-    return rows;
+    return await withSignedInPage(server, measure, { HOME: home });
   } finally {
-    app.kill();
-    await ended;
-    await server.close();
     await rm(home, { recursive: true, force: true });
   }
 }

@@ -29,6 +29,8 @@ export interface CurrentBranchState {
   aheadOfDefault: number | null;
   behindDefault: number | null;
   tree: WorkingTreeCounts;
+  /** Why git could not read the working tree, whose counts are then 0 and say nothing. */
+  treeError: string | null;
 }
 
 export interface OverviewPullRequest extends PullRequestView {

@@ -52,7 +52,8 @@ export type GitSummary =
       /** Against the upstream; null without one. */
       ahead: number | null;
       behind: number | null;
-      changedCount: number;
+      /** Null when git could not read the working tree. */
+      changedCount: number | null;
       /** The first entries, as `git status --porcelain` prints them. */
       files: { status: string; path: string }[];
       lastCommit: LastCommit | null;

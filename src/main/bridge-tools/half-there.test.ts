@@ -1,22 +1,15 @@
 // The tools against servers that answer late, wrongly or with nothing, and agents that call at the same time.
 import { rm } from 'node:fs/promises';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connectAgent, openBridge, type Agent } from '../../../dev/bridge.js';
 import type { Failure } from '../../../dev/server/core/rules.js';
-import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
+import { desktop, v4 } from '../../../dev/server/both-servers.js';
+import type { StandIn } from '../../../dev/server/stand-in.js';
 
-let desktop: StandIn;
-let v4: StandIn;
 let agent: Agent;
 let userData: string;
 
-beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-});
-afterAll(() => Promise.all([desktop.close(), v4.close()]));
 beforeEach(async () => {
-  desktop.reset();
-  v4.reset();
   const opened = await openBridge(desktop.url, v4.url);
   userData = opened.userData;
   await opened.bridge.startBridge();

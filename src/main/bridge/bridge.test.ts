@@ -1,20 +1,16 @@
 import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { connectAgent, openBridge, type LocalBridge } from '../../../dev/bridge.js';
-import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
+import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import type { BridgeInfo } from './info.js';
 
-let desktop: StandIn;
-let v4: StandIn;
 let local: LocalBridge;
 let info: BridgeInfo;
 let port: number;
 
 beforeAll(async () => {
-  desktop = await startStandIn({ kind: 'desktop' });
-  v4 = await startStandIn({ kind: 'v4' });
   local = await openBridge(desktop.url, v4.url);
   // Files of an earlier run, which anybody could read.
   mkdirSync(join(local.userData, 'mcp'));
@@ -26,15 +22,7 @@ beforeAll(async () => {
   ({ port } = await local.bridge.startBridge());
   info = local.bridge.bridgeInfo()!;
 });
-afterAll(async () => {
-  await desktop.close();
-  await v4.close();
-  rmSync(local.userData, { recursive: true });
-});
-beforeEach(() => {
-  desktop.reset();
-  v4.reset();
-});
+afterAll(() => rmSync(local.userData, { recursive: true }));
 
 interface Sent {
   method?: string;

@@ -20,5 +20,5 @@ export async function gitInfo(cwd: string): Promise<GitSummary> {
     lastCommit(cwd, 'HEAD', GIT_TIMEOUT_MS),
   ]);
   const files = (lines ?? []).slice(0, MAX_FILES).map(line => ({ status: line.slice(0, 2).trim(), path: line.slice(3) }));
-  return { repo: true, root: top.stdout, branch, ...counts, changedCount: lines?.length ?? 0, files, lastCommit: commit };
+  return { repo: true, root: top.stdout, branch, ...counts, changedCount: lines?.length ?? null, files, lastCommit: commit };
 }

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { openSessions, signIn } from '../../../dev/sessions.js';
-import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
+import { desktop, v4 } from '../../../dev/server/both-servers.js';
+import type { StandIn } from '../../../dev/server/stand-in.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import { createApiBridge } from './api-bridge.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
@@ -9,21 +10,13 @@ import { createDataSource, type DataSource } from './data-source.js';
 import { openSettings, type Settings } from '../settings.js';
 
 const NOT_CONNECTED = { ok: false, status: 0, error: 'v4 production is not connected. Connect it in Settings.' };
-let desktop: StandIn;
-let v4: StandIn;
 let sessions: Awaited<ReturnType<typeof openSessions>>;
 let settings: Settings;
 let data: DataSource;
 let now = 0;
 const ended: string[] = [];
 
-beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
-});
-afterAll(() => Promise.all([desktop.close(), v4.close()]));
 beforeEach(async () => {
-  desktop.reset();
-  v4.reset();
   ended.length = 0;
   const folder = newFolder();
   sessions = await openSessions(folder);

@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startStandIn, type StandIn } from '../../../dev/server/stand-in.js';
+import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import { openSessions, signIn } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import { attachmentProblem, type TaskFileUpload } from '../../contract/data.js';
@@ -17,8 +17,6 @@ const WIKI_FILE = '/wiki/docs/attachments/file/7';
 const LIMITS_PATH = '/scrum/api/tasks/attachment-limits';
 const ELSEWHERE = 'This file is served from an address that cannot be previewed. Download it instead.';
 
-let desktop: StandIn;
-let v4: StandIn;
 /** A host that serves a file to anybody over plain http. */
 let storage: Server;
 let sessions: Awaited<ReturnType<typeof openSessions>>;
@@ -29,14 +27,12 @@ let ended: string[];
 let downloaded: string[];
 
 beforeAll(async () => {
-  [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop' }), startStandIn({ kind: 'v4' })]);
   storage = createServer((_, response) => response.end('kept elsewhere'));
   await new Promise<void>(done => storage.listen(0, '127.0.0.1', done));
 });
-afterAll(() => Promise.all([desktop.close(), v4.close(), storage.close()]));
+afterAll(() => void storage.close());
 
 beforeEach(async () => {
-  for (const server of [desktop, v4]) server.reset();
   [ended, downloaded, serverOrigin] = [[], [], desktop.url];
   const folder = newFolder();
   sessions = await openSessions(folder);

@@ -15,7 +15,7 @@ async function diffText({ top, pathspec }: Target, from: string, to: string): Pr
 }
 
 /** From a checkpoint's tree to the folder as it is now. */
-export async function changesSince(target: Target, tree: string): Promise<CheckpointChanges> {
+export async function checkpointDiff(target: Target, tree: string): Promise<CheckpointChanges> {
   const now = await snapshotTree(target);
   const [changes, { diff, cut }] = await Promise.all([treeChanges(target, tree, now), diffText(target, tree, now)]);
   const files = changes.slice(0, MAX_LIST_FILES).map(({ path, status }) => ({ path, status }));

@@ -2,9 +2,9 @@
 import type { Handlers } from '../../../contract/channels.js';
 import { textOf } from '../../../contract/values.js';
 import { createKeyedQueue } from '../../../system/keyed-queue.js';
-import { changesSince } from './changes.js';
-import { checkpointTree, deleteCheckpoints, saveCheckpoint, scopeCheckpoints } from './refs.js';
-import { revertTo } from './revert.js';
+import { checkpointDiff } from './changes.js';
+import { checkpointTree, deleteCheckpoints, createCheckpoint, scopeRefs } from './refs.js';
+import { revertCheckpoint } from './revert.js';
 import { snapshotTree } from './snapshot.js';
 import { allowedFolder, checkpointTarget } from './target.js';
 
@@ -32,34 +32,34 @@ export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'che
       assertScope(scope);
       return withScopeLock(scope, async () => {
         const target = await targetOf(cwd);
-        return saveCheckpoint(target.top, scope, await snapshotTree(target), textOf(label));
+        return createCheckpoint(target.top, scope, await snapshotTree(target), textOf(label));
       });
     },
 
     async 'checkpoints:list'(scope, cwd) {
       assertScope(scope);
       const target = await checkpointTarget(await allowedFolder(cwd, linkedFolders())).catch(() => null);
-      return target ? (await scopeCheckpoints(target.top, scope)).toReversed() : [];
+      return target ? (await scopeRefs(target.top, scope)).toReversed() : [];
     },
 
     async 'checkpoints:diff'(scope, cwd, given) {
       assertScope(scope);
       const n = validNumber(given);
       const target = await targetOf(cwd);
-      return changesSince(target, await checkpointTree(target.top, scope, n));
+      return checkpointDiff(target, await checkpointTree(target.top, scope, n));
     },
 
     async 'checkpoints:revert'(scope, cwd, given) {
       assertScope(scope);
       const n = validNumber(given);
-      return withScopeLock(scope, async () => revertTo(await targetOf(cwd), scope, n));
+      return withScopeLock(scope, async () => revertCheckpoint(await targetOf(cwd), scope, n));
     },
 
     async 'checkpoints:clear'(scope, cwd) {
       assertScope(scope);
       return withScopeLock(scope, async () => {
         const { top } = await targetOf(cwd);
-        const checkpoints = await scopeCheckpoints(top, scope);
+        const checkpoints = await scopeRefs(top, scope);
         await deleteCheckpoints(top, scope, checkpoints);
         return checkpoints.length;
       });

@@ -18,7 +18,7 @@ const CHECKPOINT_AUTHOR = {
 const refOf = (scope: string, n: number) => `${REF_ROOT}/${scope}/${n}`;
 
 /** Oldest first. */
-export async function scopeCheckpoints(top: string, scope: string): Promise<Checkpoint[]> {
+export async function scopeRefs(top: string, scope: string): Promise<Checkpoint[]> {
   const prefix = `${REF_ROOT}/${scope}/`;
   const format = '--format=%(refname)%00%(creatordate:iso-strict)%00%(contents:subject)';
   return linesOf(await checkpointGit(top, ['for-each-ref', format, prefix]))
@@ -35,14 +35,14 @@ export async function deleteCheckpoints(top: string, scope: string, checkpoints:
 }
 
 /** Records the tree as the scope's next checkpoint and drops the oldest beyond the limit. The caller holds the scope's lock. */
-export async function saveCheckpoint(top: string, scope: string, tree: string, givenLabel: string): Promise<Checkpoint> {
+export async function createCheckpoint(top: string, scope: string, tree: string, givenLabel: string): Promise<Checkpoint> {
   const label = givenLabel.replace(/\s+/g, ' ').trim().slice(0, MAX_LABEL_CHARS) || 'Checkpoint';
   const head = (await checkpointGit(top, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']).catch(() => '')).trim();
   const commit = await checkpointGit(top, ['commit-tree', tree, ...(head ? ['-p', head] : []), '-F', '-'], {
     env: CHECKPOINT_AUTHOR,
     input: `${label}\n\n${FOLDER_LINE}${top}\n`,
   });
-  const earlier = await scopeCheckpoints(top, scope);
+  const earlier = await scopeRefs(top, scope);
   const n = (earlier.at(-1)?.n ?? 0) + 1;
   await checkpointGit(top, ['update-ref', refOf(scope, n), commit.trim()]);
   await deleteCheckpoints(top, scope, earlier.slice(0, 1 - MAX_CHECKPOINTS));

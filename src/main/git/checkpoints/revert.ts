@@ -4,7 +4,7 @@ import type { RevertResult } from '../../../contract/checkpoints.js';
 import { parentsOf } from '../parents-of.js';
 import { joinWithZeros } from '../run.js';
 import { withEmptyIndex } from '../temporary-index.js';
-import { checkpointTree, saveCheckpoint } from './refs.js';
+import { checkpointTree, createCheckpoint } from './refs.js';
 import { removeCreatedFiles } from './remove-created.js';
 import { rescueWhatIsInTheWay } from './rescue.js';
 import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
@@ -40,7 +40,7 @@ const restoreFiles = (top: string, tree: string, paths: string[]): Promise<void>
   });
 
 /** The caller holds the scope's lock. */
-export async function revertTo(target: Target, scope: string, n: number): Promise<RevertResult> {
+export async function revertCheckpoint(target: Target, scope: string, n: number): Promise<RevertResult> {
   const { top } = target;
   const tree = await checkpointTree(top, scope, n);
   // One snapshot serves as the plan and as the way back, so that no file is deleted which the way back lacks.
@@ -49,7 +49,7 @@ export async function revertTo(target: Target, scope: string, n: number): Promis
     await rescueWhatIsInTheWay(top, index, plan.restore);
     return { ...plan, safetyTree: await writeTree(top, index) };
   });
-  const safety = await saveCheckpoint(top, scope, safetyTree, `Before revert to checkpoint ${n}`);
+  const safety = await createCheckpoint(top, scope, safetyTree, `Before revert to checkpoint ${n}`);
   if (restore.length > 0) await restoreFiles(top, tree, restore);
   return { restored: restore.length, removed: await removeCreatedFiles(top, created, restore), undo: safety.n };
 }

@@ -12,7 +12,8 @@ const PR_LIST_LIMIT = 100;
 const PR_LIST_FIELDS =
   'number,title,url,state,isDraft,author,headRefName,baseRefName,updatedAt,mergedAt,reviewDecision,mergeStateStatus,statusCheckRollup';
 const MAX_MERGED_PRS = 30;
-const MERGED_WINDOW_MS = 14 * 86_400_000;
+const MERGED_WINDOW_DAYS = 14;
+const DAY_MS = 86_400_000;
 const REASON_NO_GH = 'The GitHub CLI (gh) is not installed.';
 const REASON_NO_AUTH = 'The GitHub CLI is not signed in. Run "gh auth login".';
 const REASON_NO_ORIGIN = 'The origin remote is not a GitHub repository.';
@@ -67,7 +68,7 @@ export async function githubState(repo: RepositoryFacts, lastSeen: number, now: 
   const pulls = rows.map(row => overviewPullRequest(row, account, lastSeen));
   const open = pulls.filter(isOpen).sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0));
   const recentlyMerged = pulls
-    .filter(pr => pr.state === 'MERGED' && (pr.mergedAt ?? 0) >= now - MERGED_WINDOW_MS)
+    .filter(pr => pr.state === 'MERGED' && (pr.mergedAt ?? 0) >= now - MERGED_WINDOW_DAYS * DAY_MS)
     .sort((a, b) => (b.mergedAt ?? 0) - (a.mergedAt ?? 0))
     .slice(0, MAX_MERGED_PRS);
   const [mineOpen, othersOpen] = [open.filter(pr => pr.mine), open.filter(pr => !pr.mine)];

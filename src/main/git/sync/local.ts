@@ -1,5 +1,7 @@
 // Where a clone stands against origin, as far as it knows. A read that fails gives its empty value.
+import { sentenceOf } from '../../../contract/channel.js';
 import type { BranchRow, CurrentBranchState, RepoOverview, WorkingTreeCounts } from '../../../contract/reposync.js';
+import type { StatusEntry } from '../../../contract/taskgit.js';
 import { originBranches } from '../branches.js';
 import { UNCOUNTED, aheadBehind, localRef, refExists, type AheadBehind } from '../refs.js';
 import { linesOf, run, runRaw } from '../run.js';
@@ -20,9 +22,9 @@ export interface Clone {
 const againstDefault = async ({ root, defaultRef }: Clone, ref: string): Promise<AheadBehind> =>
   defaultRef ? aheadBehind(root, ref, defaultRef) : UNCOUNTED;
 
-async function workingTree(root: string): Promise<WorkingTreeCounts> {
+function countChanges(status: StatusEntry[]): WorkingTreeCounts {
   const counts = { staged: 0, modified: 0, untracked: 0, conflicts: 0 };
-  for (const entry of (await readStatus(root, 'normal').catch(() => [])).slice(0, MAX_STATUS_FILES)) {
+  for (const entry of status.slice(0, MAX_STATUS_FILES)) {
     if (entry.conflicted) counts.conflicts++;
     else if (entry.untracked) counts.untracked++;
     else {
@@ -32,6 +34,12 @@ async function workingTree(root: string): Promise<WorkingTreeCounts> {
   }
   return counts;
 }
+
+const workingTree = (root: string): Promise<Pick<CurrentBranchState, 'tree' | 'treeError'>> =>
+  readStatus(root, 'normal').then(
+    status => ({ tree: countChanges(status), treeError: null }),
+    (error: unknown) => ({ tree: countChanges([]), treeError: sentenceOf(error) }),
+  );
 
 export async function currentState(clone: Clone): Promise<CurrentBranchState> {
   const { root } = clone;
@@ -44,7 +52,7 @@ export async function currentState(clone: Clone): Promise<CurrentBranchState> {
   ]);
   const branch = head.ok ? head.stdout.replace(/^refs\/heads\//, '') : null;
   const upstream = tracked.ok ? tracked.stdout : null;
-  return { branch, detached: !head.ok, upstream, ...counts, aheadOfDefault, behindDefault, tree };
+  return { branch, detached: !head.ok, upstream, ...counts, aheadOfDefault, behindDefault, ...tree };
 }
 
 export async function defaultBranchState(clone: Clone, name: string): Promise<RepoOverview['defaultBranch']> {

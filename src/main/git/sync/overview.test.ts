@@ -4,6 +4,7 @@ import { newFolder } from '../../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import type { RepoOverview } from '../../../contract/reposync.js';
 import { openSettings } from '../../settings.js';
+import { gitInfo } from '../info.js';
 import { repoSyncHandlers } from './handlers.js';
 
 /** The sign-in of gh is remembered for a minute. */
@@ -86,6 +87,13 @@ test('a clone without origin, detached and in conflict, still has its overview',
     github: { available: false },
     suggestions: [{ code: 'conflicts', branch: null }, { code: 'uncommitted' }],
   });
+});
+
+test('a working tree that git cannot read is not taken for a clean one', async () => {
+  const repo = localRepository({ a: 'start' });
+  repo.write({ '.git/index': 'broken' });
+  expect((await gitSync({ shop: repo.folder }).overview()).current.treeError).toContain('index');
+  expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'main', changedCount: null });
 });
 
 test('a repository is listed once, and a folder that is none is refused', async () => {

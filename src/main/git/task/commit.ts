@@ -15,7 +15,9 @@ import { NETWORK_TIMEOUT_MS, git, gitOutput, joinWithZeros } from '../run.js';
 import { MAX_STATUS_FILES, readStatus } from '../status.js';
 import { NO_TASK_BRANCH, taskCheckout } from './branch.js';
 
-const LIMITS: CommitLimits = { maxMessage: 5000, maxPaths: 1000 };
+const MAX_COMMIT_MESSAGE_CHARS = 5000;
+const MAX_COMMIT_PATHS = 1000;
+const LIMITS: CommitLimits = { maxMessage: MAX_COMMIT_MESSAGE_CHARS, maxPaths: MAX_COMMIT_PATHS };
 const NOT_CHECKED_OUT = 'The task branch is not checked out anywhere, so there is nothing to commit.';
 const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul'];
 

@@ -20,7 +20,7 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
         )}
         {Boolean(ahead) && <span>{ahead} ahead</span>}
         {Boolean(behind) && <span>{behind} behind</span>}
-        <span>{changedCount} changed</span>
+        <span>{changedCount === null ? 'changes unknown' : `${changedCount} changed`}</span>
       </p>
       {files.length > 0 && (
         <ul className="flex flex-col gap-1">

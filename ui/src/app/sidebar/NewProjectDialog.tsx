@@ -6,7 +6,7 @@ import { apiGet } from '../../api/request.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import { Button } from '../../kit/button.js';
-import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
 import { Field } from '../../kit/field.js';
 import { Select } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
@@ -79,9 +79,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
       description="Projects on the desktop server get the Agent Board. Projects on v4 production are shared with the web app. Both have the wiki."
       footer={
         <>
-          <DialogClose asChild>
-            <Button>Cancel</Button>
-          </DialogClose>
+          <DialogCancel />
           <Button
             kind="primary"
             type="submit"

@@ -4,7 +4,7 @@ import type { AgentProfile, AgentProfileLimits, ThreadSession } from '../../api/
 import type { Answer } from '../../api/answer.js';
 import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
-import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
 import { Field } from '../../kit/field.js';
 import { Select } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
@@ -94,9 +94,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
                 Retry
               </Button>
             )}
-            <DialogClose asChild>
-              <Button>Cancel</Button>
-            </DialogClose>
+            <DialogCancel />
             <Button kind="primary" className="min-w-20" disabled={Boolean(problem()) || starting} onClick={() => void run(start)}>
               {starting ? 'Starting...' : 'Start'}
             </Button>

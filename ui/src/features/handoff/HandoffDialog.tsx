@@ -7,7 +7,7 @@ import type { WikiPerson } from '../../api/wiki-records.js';
 import { wikiMentionUsers } from '../../api/wiki-teamwork.js';
 import { Button } from '../../kit/button.js';
 import { Combobox, type ComboboxProps } from '../../kit/combobox.js';
-import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
 import { Field } from '../../kit/field.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Select } from '../../kit/select.js';
@@ -114,9 +114,7 @@ export function HandoffDialog({ open, onOpenChange, task, agentSessionKey, agent
         }
         footer={
           <>
-            <DialogClose asChild>
-              <Button>Cancel</Button>
-            </DialogClose>
+            <DialogCancel />
             <Button
               kind="primary"
               disabled={busy || !(isDone || person) || !(askedAgent || isWritten)}

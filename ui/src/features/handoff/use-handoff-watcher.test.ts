@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { handoffItemText, type HandoffState } from '#contract/handoff-text.js';
+import type { WorkbenchInfo } from '#contract/shell.js';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
@@ -13,6 +14,7 @@ import { watchHandoffs } from './use-handoff-watcher.js';
 
 let items: object[];
 let offline: boolean;
+let email: string | null;
 let prState: string;
 let notified: string[];
 let spinoffs: object[];
@@ -35,6 +37,7 @@ const offers = () =>
 
 function answer({ path, body }: ApiRequest): object {
   if (path.endsWith('my-action-items')) return { items };
+  if (path.endsWith('my-profile')) return email ? { data: { email } } : { success: false };
   if (path.includes('/doc/')) return { doc: {}, links: [{ target_type: 'task', target_id: 4 }] };
   if (path.endsWith('/detail'))
     return { data: { id: 4, uniq_id: 'u', case_no: 4, title: 'Fix login', project: { uniq_id: 'p' } } };
@@ -46,6 +49,7 @@ function answer({ path, body }: ApiRequest): object {
 beforeEach(() => {
   vi.useFakeTimers();
   [items, notified, spinoffs, offline, prState, toastsBefore] = [[], [], [], false, 'OPEN', toast.getHistory().length];
+  email = 'ann@quorvel.test';
   useInbox.setState({ items: [] });
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
   localStorage.clear();
@@ -53,6 +57,7 @@ beforeEach(() => {
     'api:request': request =>
       offline ? { ok: false, status: 0 } : { ok: true, status: 200, data: { success: true, ...answer(request) } },
     'notify:show': ({ title }) => notified.push(title) > 0,
+    'wb:info': () => ({ serverOrigin: 'https://quorvel.test' }) as WorkbenchInfo,
     'folder:get': () => '/shop',
     'taskgit:ensure-worktree': () => ({ path: '/worktree', branch: 'fix' }),
     'taskgit:state': () => ({ repo: {}, pr: { number: 9, state: prState, base: 'main', url: null } }) as TaskGitAnswer,
@@ -100,6 +105,25 @@ test.each<['ask' | 'auto' | 'off', HandoffState, object[], string[]]>([
   expect(spinoffs).toMatchObject(started);
   expect(offers().map(({ label }) => label)).toEqual(offered);
   expect(useInbox.getState().items[0]!.read).toBe(started.length > 0);
+});
+
+test.each([
+  ['the same person', 'ann@quorvel.test', 1, 0],
+  ['another person', 'bo@quorvel.test', 0, 0],
+  ['somebody whom the server does not name', null, 0, 1],
+])('after the sign-in of %s (%s), a handoff that waited starts %d agents and offers %d', async (_, next, started, offered) => {
+  await pass(0);
+  stop();
+  handOver('ready_for_qa');
+  email = next;
+  stop = watchHandoffs();
+  await pass(120_000);
+  expect([useInbox.getState().items.length, spinoffs.length, offers().length]).toEqual([1, started, offered]);
+
+  email ??= 'ann@quorvel.test';
+  handOver('needs_review');
+  await pass(60_000);
+  expect(spinoffs).toHaveLength(started + 1);
 });
 
 test('a handoff whose agent could not start stays unread', async () => {

@@ -47,9 +47,11 @@ export function CurrentBranchCard({ overview }: { overview: RepoOverview }) {
         <Fact label={upstream ? `vs ${upstream}` : 'Upstream'}>
           <AheadBehindBadges ahead={current.ahead} behind={current.behind} base={upstream} none="No upstream" />
         </Fact>
-        <Fact label={`vs ${base}`}>
-          <AheadBehindBadges ahead={current.aheadOfDefault} behind={current.behindDefault} base={base} none="Not on origin" />
-        </Fact>
+        {upstream !== base && (
+          <Fact label={`vs ${base}`}>
+            <AheadBehindBadges ahead={current.aheadOfDefault} behind={current.behindDefault} base={base} none="Not on origin" />
+          </Fact>
+        )}
         <Fact label={<span title={`Local ${local.name} vs ${base}`}>Local {local.name}</span>}>
           <AheadBehindBadges
             ahead={local.ahead}
@@ -59,7 +61,7 @@ export function CurrentBranchCard({ overview }: { overview: RepoOverview }) {
           />
         </Fact>
         <Fact label="Working tree">
-          <WorkingTreeBadge tree={current.tree} />
+          {current.treeError ? <Badge tone="warning">Unknown</Badge> : <WorkingTreeBadge tree={current.tree} />}
         </Fact>
       </Facts>
     </section>

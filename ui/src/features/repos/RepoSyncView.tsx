@@ -1,4 +1,4 @@
-import { CloudOff, FolderGit2, RefreshCw } from 'lucide-react';
+import { CloudOff, FolderGit2, RefreshCw, TriangleAlert } from 'lucide-react';
 import type { LinkedRepo, RepoOverview } from '#contract/reposync.js';
 import { Button } from '../../kit/button.js';
 import { Callout } from '../../kit/callout.js';
@@ -31,6 +31,11 @@ function Overview({ overview, now }: { overview: RepoOverview; now: number }) {
         <Callout tone="warning" icon={<CloudOff />}>
           Could not fetch from origin: {overview.fetchError.replace(/\.$/, '')}.
           <span className="text-muted-foreground"> Showing what the clone already knows.</span>
+        </Callout>
+      )}
+      {overview.current.treeError && (
+        <Callout tone="warning" icon={<TriangleAlert />} className="wrap-anywhere">
+          Could not read the working tree: {overview.current.treeError}
         </Callout>
       )}
       <CurrentBranchCard overview={overview} />

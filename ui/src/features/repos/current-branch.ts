@@ -10,9 +10,9 @@ export const changeCount = ({ staged, modified, untracked, conflicts }: WorkingT
   staged + modified + untracked + conflicts;
 
 export function currentBranchStatus({ current, defaultBranch }: Standing) {
-  const { ahead, behind, behindDefault, upstream, detached, tree } = current;
+  const { ahead, behind, behindDefault, upstream, detached, tree, treeError } = current;
   if (tree.conflicts) return { tone: 'danger', label: 'Conflicts' } as const;
-  if (behind || behindDefault || defaultBranch.behind || changeCount(tree))
+  if (behind || behindDefault || defaultBranch.behind || changeCount(tree) || treeError)
     return { tone: 'warning', label: 'Needs attention' } as const;
   if (ahead || (!detached && !upstream)) return { tone: 'info', label: 'Unpushed work' } as const;
   return { tone: 'ok', label: 'All synced' } as const;

@@ -5,7 +5,7 @@ import { groupNextSteps } from './next-steps.js';
 
 const tree = { staged: 0, modified: 0, untracked: 0, conflicts: 0 };
 const level = { ahead: 0, behind: 0, aheadOfDefault: 0, behindDefault: 0 };
-const current: CurrentBranchState = { branch: 'cart', detached: false, upstream: 'origin/cart', ...level, tree };
+const current: CurrentBranchState = { branch: 'cart', detached: false, upstream: 'origin/cart', ...level, tree, treeError: null };
 const defaultBranch = { name: 'main', exists: true, ahead: 0, behind: 0 };
 
 function stepsFor(advice: [code: SuggestionCode, branch: string, upstream?: string][], main = 'main') {
@@ -47,6 +47,7 @@ test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that ho
 
 test.each<[Partial<CurrentBranchState>, string, string]>([
   [{}, 'All synced', 'Up to date with origin/cart. Level with main.'],
+  [{ treeError: 'fatal: bad index' }, 'Needs attention', 'Up to date with origin/cart. Level with main.'],
   [{ upstream: null, aheadOfDefault: 1 }, 'Unpushed work', 'Not pushed yet, no upstream branch. 1 commit ahead of main.'],
   [
     { ahead: 1, behind: 2, aheadOfDefault: 3, behindDefault: 1 },

@@ -9,7 +9,7 @@ import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import { Button } from '../../kit/button.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { DateField } from '../../kit/date-field.js';
-import { Dialog, DialogClose, DialogContent } from '../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
 import { Field } from '../../kit/field.js';
 import { Select, type Option } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
@@ -106,9 +106,7 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
           <Checkbox checked={another} onCheckedChange={on => onAnother(on === true)} className="mr-auto">
             Create another
           </Checkbox>
-          <DialogClose asChild>
-            <Button>Cancel</Button>
-          </DialogClose>
+          <DialogCancel />
           <Button
             kind="primary"
             icon={<Plus />}

@@ -1,4 +1,4 @@
-const CLI_LABELS = new Map([
+const AGENT_TOOL_LABELS = new Map([
   ['claude', 'Claude Code'],
   ['codex', 'Codex'],
   ['cursor', 'Cursor Agent'],
@@ -11,4 +11,4 @@ const CLI_LABELS = new Map([
   ['copilot', 'GitHub Copilot CLI'],
 ]);
 
-export const cliLabel = (cli: string): string => CLI_LABELS.get(cli) ?? cli;
+export const cliLabel = (cli: string): string => AGENT_TOOL_LABELS.get(cli) ?? cli;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Select } from '../../kit/select.js';
-import { Tooltip } from '../../kit/tooltip.js';
+import { DisabledReason } from '../../kit/tooltip.js';
 import { useSavedValue } from './use-saved-value.js';
 
 export interface SelectOption {
@@ -60,12 +60,9 @@ export function InlineSelectField({
     />
   );
   if (!disabled || !disabledReason) return select;
-  // A disabled control takes neither the pointer nor the focus, so something around it has to tell why.
   return (
-    <Tooltip label={disabledReason}>
-      <span role="group" aria-label={ariaLabel} tabIndex={0} className="flex min-w-0 rounded-md">
-        {select}
-      </span>
-    </Tooltip>
+    <DisabledReason reason={disabledReason} name={ariaLabel}>
+      {select}
+    </DisabledReason>
   );
 }

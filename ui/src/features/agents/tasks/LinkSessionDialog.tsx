@@ -4,7 +4,7 @@ import { linkSession } from '../../../api/agent-board.js';
 import { useNewest } from '../../../api/answer.js';
 import { ApiError } from '../../../api/request.js';
 import { Button } from '../../../kit/button.js';
-import { Dialog, DialogClose, DialogContent } from '../../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
 import { TextField } from '../../../kit/text-field.js';
 import { toast } from '../../../kit/toaster.js';
 import { agentSourceName } from '../../../shared/format/labels.js';
@@ -44,9 +44,7 @@ export function LinkSessionDialog({ session, onClose, onLinked }: LinkSessionDia
         description={`${agentSourceName(session.cli)} session on branch ${session.branch ?? 'unknown'}. Enter the task key (e.g. SHORT-123) or task id.`}
         footer={
           <>
-            <DialogClose asChild>
-              <Button>Cancel</Button>
-            </DialogClose>
+            <DialogCancel />
             <Button kind="primary" disabled={busy || !taskRef} onClick={() => void link()}>
               {busy ? 'Linking...' : 'Link task'}
             </Button>

@@ -67,7 +67,6 @@ export function ChangedFileCards({ answer, layout, lineNotes, hasNotes, onPrevie
             key={`${file.status}${file.path}`}
             file={file}
             parsed={parsed.get(file.path)}
-
             expanded={chosen.expanded.get(file.path) ?? shouldExpandDiffFile(file, files)}
             viewType={layout}
             onToggle={toggle}

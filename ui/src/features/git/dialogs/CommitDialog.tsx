@@ -7,7 +7,7 @@ import { sentenceOf } from '../../../api/sentence.js';
 import { addTaskComment, type TaskDetail } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
-import { Dialog, DialogContent } from '../../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
 import { Field } from '../../../kit/field.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
@@ -17,7 +17,6 @@ import { toast } from '../../../kit/toaster.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
 import { BranchName } from '../BranchName.js';
 import { keyedTitle } from '../task-label.js';
-import { ActionFooter } from './ActionFooter.js';
 import { CommitFileList } from './CommitFileList.js';
 
 const POST_TO_TASK_KEY = 'qv.taskGit.postCommitToTask';
@@ -122,12 +121,13 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
           </>
         }
         footer={
-          <ActionFooter>
+          <>
+            <DialogCancel />
             <Button {...buttonFor('push')}>Commit and push</Button>
             <Button kind="primary" {...buttonFor('commit')}>
               Commit
             </Button>
-          </ActionFooter>
+          </>
         }
       >
         <div className="flex min-h-0 flex-col gap-3">

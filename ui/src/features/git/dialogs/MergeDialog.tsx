@@ -5,11 +5,10 @@ import type { MergeMethod, PullRequestView } from '#contract/taskgit.js';
 import { Button } from '../../../kit/button.js';
 import { Callout } from '../../../kit/callout.js';
 import { Checkbox } from '../../../kit/checkbox.js';
-import { Dialog, DialogContent } from '../../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { Select } from '../../../kit/select.js';
 import { BranchName } from '../BranchName.js';
-import { ActionFooter } from './ActionFooter.js';
 
 const MERGE_METHOD_OPTIONS: { value: MergeMethod; label: string }[] = [
   { value: 'squash', label: 'Squash and merge' },
@@ -51,11 +50,12 @@ export function MergeDialog({ open, onOpenChange, pr, busy, error, onMerge }: Me
           </>
         }
         footer={
-          <ActionFooter>
+          <>
+            <DialogCancel />
             <Button kind="primary" busy={busy} onClick={() => void merge()}>
               Merge
             </Button>
-          </ActionFooter>
+          </>
         }
       >
         <div className="flex flex-col gap-3">

@@ -4,7 +4,7 @@ import type { PullRequestInput, TaskRepositoryState } from '#contract/taskgit.js
 import { useAnswer } from '../../../api/answer.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
-import { Dialog, DialogContent } from '../../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
 import { Field } from '../../../kit/field.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { TextArea } from '../../../kit/text-area.js';
@@ -12,7 +12,6 @@ import { TextField } from '../../../kit/text-field.js';
 import { BranchName } from '../BranchName.js';
 import { BranchSelect } from '../BranchSelect.js';
 import { keyedTitle, taskLabel } from '../task-label.js';
-import { ActionFooter } from './ActionFooter.js';
 
 interface PullRequestDialogProps {
   open: boolean;
@@ -57,11 +56,12 @@ export function PullRequestDialog({ open, onOpenChange, state, task, branch, bus
           </>
         }
         footer={
-          <ActionFooter>
+          <>
+            <DialogCancel />
             <Button kind="primary" busy={busy} disabled={!title.trim()} onClick={() => void create()}>
               Create pull request
             </Button>
-          </ActionFooter>
+          </>
         }
       >
         <div className="flex flex-col gap-3">

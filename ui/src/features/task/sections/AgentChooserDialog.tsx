@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { Button } from '../../../kit/button.js';
-import { Dialog, DialogClose, DialogContent } from '../../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
 import { Select } from '../../../kit/select.js';
 import { agentOption } from '../../../shared/agents/agent-profiles.js';
 import { modelLabel } from '../../../shared/agents/models.js';
@@ -39,9 +39,7 @@ function Chooser({ onOpenChange, title, description, profiles, defaultId, onStar
       description={description}
       footer={
         <>
-          <DialogClose asChild>
-            <Button>Cancel</Button>
-          </DialogClose>
+          <DialogCancel />
           <Button kind="primary" className="min-w-20" disabled={!chosen || starting} onClick={() => void run(start)}>
             {starting ? 'Starting...' : 'Start'}
           </Button>

@@ -9,7 +9,7 @@ import { Button } from '../../../kit/button.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
-import { Tooltip } from '../../../kit/tooltip.js';
+import { DisabledReason } from '../../../kit/tooltip.js';
 import { useAgentProfiles, QA_KIND } from '../../../shared/agents/agent-profiles.js';
 import { launchTaskAgent } from '../../agent-work/index.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
@@ -44,11 +44,9 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
     );
     if (allowed) return button;
     return (
-      <Tooltip label={TASK_AGENT_NO_RIGHTS_MESSAGE}>
-        <span role="group" aria-label={label} tabIndex={0} className="flex rounded-md">
-          {button}
-        </span>
-      </Tooltip>
+      <DisabledReason reason={TASK_AGENT_NO_RIGHTS_MESSAGE} name={label}>
+        {button}
+      </DisabledReason>
     );
   };
 

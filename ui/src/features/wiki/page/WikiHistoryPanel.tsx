@@ -5,7 +5,7 @@ import type { WikiRevision } from '../../../api/wiki-records.js';
 import { restoreWikiRevision, wikiRevisionContent, wikiRevisions } from '../../../api/wiki.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
-import { Dialog, DialogClose, DialogContent } from '../../../kit/dialog.js';
+import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
 import { List, ListRow } from '../../../kit/list.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { toast } from '../../../kit/toaster.js';
@@ -39,9 +39,7 @@ function VersionDialog({ version, source, now, canRestore, onRestored, onClose }
     });
   const footer = canRestore && (
     <>
-      <DialogClose asChild>
-        <Button>Close</Button>
-      </DialogClose>
+      <DialogCancel>Close</DialogCancel>
       <Button kind="primary" disabled={restoring} onClick={restore}>
         {restoring ? 'Restoring...' : 'Restore this version'}
       </Button>
