@@ -2,8 +2,20 @@ import { request, text } from './channel.js';
 
 export type SessionStatus = 'working' | 'needs_attention' | 'idle' | 'done' | 'error';
 
+/** When a session ran, and the time and tokens that it has spent so far. */
+export interface SessionTotals {
+  /** Milliseconds since 1970, as all times here. */
+  startedAt: number | null;
+  lastEventAt: number | null;
+  activeSeconds: number;
+  tokensInput: number;
+  tokensOutput: number;
+  tokensCacheRead: number;
+  tokensCacheWrite: number;
+}
+
 /** An agent's session on this machine. */
-export interface SessionSummary {
+export interface SessionSummary extends SessionTotals {
   uuid: string;
   parentUuid: string | null;
   /** What its tool reopens it by; null when it cannot. */
@@ -17,14 +29,6 @@ export interface SessionSummary {
   model: string | null;
   status: SessionStatus;
   title: string | null;
-  /** Milliseconds since 1970, as all times here. */
-  startedAt: number | null;
-  lastEventAt: number | null;
-  activeSeconds: number;
-  tokensInput: number;
-  tokensOutput: number;
-  tokensCacheRead: number;
-  tokensCacheWrite: number;
 }
 
 export interface WorkspaceSession extends SessionSummary {

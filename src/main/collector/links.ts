@@ -1,13 +1,12 @@
 // Links a session to its task, or failing that to a project, and to the spin-off that it was launched for.
 import { resolve, sep } from 'node:path';
+import { worktreesFolder } from '../git/worktrees.js';
 import { LAUNCH_HINT_SKEW_MS, LAUNCH_HINT_WINDOW_MS } from './constants.js';
 import { cachedByFolder } from './folder-cache.js';
 import { learn, type AgentSession } from './session.js';
 import { currentBranch, resolveTaskRef } from './task-ref.js';
 
 const BRANCH_CACHE_TTL_MS = 60_000;
-/** A repository's task worktrees lie beside it, in a folder of its name with this ending. */
-const WORKTREES_SUFFIX = '-worktrees';
 
 /** The app has started an agent for a task. */
 export interface LaunchHint {
@@ -29,7 +28,7 @@ function projectRefFor(cwd: string, projectFolders: Record<string, string>): str
   return Object.entries(projectFolders)
     .filter(([, folder]) => folder)
     .map(([project, folder]) => ({ project, folder: normalizeDir(folder) }))
-    .filter(({ folder }) => path.startsWith(folder + sep) || path.startsWith(folder + WORKTREES_SUFFIX + sep))
+    .filter(({ folder }) => path.startsWith(folder + sep) || path.startsWith(worktreesFolder(folder) + sep))
     .sort((a, b) => b.folder.length - a.folder.length)[0]?.project;
 }
 

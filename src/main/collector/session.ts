@@ -1,6 +1,6 @@
 // What the collector knows of one agent session, whichever tool wrote it: its totals, its clock and its status.
 import { createHash } from 'node:crypto';
-import type { SessionStatus, SessionSummary } from '../../contract/agents.js';
+import type { SessionStatus, SessionSummary, SessionTotals } from '../../contract/agents.js';
 import { ACTIVE_GAP_CAP_SECONDS, IDLE_AFTER_MS } from './constants.js';
 
 /** The server keys sessions by uuids in this namespace, so it must never change. */
@@ -28,7 +28,7 @@ export interface StatusEvent {
 }
 
 /** Saved whole in the state file. Counters are totals, and the server keeps the larger value, so sending twice does no harm. */
-export interface AgentSession {
+export interface AgentSession extends SessionTotals {
   uuid: string;
   cli: string;
   /** The tool's own id of the session. */
@@ -45,13 +45,6 @@ export interface AgentSession {
   model: string | null;
   provider: string | null;
   cliVersion: string | null;
-  startedAt: number | null;
-  lastEventAt: number | null;
-  activeSeconds: number;
-  tokensInput: number;
-  tokensOutput: number;
-  tokensCacheRead: number;
-  tokensCacheWrite: number;
   costUsd: number | null;
   /** Claude Code repeats a message's usage on each of its lines: a repeated id replaces what was counted for it. */
   lastMessageId: string | null;

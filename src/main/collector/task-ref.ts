@@ -1,11 +1,11 @@
 // Which task a folder is for: the app's marker says so, or else the name of its branch.
 import { dirname, join } from 'node:path';
 import { parseRecord, textOf } from '../../contract/values.js';
+import { MARKER_RELATIVE_PATH } from '../git/marker.js';
 import { run } from '../git/run.js';
 import { GIT_TIMEOUT_MS } from './constants.js';
 import { textIn } from './sources/files.js';
 
-const MARKER_RELATIVE_PATH = join('.quorvel', 'session.json');
 /** The folder itself and four of its parents. */
 const MARKER_SEARCH_DEPTH = 5;
 const TASK_KEY_PATTERN = /(?:^|[/_.-])([A-Za-z][A-Za-z0-9]{1,15}-\d+)(?=$|[/_.-])/;

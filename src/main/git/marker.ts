@@ -6,6 +6,7 @@ import { hideFromGit } from './hide-from-git.js';
 
 const MARKER_DIR = '.quorvel';
 const MARKER_FILE = 'session.json';
+export const MARKER_RELATIVE_PATH = join(MARKER_DIR, MARKER_FILE);
 const EXCLUDE_LINE = `/${MARKER_DIR}/`;
 
 /** Each writer adds members of its own; readers take `task_ref` alone. */

@@ -16,11 +16,16 @@ const COPIES = 'SELECT data FROM message WHERE session_id = ? AND time_created <
 const OWN_TIMES = 'SELECT time_created FROM message WHERE session_id = ? AND time_created >= ?';
 const NEWEST = 'SELECT data FROM message WHERE session_id = ? AND time_created >= ? ORDER BY time_created DESC LIMIT 1';
 
-/** An answer that was stopped or has failed is completed without a `finish`. */
+/** OpenCode records it as an error of this name when the user stops an answer. */
+const STOPPED_BY_USER = 'MessageAbortedError';
+
+/** An answer that was stopped or has failed is completed with an `error`. */
 function phaseOf(message: JsonRecord | null): SourceSnapshot['phase'] {
   if (!message) return 'idle';
-  const isOver = message['role'] === 'assistant' && recordOf(message['time'])['completed'] && message['finish'] !== 'tool-calls';
-  return isOver ? 'idle' : 'working';
+  const { role, time, finish, error } = message;
+  if (role !== 'assistant' || !recordOf(time)['completed']) return 'working';
+  if (error) return recordOf(error)['name'] === STOPPED_BY_USER ? 'idle' : 'error';
+  return finish === 'tool-calls' ? 'working' : 'idle';
 }
 
 function snapshotOf(query: Query, row: Row): SourceSnapshot {

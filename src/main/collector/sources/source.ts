@@ -1,4 +1,5 @@
 // What the engine asks of the reader of one agent tool. Readers never throw: what cannot be read gives an empty result.
+import type { SessionTotals } from '../../../contract/agents.js';
 import type { AgentSession } from '../session.js';
 import type { JsonRecord } from './values.js';
 
@@ -26,7 +27,7 @@ export interface TranscriptSource {
 }
 
 /** The totals of a session as they stand. A fact that is null, empty or missing is one that the reader does not have. */
-export interface SourceSnapshot {
+export interface SourceSnapshot extends SessionTotals {
   externalId: string;
   parentExternalId: string | null;
   cwd: string | null;
@@ -34,15 +35,8 @@ export interface SourceSnapshot {
   model: string | null;
   provider: string | null;
   cliVersion?: string;
-  startedAt: number | null;
-  lastEventAt: number | null;
-  activeSeconds: number;
-  tokensInput: number;
-  tokensOutput: number;
-  tokensCacheRead: number;
-  tokensCacheWrite: number;
   costUsd?: number;
-  phase: 'working' | 'idle';
+  phase: 'working' | 'idle' | 'error';
 }
 
 /** A tool that keeps its sessions in SQLite. */

@@ -92,7 +92,9 @@ describe('OpenCode', () => {
     ['{"role":"user"}', 'working'],
     ['{"role":"assistant","time":{}}', 'working'],
     ['{"role":"assistant","time":{"completed":3},"finish":"tool-calls"}', 'working'],
-    ['{"role":"assistant","time":{"completed":3},"error":{}}', 'idle'],
+    ['{"role":"assistant","time":{"completed":3},"finish":"stop"}', 'idle'],
+    ['{"role":"assistant","time":{"completed":3},"error":{"name":"MessageAbortedError"}}', 'idle'],
+    ['{"role":"assistant","time":{"completed":3},"error":{"name":"APIError"}}', 'error'],
     ['{"role', 'idle'],
   ])('the newest message %s means %s', async (message, status) => {
     const { engine, database } = trackedHome();

@@ -1,3 +1,4 @@
+import { counted } from '#contract/counted.js';
 import type { TaskThreadSummary } from '../../api/agent-board-records.js';
 import { ListRow } from '../../kit/list.js';
 import { parseServerTime } from '../../shared/format/dates.js';
@@ -14,8 +15,8 @@ export function ThreadRow({ row, selected, onOpen }: ThreadRowProps) {
   const { task, session_count, spinoff_count, active_seconds, tokens } = row;
   const lastEventAt = parseServerTime(row.last_event_at);
   const facts = [
-    `${session_count} ${session_count === 1 ? 'session' : 'sessions'}`,
-    spinoff_count > 0 && `${spinoff_count} ${spinoff_count === 1 ? 'spin-off' : 'spin-offs'}`,
+    counted(session_count, 'session'),
+    spinoff_count > 0 && counted(spinoff_count, 'spin-off'),
     formatSeconds(active_seconds),
     formatTokenCount(tokens),
   ];

@@ -1,6 +1,6 @@
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { useAnswer } from '../../api/answer.js';
-import { fetchTaskDetail } from '../../api/tasks.js';
+import { fetchTaskDetail, taskKeyOf } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { ViewState } from '../../kit/view-state.js';
@@ -28,9 +28,7 @@ export function ThreadTaskPane({ taskId, linksMade }: ThreadTaskPaneProps) {
         <ViewBody>
           <header className="flex items-start gap-3">
             <div className="min-w-0 flex-1">
-              <p className="font-mono text-sm text-muted-foreground">
-                {task.project.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`}
-              </p>
+              <p className="font-mono text-sm text-muted-foreground">{taskKeyOf(task)}</p>
               <h2 dir="auto" className="text-xl font-semibold break-words select-text">
                 {task.title}
               </h2>

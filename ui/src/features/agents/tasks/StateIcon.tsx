@@ -3,5 +3,5 @@ import { STATE_LOOKS, type BoardState } from './board-items.js';
 
 export function StateIcon({ state, className }: { state: BoardState; className?: string }) {
   const { Icon } = STATE_LOOKS[state];
-  return <Icon className={cx(state === 'working' && 'motion-safe:animate-turns', className)} />;
+  return <Icon className={cx(state === 'working' && 'animate-turns', className)} />;
 }

@@ -26,8 +26,6 @@ export interface BoardTally {
   cost: number;
   people: number;
   liveAgents: number;
-  /** Sessions without a task. */
-  toTidy: number;
 }
 
 export function tallyBoard(items: readonly BoardItem[], now: number): BoardTally {
@@ -44,7 +42,6 @@ export function tallyBoard(items: readonly BoardItem[], now: number): BoardTally
     cost: costOf(items),
     people: new Set(items.map(({ session }) => session.user_id)).size,
     liveAgents: liveAmong(items),
-    toTidy: items.filter(({ place }) => place !== 'task').length,
   };
 }
 

@@ -1,5 +1,5 @@
 // The lane and the status of a workspace, and what the user has arranged on the board.
-import { textOf } from '#contract/values.js';
+import { listOf, recordOf } from '#contract/values.js';
 import { readStoredJson, writeStoredJson } from '../../../stores/local-storage.js';
 import { lastPathSegment } from '../../../shared/agents/agent-sessions.js';
 import type { Workspace } from './group-workspaces.js';
@@ -41,10 +41,8 @@ const isOver = ({ sessions, lastEventAt }: Workspace) =>
   sessions.every(({ status }) => status === 'done' || status === 'error') || Date.now() - lastEventAt > WORKSPACE_DONE_AFTER_MS;
 
 /** Only the user puts a workspace into "Todo" or "In review". */
-export function workspaceLane(workspace: Workspace, { lanes }: WorkspaceBoardState): WorkspaceLane {
-  const chosen = WORKSPACE_LANES.find(lane => lane === lanes[workspace.key]); // in a lane that is not there nobody would see it
-  return chosen ?? (isOver(workspace) ? 'done' : 'in_progress');
-}
+export const workspaceLane = (workspace: Workspace, { lanes }: WorkspaceBoardState): WorkspaceLane =>
+  lanes[workspace.key] ?? (isOver(workspace) ? 'done' : 'in_progress');
 
 export function workspaceStatus(workspace: Workspace): WorkspaceStatus {
   if (workspace.needsAttention) return 'needs_you';
@@ -56,7 +54,7 @@ export const workspaceName = ({ repo, root }: Workspace): string => repo || last
 
 /** The task that the collector found wins over a link that the user made. */
 export const workspaceRef = ({ key, taskRef }: Workspace, links: WorkspaceBoardState['links']): string | null =>
-  taskRef || textOf(links[key]) || null;
+  taskRef || links[key] || null;
 
 /** Where a card can be dropped. */
 export type DropTarget = WorkspaceLane | 'pinned';
@@ -76,14 +74,18 @@ export const unpinned = (board: WorkspaceBoardState, key: string): WorkspaceBoar
 const BOARD_KEY = 'qv.workspaceBoard';
 const FILTERS_KEY = 'qv.workspaceBoard.filters';
 
-const storedRecord = (key: string) => Object(readStoredJson(key)) as Record<string, unknown>;
-const recordOr = <T extends object>(value: unknown): T =>
-  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as T;
-const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter(item => typeof item === 'string') : []);
+const storedRecord = (key: string) => recordOf(readStoredJson(key));
+const isLane = (value: unknown): value is WorkspaceLane => WORKSPACE_LANES.some(lane => lane === value);
+const isText = (value: unknown): value is string => typeof value === 'string';
+const textsOf = (value: unknown): string[] => listOf(value).filter(isText);
+
+/** The entries of a stored record whose values fit. */
+const entriesThat = <T>(fits: (value: unknown) => value is T, stored: unknown): Record<string, T> =>
+  Object.fromEntries(Object.entries(recordOf(stored)).filter((entry): entry is [string, T] => fits(entry[1])));
 
 export function loadWorkspaceBoard(): WorkspaceBoardState {
   const { lanes, pinned, links } = storedRecord(BOARD_KEY);
-  return { lanes: recordOr(lanes), pinned: textsOf(pinned), links: recordOr(links) };
+  return { lanes: entriesThat(isLane, lanes), pinned: textsOf(pinned), links: entriesThat(isText, links) };
 }
 export const saveWorkspaceBoard = (state: WorkspaceBoardState): void => writeStoredJson(BOARD_KEY, state);
 
