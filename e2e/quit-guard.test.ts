@@ -4,10 +4,12 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type * as QuitGuardModule from '../src/main/lifecycle/quit-guard.js';
+import type * as RunModule from '../src/system/run.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
 
 const MODULE = pathToFileURL('build/src/main/lifecycle/quit-guard.js').href;
+const RUN_MODULE = pathToFileURL('build/src/system/run.js').href;
 let app: TestPlatform;
 let pids: number[];
 
@@ -102,7 +104,13 @@ test.each([
 });
 
 test('a forced quit, as for an update, asks nothing and leaves nothing', async () => {
+  await app.run(async (_platform, _log, url) => {
+    const load = new Function('url', 'return import(url)') as (url: string) => Promise<typeof RunModule>;
+    void (await load(url)).run('sleep', ['200']); // a program that the app still waits for, such as a hung fetch
+  }, RUN_MODULE);
+  await expect.poll(() => app.processes()).toContain('sleep 200 ');
   await app.run(platform => void platform.app.quit({ force: true }));
   expect(await app.ended()).toBe(0);
   expect([await questions(), alive()]).toEqual([0, 0]);
+  await expect.poll(() => app.processes()).not.toContain('sleep 200 ');
 });

@@ -1,10 +1,11 @@
 // Signing in and out as a user goes through it, in the running app.
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { desktop, v4 } from '../dev/server/both-servers.js';
 import { startStandIn } from '../dev/server/stand-in.js';
 import type { ViewElement } from '../src/contract/view.js';
+import { run } from '../src/system/run.js';
 import { clickAway, TestApp, until } from './app.js';
 import { logIn } from './log-in.js';
 
@@ -132,7 +133,7 @@ test('by e-mail and password in the app, then out again', async () => {
   await until('the sign-in window alone', async () => String(await app.windows()) === '/signin.html');
 });
 
-test('v4 production is connected in its own window, and lost without touching the rest', async () => {
+test('v4 production is connected in its own window, lost without touching the rest, and gone after a sign-out', async () => {
   await signInByBrowser();
   const page = await workbench();
   const projects = () => page.evaluate(() => window.qv.api({ path: '/projects/api/projects/switcher', source: 'v4' }));
@@ -157,4 +158,13 @@ test('v4 production is connected in its own window, and lost without touching th
   await logIn(app, v4, 'ann.lee@quorvel.test');
   await until('v4 again', async () => (await projects().catch(() => null))?.ok);
   await banner.waitFor({ state: 'detached' });
+
+  // Even on a full disk a sign-out goes through and leaves the cookies of neither server.
+  const cookieFiles = async () => (await readdir(join(app.dataDir, 'cookies'))).filter(name => name.endsWith('.json'));
+  await expect.poll(cookieFiles).toHaveLength(2);
+  expect((await run('prlimit', [`--pid=${app.process.pid}`, '--fsize=0:'])).ok).toBe(true);
+  await page.getByRole('button', { name: 'Ann Lee' }).click();
+  await clickAway(page.getByRole('menuitem', { name: 'Sign out' }));
+  await (await signIn()).getByText('You have been signed out.').waitFor();
+  expect(await cookieFiles()).toEqual([]);
 });

@@ -6,9 +6,10 @@ import { beforeEach, expect, test } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
 import type { Dialogs } from '../platform/platform.js';
 import { createProjectFolders, type ProjectFolders } from './project-folders.js';
-import { openSettings } from './settings.js';
+import { openSettings, type Settings } from './settings.js';
 
 let folder: string;
+let settings: Settings;
 let folders: ProjectFolders;
 let shown: Parameters<Dialogs['openFolder']>[0][];
 let picked: string | null;
@@ -16,8 +17,9 @@ let picked: string | null;
 beforeEach(() => {
   folder = newFolder();
   shown = [];
+  settings = openSettings(join(folder, 'settings.json'));
   folders = createProjectFolders({
-    settings: openSettings(join(folder, 'settings.json')),
+    settings,
     dataDir: join(folder, 'data'),
     getWindow: () => null,
     dialogs: { openFolder: o => (shown.push(o), Promise.resolve(picked)) },
@@ -45,6 +47,14 @@ test('the picker starts where the project is and changes nothing when cancelled'
     { title: 'Choose the code folder for this project', start: folder },
     { title: 'Choose a working folder', start: homedir() },
   ]);
+});
+
+test.each([
+  [{ p1: '', p2: 7, p3: '/code' }, { p3: '/code' }],
+  ['/code', {}],
+])('of the hand-edited setting %j only the paths count', (projectFolders, links) => {
+  settings.set({ projectFolders });
+  expect(folders.projectFolders()).toEqual(links);
 });
 
 test('a folder that is gone stays listed until its link is removed', async () => {

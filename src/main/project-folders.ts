@@ -3,6 +3,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Handlers } from '../contract/channels.js';
+import { recordOf, textOf } from '../contract/values.js';
 import type { AppWindow, Dialogs } from '../platform/platform.js';
 import { repositoriesBelow, topFolder } from './git/repository.js';
 import type { Settings } from './settings.js';
@@ -31,8 +32,8 @@ export function createProjectFolders(options: {
   const { settings } = options;
 
   function projectFolders(): Record<string, string> {
-    const stored = Object.entries(Object(settings.get(SETTING)) as Record<string, unknown>);
-    return Object.fromEntries(stored.filter((link): link is [string, string] => typeof link[1] === 'string'));
+    const stored = Object.entries(recordOf(settings.get(SETTING)));
+    return Object.fromEntries(stored.filter((link): link is [string, string] => textOf(link[1]) !== ''));
   }
   const link = (projectKey: string, folder: string) => settings.set({ [SETTING]: { ...projectFolders(), [projectKey]: folder } });
 

@@ -1,6 +1,7 @@
 // What the app remembers from one run to the next: one JSON object in a file that the user may edit.
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isRecord } from '../contract/values.js';
 import { writeWhole } from '../system/write-file.js';
 
 export interface Settings {
@@ -14,7 +15,7 @@ function read(file: string): Record<string, unknown> {
   let reason: unknown = 'it holds no JSON object';
   try {
     const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
+    if (isRecord(value)) return value;
   } catch (e) {
     if ((e as NodeJS.ErrnoException).code === 'ENOENT') return {};
     reason = e;

@@ -18,7 +18,7 @@ export const settingsHandlers = ({
   setAgentTracking: (enabled: boolean) => void;
 }): Handlers<'settings:get' | 'settings:set-tracking'> => ({
   'settings:get': () => ({
-    agentTracking: Boolean(settings.get('agentTracking')),
+    agentTracking: settings.get('agentTracking') === true,
     serverUrl: serverOrigin(),
     version,
     notifications: notifications.isEnabled(),

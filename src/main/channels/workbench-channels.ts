@@ -4,5 +4,6 @@ import type { AppWindow, Channels } from '../../platform/platform.js';
 import { answerRequests } from './guard.js';
 
 export function registerIpc(channels: Channels, getWorkbench: () => AppWindow | null, handlers: AllHandlers): void {
-  answerRequests(channels, qv, from => from === getWorkbench(), handlers);
+  const isWorkbenchSender = (from: AppWindow) => from === getWorkbench();
+  answerRequests(channels, qv, isWorkbenchSender, handlers);
 }

@@ -1,4 +1,5 @@
 // Asks before a quit or the closing of the workbench ends running work, and leaves no process behind.
+import { counted } from '../../contract/counted.js';
 import type { RunningCounts } from '../../contract/update.js';
 import type { App, AppWindow, Dialogs } from '../../platform/platform.js';
 
@@ -15,9 +16,8 @@ export interface RunningWork {
 function describe({ chats, terminals }: RunningWork): string {
   const names = terminals.map(terminal => terminal.name).join(', ');
   return [
-    chats > 0 && `${chats} Home chat ${chats === 1 ? 'turn' : 'turns'} still answering`,
-    terminals.length > 0 &&
-      `${terminals.length} ${terminals.length === 1 ? 'terminal' : 'terminals'} with a running process (${names})`,
+    chats > 0 && `${counted(chats, 'Home chat turn')} still answering`,
+    terminals.length > 0 && `${counted(terminals.length, 'terminal')} with a running process (${names})`,
   ]
     .filter(Boolean)
     .join('\n');

@@ -38,14 +38,14 @@ export interface DataSource {
   desktopIsV4(localOrigin?: string): boolean;
 }
 
-export function createDataSource(o: {
+export function createDataSource(options: {
   apiRequest: ApiRequestFunction;
   sessions: Pick<Sessions, 'get'>;
   settings: Settings;
   liveServer: string;
   now?: () => number;
 }): DataSource {
-  const { apiRequest, sessions, settings, liveServer, now = Date.now } = o;
+  const { apiRequest, sessions, settings, liveServer, now = Date.now } = options;
   let signedOut = () => {};
   let disconnections = 0;
   let restore: { result: Promise<boolean>; startedAt: number } | null = null;

@@ -12,6 +12,7 @@ import {
   type TaskFilesAfterUpload,
   type TaskFileUpload,
 } from '../../contract/data.js';
+import { recordOf } from '../../contract/values.js';
 import type { Served } from '../../platform/platform.js';
 import { reasonOf } from './api-bridge.js';
 import type { DataSource, FileServer } from './data-source.js';
@@ -107,14 +108,14 @@ function uploadName(name: unknown): string {
 
 export type TaskFiles = ReturnType<typeof createTaskFiles>;
 
-export function createTaskFiles(o: {
+export function createTaskFiles(options: {
   data: Pick<DataSource, 'dataRequest' | 'fileServer'>;
   serverOrigin: () => string;
   /** The desktop server's session has ended. */
   onSignedOut: () => void;
   now?: () => number;
 }) {
-  const { data, serverOrigin, onSignedOut, now = Date.now } = o;
+  const { data, serverOrigin, onSignedOut, now = Date.now } = options;
   const known = new Map<string, { at: number; limits: AttachmentLimits }>();
   const serverOf = (source?: string) => data.fileServer(serverOrigin(), source, onSignedOut);
 
@@ -125,8 +126,7 @@ export function createTaskFiles(o: {
     if (kept && now() - kept.at < ATTACHMENT_LIMITS_TTL_MS) return kept.limits;
 
     const answer = await data.dataRequest(origin, { path: ATTACHMENT_LIMITS_PATH, ...(source && { source }) }, onSignedOut);
-    const rules = answer.ok && (Object(answer.data) as { data?: unknown }).data;
-    const { blockedExtensions, maxFileSizeMb } = Object(rules) as Record<string, unknown>;
+    const { blockedExtensions, maxFileSizeMb } = recordOf(answer.ok && recordOf(answer.data)['data']);
     if (!Array.isArray(blockedExtensions) || !(Number(maxFileSizeMb) > 0))
       throw new Error(answer.error || 'The server did not say which files it accepts.');
     const limits = {

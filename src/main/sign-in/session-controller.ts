@@ -26,7 +26,7 @@ export function createSessionController(options: {
   version: string;
 }) {
   const { settings, sessions, auth, data, windows, workbench, serverOrigin } = options;
-  let shown = { error: null as string | null, notice: null as string | null, focusServer: false };
+  let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
   /** Somebody is signed in and has the workbench open. Only then does an expired sign-in lead back to the sign-in window. */
   let inside = false;
 
@@ -34,14 +34,14 @@ export function createSessionController(options: {
     serverOrigin: serverOrigin(),
     defaultServerOrigin: options.defaultServer,
     pending: auth.isPending(),
-    ...shown,
+    ...signInState,
     version: options.version,
   });
 
   async function showSignIn(message: { error?: string; notice?: string; focusServer?: boolean } = {}): Promise<void> {
     inside = false;
     options.tracking.stop();
-    shown = { error: message.error ?? null, notice: message.notice ?? null, focusServer: Boolean(message.focusServer) };
+    signInState = { error: message.error ?? null, notice: message.notice ?? null, focusServer: Boolean(message.focusServer) };
     const window = await windows.openSignInWindow();
     void window.push('signin:state', signInViewState());
     await Promise.all([windows.closeMainWindow(), workbench.closeWorkbench()]);
@@ -87,13 +87,13 @@ export function createSessionController(options: {
   }
 
   async function signOut({ focusServer = false } = {}): Promise<void> {
+    inside = false; // polls that meet the login page from now on must not report an expired session
     const session = sessions.get(SESSION_PARTITION);
-    // The user sees nothing happen until it answers.
+    // The timeout is short, because the user sees nothing happen until the server answers.
     await session
       .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(3000) })
       .catch(e => console.warn('[signout] server logout failed', e));
-    await session.clear();
-    inside = false;
+    await session.clear().catch(e => console.warn('[signout] the cleared cookie store could not be saved', e));
     options.tracking.stop({ forget: true });
     await data.signOutLive().catch(e => console.warn('[signout] v4 sign-out failed', e));
     auth.cancel();
@@ -141,7 +141,7 @@ export function createSessionController(options: {
       async 'signin:start'(server: string) {
         const origin = typedServer(server);
         if (await leaveServer(origin)) settings.set({ serverUrl: origin, signedIn: false });
-        shown = { ...shown, error: null, notice: null };
+        signInState = { ...signInState, error: null, notice: null };
         await auth.beginSignIn(origin);
         return signInViewState();
       },

@@ -13,6 +13,7 @@ import {
   type CleanupRisk,
   type TemplateInfo,
 } from '../../contract/storage.js';
+import { recordOf } from '../../contract/values.js';
 import type { Settings } from '../settings.js';
 
 const TEMPLATE_SETTING = 'storageCleanupTemplate';
@@ -65,7 +66,7 @@ function clean(value: unknown, maxLength: number): string {
 }
 
 function cleanItem(value: unknown): CleanupItem[] {
-  const { title, location, bytes, command, risk, note } = Object(value) as Record<string, unknown>;
+  const { title, location, bytes, command, risk, note } = recordOf(value);
   const name = clean(title, TITLE_MAX_LENGTH);
   if (!name || typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return [];
   return [
@@ -131,7 +132,7 @@ export function createStorageCleanup({ settings, dataDir }: { settings: Settings
       } catch {
         return { ...found, error: 'The report is not valid JSON.' };
       }
-      const { items: listed, generatedAt } = Object(report) as Record<string, unknown>;
+      const { items: listed, generatedAt } = recordOf(report);
       if (!Array.isArray(listed)) return { ...found, error: 'The report must be an object with an "items" array.' };
       const items = listed
         .flatMap(cleanItem)

@@ -1,5 +1,6 @@
 // Docker's own account of the disk it uses.
 import type { DockerType, DockerUsage } from '../../contract/storage.js';
+import { parseRecord } from '../../contract/values.js';
 import { run } from '../../system/run.js';
 
 const DOCKER_TIMEOUT_MS = 8000;
@@ -26,12 +27,8 @@ export function parseDockerSize(text: string): number | null {
 }
 
 function typeOf(line: string): DockerType[] {
-  let row: Record<string, unknown>;
-  try {
-    row = Object(JSON.parse(line)) as typeof row;
-  } catch {
-    return [];
-  }
+  const row = parseRecord(line);
+  if (!row) return [];
   const text = (name: string) => String(row[name] ?? '');
   return [
     {

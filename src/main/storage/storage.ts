@@ -27,10 +27,8 @@ const deviceOf = (path: string) =>
 
 /** The disk of the home folder, and that of the data folder when it is another one. */
 async function systemVolumes(dataDir: string): Promise<VolumeInfo[]> {
-  const [[home], [data], homeDevice, dataDevice] = await Promise.all([
-    ...([volumeOf(homedir()), volumeOf(dataDir)] as const),
-    ...([deviceOf(homedir()), deviceOf(dataDir)] as const),
-  ]);
+  const [[home], [data]] = await Promise.all([volumeOf(homedir()), volumeOf(dataDir)]);
+  const [homeDevice, dataDevice] = await Promise.all([deviceOf(homedir()), deviceOf(dataDir)]);
   // Parts of one disk can count as devices of their own, and on a busy one the free space changes between two looks.
   const same = home && data && home.total === data.total && (home.free === data.free || homeDevice === dataDevice);
   return [home, same ? undefined : data].filter(volume => volume !== undefined);

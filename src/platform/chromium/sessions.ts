@@ -1,6 +1,6 @@
 // Cookie stores shared by the main process and the embedded pages of one partition.
 // While a view of the partition lives, the browser's store leads; else the jar here does.
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Cookie as JarCookie, CookieJar } from 'tough-cookie';
 import type { Cookie, Download, Session, Sessions } from '../platform.js';
@@ -202,6 +202,8 @@ export class ChromiumSession implements Session {
       this.#missed.clear();
       this.#synced = false;
       await this.#jar.removeAllCookies();
+      // A full disk refuses the new file, and the old one would sign the user in again at the next start.
+      if (this.file) await rm(this.file, { force: true });
       this.retire(this.store);
       this.store = `${this.partition}.${Date.now().toString(36)}`;
     });

@@ -2,6 +2,7 @@
 // for updates in the menu.
 import { useEffect, useState } from 'react';
 import { X } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import type { RunningCounts, UpdateState } from '#contract/update.js';
 import { useAnswer } from '../api/answer.js';
 import { Button } from '../kit/button.js';
@@ -9,12 +10,13 @@ import { Dialog, DialogContent } from '../kit/dialog.js';
 import { IconButton } from '../kit/icon-button.js';
 import { Progress } from '../kit/progress.js';
 
-const counted = (count: number, what: string) => (count > 0 ? [`${count} ${what}${count === 1 ? '' : 's'}`] : []);
-
 /** What a restart would stop; empty until it is known. */
 export function runningWorkSentence(running: RunningCounts | null | undefined): string {
   if (!running) return '';
-  const parts = [...counted(running.terminals, 'running terminal'), ...counted(running.chats, 'Home chat turn')];
+  const { terminals, chats } = running;
+  const parts = [terminals > 0 && counted(terminals, 'running terminal'), chats > 0 && counted(chats, 'Home chat turn')].filter(
+    Boolean,
+  );
   return parts.length ? `Updating stops ${parts.join(' and ')}.` : 'Nothing is running, so no work will be interrupted.';
 }
 

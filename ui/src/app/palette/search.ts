@@ -4,9 +4,9 @@ import { resolveProject } from '../../api/projects.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { useSearch } from '../../shared/search/use-search.js';
 
-const SEARCH_DELAY_MS = 250;
-const MIN_QUERY_CHARS = 2;
-const TASK_LIMIT = 8;
+const PALETTE_SEARCH_DELAY_MS = 250;
+const PALETTE_MIN_QUERY_CHARS = 2;
+const PALETTE_TASK_LIMIT = 8;
 
 export interface TaskHit {
   id: number;
@@ -26,16 +26,16 @@ export function matchesQuery({ label, keywords = [] }: Pick<CommandEntry, 'label
 
 async function searchPaletteTasks(projectUniqId: string, search: string): Promise<TaskHit[]> {
   const { id, source } = await resolveProject(projectUniqId);
-  const query = { project_id: id, group_by: 'none', page_size: TASK_LIMIT, search };
+  const query = { project_id: id, group_by: 'none', page_size: PALETTE_TASK_LIMIT, search };
   const { tasksByGroup } = await fetchBacklog(query, source);
-  return Object.values(tasksByGroup).flat().slice(0, TASK_LIMIT);
+  return Object.values(tasksByGroup).flat().slice(0, PALETTE_TASK_LIMIT);
 }
 
 const NO_HITS: readonly TaskHit[] = [];
 
 export function useTaskSearch(projectUniqId: string | undefined, query: string) {
   const text = query.trim();
-  const search = projectUniqId && text.length >= MIN_QUERY_CHARS ? `${projectUniqId} ${text}` : '';
-  const { hits, ...rest } = useSearch(search, () => searchPaletteTasks(projectUniqId!, text), SEARCH_DELAY_MS);
+  const search = projectUniqId && text.length >= PALETTE_MIN_QUERY_CHARS ? `${projectUniqId} ${text}` : '';
+  const { hits, ...rest } = useSearch(search, () => searchPaletteTasks(projectUniqId!, text), PALETTE_SEARCH_DELAY_MS);
   return { hits: hits ?? NO_HITS, ...rest };
 }
