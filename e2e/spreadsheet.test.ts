@@ -17,7 +17,7 @@ const choose = async (name: string, option: string) => {
 };
 const type = async (name: string, text: string, key = 4) => {
   await row(key)
-    .getByRole('button', { name: `Edit ${name}`, exact: true })
+    .getByRole('button', { name: `Edit ${name}:` })
     .click();
   await page.getByRole('textbox', { name, exact: true }).fill(text);
   await page.keyboard.press('Enter');
@@ -43,7 +43,9 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await page.getByRole('textbox', { name: 'Story points' }).fill('');
     await page.keyboard.press('Enter');
     await type('Estimate (HH:MM)', '2:30');
-    await row(4).getByRole('button', { name: 'Due date', exact: true }).hover();
+    await row(4)
+      .getByRole('button', { name: /^Due date/ })
+      .hover();
     await row(4).getByRole('button', { name: 'Clear due date' }).click();
     await choose('Sprint', 'Backlog');
     await expect
@@ -108,7 +110,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await dialog.waitFor({ state: 'detached' });
     await goTo(source === 'v4' ? 'Alpha' : 'Vega'); // the other server knows no such task
     await button('Open').click();
-    await button('Edit Title').getByText('Feed the cat').waitFor();
+    await button('Edit Title: Feed the cat').waitFor();
 
     const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: null };
     await expect
@@ -149,7 +151,7 @@ test('by keyboard alone: a cell keeps the focus when it was saved, and what was 
   await expect.poll(() => desktop.world.tasks.need(4).title).toBe('Typed');
   await expect.poll(() => hasFocus(title)).toBe(true);
 
-  await tabTo(row(4).getByLabel('Due date', { exact: true }));
+  await tabTo(row(4).getByLabel(/^Due date/));
   await app.xdotool('type', '05102031');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
   const sent = desktop

@@ -12,7 +12,7 @@ async function choose(name: string, option: string) {
   await page.getByRole('option', { name: option, exact: true }).click();
 }
 async function type(name: string, text: string) {
-  await page.getByRole('button', { name: `Edit ${name}`, exact: true }).click();
+  await page.getByRole('button', { name: `Edit ${name}:` }).click();
   await page.getByRole('textbox', { name, exact: true }).fill(text);
   await page.keyboard.press('Enter');
 }

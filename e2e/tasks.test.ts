@@ -157,6 +157,12 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
   await expect.poll(listed).toBe('1 6 8 7 4 3 5');
   await button('Choose columns').click();
   await page.getByRole('menuitemcheckbox', { name: 'Priority' }).click();
+  // The arrows belong to the open menu, not to the list that holds its button.
+  const activeRow = () => page.locator('[aria-label="Task list"]').getAttribute('aria-activedescendant');
+  const before = await activeRow();
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(() => hasFocus(page.getByRole('menuitemcheckbox', { name: 'Assignee' }))).toBe(true);
+  expect(await activeRow()).toBe(before);
   await page.keyboard.press('Escape');
   await page.reload();
   await expect.poll(listed).toBe('1 6 8 3 4 5 7');

@@ -42,7 +42,7 @@ test.each([
   await openTask();
   await button('Home').click();
   await page.getByRole('tab', { name: 'Fix login' }).click();
-  await button('Edit Title').click();
+  await button(/^Edit Title/).click();
   await page.keyboard.type('Typed');
   await leave();
   await expect.poll(() => stored().title).toBe('Typed');

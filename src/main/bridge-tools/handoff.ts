@@ -33,11 +33,13 @@ import {
 } from './wiki-pages.js';
 
 const HISTORY_LIMIT = 20;
-const longText = text(0, 20_000);
-const name = text(0, 120);
+const STEP_MAX = 300;
+const TEXT_MAX = 20_000;
+const NAME_MAX = 120;
+const name = text(0, NAME_MAX);
 
 /** The handoff that an action item stands for; nothing when it is an ordinary item. */
-function handoffOf(row: ActionItem) {
+function parseItem(row: ActionItem) {
   const handoff = readHandoffItem(row.text);
   if (!handoff) return undefined;
   return {
@@ -56,7 +58,7 @@ function handoffOf(row: ActionItem) {
 }
 
 const handoffsOn = async (client: ToolClient, pageId: number) =>
-  (await actionItems(client, pageId)).map(handoffOf).filter(handoff => handoff !== undefined);
+  (await actionItems(client, pageId)).map(parseItem).filter(handoff => handoff !== undefined);
 
 const findHandoffPage = async (client: ToolClient, taskId: number) =>
   (await linkedPages(client, 'task', taskId)).find(page => page.title?.startsWith(HANDOFF_TITLE_PREFIX));
@@ -119,9 +121,9 @@ export const handoffTools = [
       task_id: taskRef,
       state: z.enum(HANDOFF_STATE_KEYS),
       to_user: name.optional().describe('Next person: user id, email or exact name; required unless state is done'),
-      summary: text(1, 20_000).describe('What was done, in Markdown'),
-      next_step: text(0, 300).optional().describe('One sentence: what the next person should do'),
-      open_questions: longText.optional().describe('Open questions or risks, in Markdown'),
+      summary: text(1, TEXT_MAX).describe('What was done, in Markdown'),
+      next_step: text(0, STEP_MAX).optional().describe('One sentence: what the next person should do'),
+      open_questions: text(0, TEXT_MAX).optional().describe('Open questions or risks, in Markdown'),
       branch: name.optional(),
       pull_request: name.optional().describe('Pull request URL or number'),
       due_date: day.optional().describe('YYYY-MM-DD the next step is due'),
@@ -201,7 +203,7 @@ export const handoffTools = [
     async run(_, client) {
       const { items } = await readWiki<{ items?: ActionItem[] }>(client, '/my-action-items', { scope: 'mine' });
       return (items ?? []).flatMap(row => {
-        const handoff = handoffOf(row);
+        const handoff = parseItem(row);
         return handoff && !handoff.done ? [{ ...handoff, page_id: row.document_id, page_title: row.doc_title || undefined }] : [];
       });
     },

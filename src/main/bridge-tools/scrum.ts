@@ -64,7 +64,7 @@ async function patchSprint(client: ToolClient, id: number, body: object, action 
   return sprintView(await client.api<SprintRow>({ method: 'PATCH', path: `/scrum/api/sprints/${id}${action}`, body }));
 }
 
-async function levelType(client: ToolClient, projectId: number, level: keyof typeof GLOBAL_TYPES): Promise<number> {
+async function hierarchyType(client: ToolClient, projectId: number, level: keyof typeof GLOBAL_TYPES): Promise<number> {
   const types = await typesOf(client, projectId).catch(() => []);
   return Number(types.find(t => t.name.toLowerCase() === level)?.id ?? GLOBAL_TYPES[level]);
 }
@@ -84,7 +84,7 @@ async function createItem(client: ToolClient, level: 'epic' | 'story', item: Ite
   const body = {
     project_id: projectId,
     title: item.title.trim(),
-    type_id: await levelType(client, projectId, level),
+    type_id: await hierarchyType(client, projectId, level),
     description: item.description ?? '',
     priority: item.priority && String(priorityCode(item.priority)),
     assign_to: item.assigned_to,
@@ -146,7 +146,7 @@ export const scrumTools = [
     input: { epic_id: whole().describe('Parent Epic id'), title, ...itemFields },
     async run({ epic_id, title, story_point, ...fields }, client) {
       const epic = taskView(await client.task(epic_id));
-      const type_id = await levelType(client, Number(epic.project_id), 'feature');
+      const type_id = await hierarchyType(client, Number(epic.project_id), 'feature');
       const made = await client.api<TaskRow>({
         method: 'POST',
         path: `/scrum/api/tasks/${epic.id}/subtask`,

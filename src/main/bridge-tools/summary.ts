@@ -1,7 +1,7 @@
 // One line for people about a tool call: in the activity log, and on the card that asks for approval.
 import { toolKind } from './tool.js';
 
-const DETAIL_CHARS = 120;
+const SUMMARY_DETAIL_CHARS = 120;
 const LABELS = ['title', 'name', 'label', 'body'];
 /** These fields are left out of a summary: record numbers say nothing to people. */
 const ID_FIELDS = /(^|_)ids?$/;
@@ -20,7 +20,8 @@ const VERBS = new Map([
 ]);
 
 const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);
-const short = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value)).slice(0, DETAIL_CHARS);
+const short = (value: unknown) =>
+  (typeof value === 'object' ? JSON.stringify(value) : String(value)).slice(0, SUMMARY_DETAIL_CHARS);
 
 /** `pending`: the call is still to be made, so it reads as an order. */
 export function summarize(name: string, input: Record<string, unknown> = {}, pending = false): string {

@@ -8,8 +8,13 @@ import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
 import { actionItems, readWiki, writeWiki } from './wiki-pages.js';
 
+const COMMENT_MAX = 5000;
+const ITEM_MAX = 500;
+const NOTE_MAX = 2000;
+const SEARCH_MAX = 120;
+
 const id = whole();
-const note = text(0, 2000).optional();
+const note = text(0, NOTE_MAX).optional();
 
 interface CommentRow {
   id: number;
@@ -40,7 +45,7 @@ export const wikiCollabTools = [
     name: 'find_wiki_people',
     description:
       'Find company members by name or email, for mentions, action item assignees and reviewers. Returns user id and name.',
-    input: { query: text(0, 120) },
+    input: { query: text(0, SEARCH_MAX) },
     async run({ query }, client) {
       const { users } = await readWiki<{ users?: Person[] }>(client, '/mention', { q: query });
       return (users ?? []).map(({ id, name }) => ({ id, name }));
@@ -67,7 +72,7 @@ export const wikiCollabTools = [
     name: 'add_wiki_comment',
     description:
       'Comment on a wiki page. Pass mention_user_ids to @mention people: each one gets an email and a notification now. Text is plain with inline Markdown (bold, italic, code, links).',
-    input: { page_id: id, body: text(1, 5000), mention_user_ids: z.array(id).max(10).optional() },
+    input: { page_id: id, body: text(1, COMMENT_MAX), mention_user_ids: z.array(id).max(10).optional() },
     async run({ page_id, body, mention_user_ids = [] }, client) {
       const mentioned = [...new Set(mention_user_ids)];
       const people = await Promise.all(mentioned.map(user => resolvePerson(client, String(user))));
@@ -102,7 +107,7 @@ export const wikiCollabTools = [
     name: 'add_wiki_action_item',
     description:
       'Add an action item to a wiki page, optionally assigned to a person (user id from find_wiki_people) with a due date. It shows in their wiki home under their action items.',
-    input: { page_id: id, text: text(1, 500), assignee_id: id.optional(), due_date: day.optional().describe('YYYY-MM-DD') },
+    input: { page_id: id, text: text(1, ITEM_MAX), assignee_id: id.optional(), due_date: day.optional().describe('YYYY-MM-DD') },
     async run({ page_id, text, assignee_id = '', due_date = '' }, client) {
       const body = { document_id: page_id, text, assignee_id, due_date };
       const { item } = await writeWiki<{ item?: { id: number } }>(client, '/action-items/save', body);

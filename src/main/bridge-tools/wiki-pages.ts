@@ -118,7 +118,7 @@ interface PageChange {
   base_modified?: string;
 }
 
-export async function savePage(client: ToolClient, id: number, change: PageChange): Promise<void> {
+export async function saveGuarded(client: ToolClient, id: number, change: PageChange): Promise<void> {
   try {
     await writeWiki(client, `/doc-save/${id}`, change);
   } catch (e) {
@@ -142,7 +142,7 @@ export async function appendSection(client: ToolClient, id: number, section: str
         throw new Error('Nothing was added: the server gives no editable text of this page, so a save would replace it.', {
           cause: e,
         });
-      await savePage(client, id, {
+      await saveGuarded(client, id, {
         content: `${content || ''}\n${section}`,
         ...(modified && { base_modified: modified }),
       });

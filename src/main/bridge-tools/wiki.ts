@@ -13,7 +13,7 @@ import {
   projectSpaceId,
   readPage,
   readWiki,
-  savePage,
+  saveGuarded,
   textOfPage,
   type LinkedDoc,
   type WikiSpace,
@@ -179,7 +179,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
           ...(content !== undefined && { content: markdownToHtml(content) }),
         };
         const updated = Object.keys(change);
-        if (updated.length > 0) await savePage(client, page_id, { ...change, ...(base_modified && { base_modified }) });
+        if (updated.length > 0) await saveGuarded(client, page_id, { ...change, ...(base_modified && { base_modified }) });
         if (section !== undefined) {
           await appendSection(client, page_id, section);
           updated.push('append');

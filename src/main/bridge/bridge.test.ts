@@ -208,6 +208,8 @@ test('the log tells what was done where, also to a listener that fails', async (
     ok: true,
     summary: 'Updated task: priority low',
   });
+  await chat.call('add_task_comment', { task_id: 'v4-task-4', body: 'Done' });
+  expect(lastEntry()).toMatchObject({ tool: 'add_task_comment', source: 'v4', taskId: 4 });
   // On either server, so nobody can say which task it was.
   await expect(chat.call('update_task', { task_id: '4', priority: 'low' })).rejects.toThrow(
     'exists on the desktop server and on v4',
@@ -221,7 +223,7 @@ test('the log tells what was done where, also to a listener that fails', async (
     summary: expect.stringContaining(': Nothing') as string,
   });
   expect(local.bridge.listActivity(4, 'v4').every(e => e.source === 'v4')).toBe(true);
-  expect(seen).toHaveLength(3);
+  expect(seen).toHaveLength(4);
   for (const off of offs) off();
   warn.mockRestore();
 });

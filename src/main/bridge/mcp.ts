@@ -61,11 +61,11 @@ export function createMcp(options: {
     input: findInput,
     async run(input, caller) {
       const { query, limit } = input as z.infer<typeof findInput>;
-      const deferred = allowed(caller).filter(t => caller.toolset !== LEAN_TOOLSET || !isCore(t));
-      return jsonResult(findTools(deferred, query, limit), caller);
+      const deferredTools = allowed(caller).filter(t => caller.toolset !== LEAN_TOOLSET || !isCore(t));
+      return jsonResult(findTools(deferredTools, query, limit), caller);
     },
   };
-  const runNamed: Listed = {
+  const runNamedTool: Listed = {
     name: 'run_tool',
     kind: 'update',
     description: 'Run a Quorvel tool found with find_tools.',
@@ -83,7 +83,7 @@ export function createMcp(options: {
 
   function listedFor(caller: BridgeCaller): Listed[] {
     if (!caller.toolset) return allowed(caller);
-    return [...(caller.toolset === LEAN_TOOLSET ? allowed(caller).filter(isCore) : []), find, runNamed];
+    return [...(caller.toolset === LEAN_TOOLSET ? allowed(caller).filter(isCore) : []), find, runNamedTool];
   }
 
   function buildMcpServer(caller: BridgeCaller): McpServer {

@@ -5,7 +5,7 @@ import { isRecord } from '../../contract/values.js';
 import type { ActivityLog } from './activity-log.js';
 import type { BrowserToolContext } from '../bridge-tools/browser-controller.js';
 import type { BrowserTool, Content } from '../bridge-tools/browser.js';
-import { NUMERIC_ID } from '../bridge-tools/client.js';
+import { NUMERIC_ID, type ToolClient } from '../bridge-tools/client.js';
 import { isSource, type ToolRouter } from '../bridge-tools/router.js';
 import { summarize } from '../bridge-tools/summary.js';
 import type { ToolDefinition } from '../bridge-tools/tool.js';
@@ -58,9 +58,19 @@ export function createToolRuns(options: {
     if (!tool) throw new Error(`Unknown tool: ${name}`);
     if (readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
     const call = { via, tool: name, kind: tool.kind, origin };
-    const named = NUMERIC_ID.test(String(input['task_id'])) ? Number(input['task_id']) : undefined;
+    let named = NUMERIC_ID.test(String(input['task_id'])) ? Number(input['task_id']) : undefined;
+    // Screens reload a task by its number, so the number that the tool finds for a uniq id goes into the log as well.
+    const notingTask = (client: ToolClient): ToolClient => ({
+      ...client,
+      async taskId(ref) {
+        const id = await client.taskId(ref);
+        if (ref === input['task_id']) named = id;
+        return id;
+      },
+    });
+    const run: ToolDefinition['run'] = (given, client) => tool.run(given, notingTask(client));
     try {
-      const { source, result } = await options.router.run(tool, input);
+      const { source, result } = await options.router.run({ ...tool, run }, input);
       const item = itemOf(result);
       const taskId = item?.id ?? named;
       options.record({

@@ -123,6 +123,7 @@ export function TaskListView(props: TaskListViewProps) {
   const [start, end] = [drawn[0]?.index ?? 0, (drawn.at(-1)?.index ?? -1) + 1];
 
   function press(event: KeyboardEvent<HTMLElement>) {
+    if (event.defaultPrevented) return; // the columns menu has used the key
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     // Enter on a button or a checkbox inside the list belongs to that control.
     if (!step && (event.key !== 'Enter' || event.target !== event.currentTarget)) return;

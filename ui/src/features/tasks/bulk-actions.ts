@@ -7,10 +7,10 @@ export interface BulkResult {
   failed: { id: number; error: string }[];
 }
 
-const readResult = record<BulkResult>({ failed: list(record({ id: integer, error: anyText })) });
+const toBulkResult = record<BulkResult>({ failed: list(record({ id: integer, error: anyText })) });
 
 const bulk = async (method: string, action: string, body: object, source: Source) =>
-  readResult(await requestApi({ method, path: `/scrum/api/tasks/${action}`, body, source }));
+  toBulkResult(await requestApi({ method, path: `/scrum/api/tasks/${action}`, body, source }));
 
 export const bulkSetStatus = (ids: readonly number[], statusId: number, source: Source) =>
   bulk('PATCH', 'status', { task_ids: ids, custom_status_id: statusId }, source);

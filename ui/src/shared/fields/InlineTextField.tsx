@@ -70,8 +70,7 @@ export function InlineTextField({
     return (
       <button
         type="button"
-        aria-label={`Edit ${ariaLabel}`}
-        aria-description={saved || undefined}
+        aria-label={`Edit ${ariaLabel}: ${saved || placeholder}`} // voice control finds a button by the text that it shows
         title={title}
         dir="auto"
         ref={hadFocus ? focusIfLost : undefined}

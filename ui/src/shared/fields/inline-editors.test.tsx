@@ -34,7 +34,7 @@ test('a text is sent once, stays open when refused, and closes when it was saved
   const validate = (text: string) => (text ? null : 'Title cannot be empty');
   render(<InlineTextField ariaLabel="Title" value="Old" validate={validate} onSave={onSave} />);
   const open = () => {
-    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
     return screen.getByRole<HTMLInputElement>('textbox', { name: 'Title' });
   };
   const isOpen = () => screen.queryByRole('textbox') !== null;
@@ -68,7 +68,7 @@ test('a text is sent once, stays open when refused, and closes when it was saved
 
 test('a field that was only looked at does not undo what somebody else has saved meanwhile', () => {
   const { rerender } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
-  fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
   rerender(<InlineTextField ariaLabel="Title" value="From an agent" onSave={onSave} />);
   act(() => screen.getByRole('textbox').blur());
   expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
@@ -87,14 +87,14 @@ test('whoever has moved on while a text was saved keeps the keyboard', async () 
   render(all, { wrapper: KitProvider });
   const title = () => screen.getByRole('textbox', { name: 'Title' });
   const editTitle = async (save: () => Promise<void>) => {
-    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
     fireEvent.change(title(), { target: { value: 'New' } });
     fireEvent.keyDown(title(), { key: 'Enter' });
     await save();
   };
   const elsewhere = screen.getByLabelText('Elsewhere');
   await editTitle(() => saves[0]!.accept());
-  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Edit Title' }));
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Edit Title: Old' }));
   // The answer is there, and the page is not drawn anew yet.
   await editTitle(() =>
     act(async () => {

@@ -1,5 +1,6 @@
 // What the Test Lab of a server knows about the defects of a task.
-import { listOf } from '#contract/values.js';
+import { isRecord, numberOf } from '#contract/values.js';
+import { anyText, integer, list, record } from '../../../api/readers.js';
 import { requestApiEnvelope } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 import type { DefectBrief } from '../../agent-work/index.js';
@@ -17,12 +18,23 @@ export interface Defect {
   description?: string | null;
   severity?: string | null;
   status?: string | null;
-}
-interface DefectDetail extends Defect {
+  /** These three come with a defect's details only. */
   steps_to_reproduce?: string | null;
   expected?: string | null;
   actual?: string | null;
 }
+
+const readDefect = record<Required<Defect>>({
+  id: integer,
+  defect_no: numberOf,
+  title: anyText,
+  description: anyText,
+  severity: anyText,
+  status: anyText,
+  steps_to_reproduce: anyText,
+  expected: anyText,
+  actual: anyText,
+});
 
 export async function fetchWorkitemDefects(taskId: number, source: Source): Promise<Defect[]> {
   const { defects } = await requestApiEnvelope<{ defects?: unknown }>({
@@ -30,7 +42,7 @@ export async function fetchWorkitemDefects(taskId: number, source: Source): Prom
     query: { workitem_id: taskId },
     source,
   });
-  return listOf(defects) as Defect[];
+  return list(readDefect)(defects);
 }
 
 /** A defect without a status is new, and so counts as open. */
@@ -48,15 +60,15 @@ export function humanizeDefectValue(value: string): string {
 
 /** What agents need to know of the defects. Where a defect's details fail to load, its list row is used. */
 export function buildDefectBriefs(defects: readonly Defect[], source: Source): Promise<DefectBrief[]> {
-  const detailOf = async (row: Defect): Promise<DefectDetail> => {
+  const detailOf = async (row: Defect): Promise<Defect> => {
     const path = `${TEST_LAB_API_BASE}/defects/detail/${row.id}`;
-    const answer = await requestApiEnvelope<{ defect?: DefectDetail }>({ path, source }).catch(() => null);
-    return answer?.defect ?? row;
+    const answer = await requestApiEnvelope<{ defect?: unknown }>({ path, source }).catch(() => null);
+    return isRecord(answer?.defect) ? readDefect(answer.defect) : row;
   };
   return Promise.all(defects.map(async row => briefOf(await detailOf(row))));
 }
 
-function briefOf(defect: DefectDetail): DefectBrief {
+function briefOf(defect: Defect): DefectBrief {
   const { id, title, severity, status, description, steps_to_reproduce, expected, actual } = defect;
   const parts = [
     description,
@@ -68,8 +80,8 @@ function briefOf(defect: DefectDetail): DefectBrief {
     id,
     defect_no: defectLabel(defect),
     title: title || `Defect ${id}`,
-    severity: severity ?? null,
-    status: status ?? null,
+    severity: severity || null,
+    status: status || null,
     description: parts.filter(Boolean).join('\n') || null,
   };
 }

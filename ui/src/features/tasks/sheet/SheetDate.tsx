@@ -21,8 +21,7 @@ export function SheetDate(props: Omit<InlineDateFieldProps, 'autoFocus'>) {
   return (
     <button
       type="button"
-      aria-label={props.ariaLabel}
-      aria-description={day || undefined}
+      aria-label={day ? `${props.ariaLabel}: ${day}` : props.ariaLabel}
       onFocus={event => {
         event.currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // the button is replaced before the browser would scroll to it
         setReachedBy('focus');
