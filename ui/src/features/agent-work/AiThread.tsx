@@ -15,7 +15,7 @@ import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { toolIdOf } from '../../shared/agents/agent-icons.js';
-import { canResumeSession, isLiveStatus, runResumeTarget } from '../../shared/agents/agent-sessions.js';
+import { canResumeSession, isLiveStatus, liveResumeTarget } from '../../shared/agents/agent-sessions.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
 import { useWorkbench } from '../../stores/workbench.js';
@@ -42,9 +42,9 @@ async function loadThread(uniqId: string) {
 const isLive = (entry: ThreadEntry) => ('session' in entry ? isLiveStatus(entry.session.status) : !entry.neverStarted);
 
 function resume(session: SessionSummary, task: BriefTask): void {
-  const target = runResumeTarget(session);
+  const target = liveResumeTarget(session);
   const title = session.title || `#${task.case_no} ${task.title}`;
-  if (target) useWorkbench.getState().setResumeTarget({ ...target, title, fork: isLiveStatus(session.status) });
+  if (target) useWorkbench.getState().setResumeTarget({ ...target, title });
 }
 
 function Thread({ task, compact = false }: AiThreadProps) {
