@@ -1,20 +1,20 @@
 // How much later a chat's first text reaches the page than it comes out of the same agent tool started bare.
-import { readFile } from 'node:fs/promises';
+import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { TestApp } from '../../e2e/app.js';
+import { TestApp, until } from '../../e2e/app.js';
 import type { Qv } from '../../src/contract/channels.js';
 import { runTurn, type TurnOptions } from '../agents/headless.js';
 import { startModel } from '../agents/model/model.js';
 import { prepareHome, type ToolId } from '../agents/tools.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
+import { processesOf } from './processes.js';
 import { quantile, type BenchRow } from './row.js';
 
 declare const qv: Qv;
 
-/** The other three take seconds to start, and vary by more than the limit from one start to the next. */
-const TOOLS = { claude: 'Claude Code', codex: 'Codex' };
+const TOOLS = { claude: 'Claude Code', codex: 'Codex', opencode: 'OpenCode', gemini: 'Gemini CLI', qwen: 'Qwen Code' };
 const TURNS = 7;
 const PROMPT = 'Say hello';
 
@@ -35,6 +35,15 @@ function timeInApp(page: Page, cli: ToolId): Promise<number> {
       }),
     { chatId: 'bench', cli, text: PROMPT, access: 'full' as const },
   );
+}
+
+/** A tool lives on for a moment after its turn, and would take the processor from the bare one that starts next. */
+async function toolsGone(app: TestApp, chatFolder: string): Promise<void> {
+  const folderOf = (pid: number) => readlink(`/proc/${pid}/cwd`).catch(() => '');
+  await until('the end of the tool', async () => {
+    const folders = await Promise.all((await processesOf(app.process.pid!)).map(folderOf));
+    return !folders.includes(chatFolder);
+  });
 }
 
 async function timeBare(cli: ToolId, options: TurnOptions): Promise<number> {
@@ -68,15 +77,18 @@ export async function benchFirstText(): Promise<BenchRow[]> {
       .first()
       .waitFor();
 
+    const cwd = join(app.dataDir, 'chat');
     const rows: BenchRow[] = [];
     for (const cli of tools) {
       await timeInApp(page, cli); // a tool's first start in a home sets that up
+      await toolsGone(app, cwd);
       const { url, token } = await bridgeOf(app);
-      const bridge = { url: cli === 'codex' ? `${url}?tools=lean` : url, token };
+      const bridge = { url: cli === 'claude' ? url : `${url}?tools=lean`, token };
       const [inApp, bare]: [number[], number[]] = [[], []];
       for (let turn = 0; turn < TURNS; turn++) {
         inApp.push(await timeInApp(page, cli));
-        bare.push(await timeBare(cli, { env, cwd: join(app.dataDir, 'chat'), prompt: PROMPT, bridge }));
+        await toolsGone(app, cwd);
+        bare.push(await timeBare(cli, { env, cwd, prompt: PROMPT, bridge }));
       }
       const name = `The first text of a turn of ${TOOLS[cli]}`;
       rows.push({ name, unit: 'ms', app: quantile(inApp), bare: quantile(bare), limit: { more: 300 } });
