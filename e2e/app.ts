@@ -53,7 +53,7 @@ export class TestApp {
 
   /** For tests that do something before the first start. */
   static async prepare(options: TestOptions = {}): Promise<TestApp> {
-    const folder = await mkdtemp(join(tmpdir(), 'quorvel-test-'));
+    const folder = await mkdtemp(join(process.env['QV_TEST_FULL_DISK'] ?? tmpdir(), 'quorvel-test-'));
     await mkdir(join(folder, 'bin'));
     for (const program of options.fakes ?? ['zenity', 'xdg-open', 'xdg-mime']) {
       const path = join(folder, 'bin', program);

@@ -4,15 +4,38 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Failure } from '../dev/server/core/rules.js';
+import { SAMPLE_FOLDER } from '../dev/demo/sample-project.js';
+import { checkoutAt } from '../dev/github/checkout.js';
 import { sleep } from '../src/system/signal.js';
 import { uncaught } from './app.js';
-import { app, desktop, page, v4 } from './signed-in.js';
+import { withSampleProject } from './days-work.js';
+import { app, button, desktop, openTask, page, v4, withSampleData } from './signed-in.js';
 
 const SEED = Number(process.env['QV_TEST_SEED'] ?? 1);
-const RUN_MS = Number(process.env['QV_TEST_SECONDS'] ?? 30) * 1000;
-const VISIT_MS = 1500;
+const RUN_MS = Number(process.env['QV_TEST_SECONDS'] ?? 120) * 1000;
+const VISIT_MS = 3000;
+/** A step that takes longer has led to something that holds the page's input back. */
+const STEP_MS = 3000;
 
-const SCREENS = 'tasks task board mywork todos agents repos threads inbox automations wiki settings home'.split(' ');
+withSampleData();
+withSampleProject();
+
+interface Screen {
+  kind: string;
+  params?: object;
+  stored?: Record<string, string>;
+}
+const SECTIONS = 'general theme account accounts agents folders integrations storage shortcuts'.split(' ');
+const SCREENS: Screen[] = [
+  ...'home tasks board mywork todos repos threads inbox automations wiki terminal'.split(' ').map(kind => ({ kind })),
+  ...[4, 4, 4, 8].map(taskId => ({ kind: 'task', params: { taskId, source: 'qd' } })), // the first has a branch
+  { kind: 'task', params: { taskId: 2, source: 'v4' } },
+  { kind: 'wiki-page', params: { docId: 1 } },
+  { kind: 'web', params: { path: '/' } },
+  { kind: 'preview', params: { mode: 'web', url: 'http://localhost:2/' } },
+  ...['workspaces', 'tasks', 'reports'].map(mode => ({ kind: 'agents', stored: { 'qv.agentBoard.mode': mode } })),
+  ...SECTIONS.map(section => ({ kind: 'settings', params: { section } })),
+];
 const KEYS = 'Enter Escape Tab Shift+Tab ArrowDown ArrowUp ArrowLeft ArrowRight Space Home End Delete j k x e c / ?'.split(' ');
 const CHORDS = ['Control+k', 'Control+Enter', 'Control+a', 'Control+z'];
 // Whatever of them reaches a shell does no harm there.
@@ -27,7 +50,7 @@ const FAILURES: Failure[] = [
 const CONTROLS = `button, a[href], input, textarea, summary, [contenteditable], [tabindex], [data-list-row],
   [role=option], [role^=menuitem], [role=row], [role=tab], [role=treeitem]`;
 
-let state = SEED;
+let state = Math.imul(SEED, 0x9e3779b1); // or small seeds would begin alike
 /** From 0 to below 1, by a linear congruential generator. */
 const random = () => (state = (Math.imul(state, 1664525) + 1013904223) >>> 0) / 2 ** 32;
 const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
@@ -41,24 +64,36 @@ function upsetServer(): void {
   else if (dice < 0.24) server.reply(next, 200, { success: true, data: oneOf([null, [], {}]) });
 }
 
-/** A control that the mouse can reach, mostly in the topmost menu or dialog, or else in the screen. */
-const findControl = () =>
+const clicked = new Set<string>();
+const dialogsSeen = new Set<string>();
+
+/** The controls that the mouse can reach, mostly in the topmost menu or dialog, or else in the screen. */
+const lookAround = () =>
   page.evaluate(
-    ([selector, where, which]) => {
+    ([selector, where]) => {
       const layer = [...document.querySelectorAll('[role=dialog], [role=alertdialog], [role=menu], [role=listbox]')].at(-1);
-      const area = (where < 0.9 && (layer ?? document.querySelector('[data-testid=main]'))) || document;
-      const reachable = [...area.querySelectorAll(selector)].flatMap(control => {
+      const area = (where < 0.85 && (layer ?? document.querySelector('[data-testid=main]'))) || document;
+      const controls = [...area.querySelectorAll(selector)].flatMap(control => {
         const { left, top, width, height } = control.getBoundingClientRect();
         const [x, y] = [left + width / 2, top + height / 2];
         const hit = width > 0 ? document.elementFromPoint(x, y) : null;
         if (!hit || !control.contains(hit)) return [];
         const name = ((hit.closest(selector) ?? control).ariaLabel ?? control.textContent).slice(0, 40);
-        return /Sign out|Quit|Menu$/.test(name) ? [] : [{ x, y, name }];
+        return /Sign out|Quit|Menu$|Close window|Minimize/.test(name) ? [] : [{ x, y, name }];
       });
-      return reachable[Math.floor(which * reachable.length)];
+      const titles = document.querySelectorAll(':is([role=dialog], [role=alertdialog]) h2');
+      return { controls, dialogs: [...titles].map(title => title.textContent) };
     },
-    [CONTROLS, random(), random()] as const,
+    [CONTROLS, random()] as const,
   );
+
+/** Mostly one that has not been clicked yet: left to pure chance, a run would hardly get into a dialog. */
+async function findControl() {
+  const { controls, dialogs } = await lookAround();
+  for (const title of dialogs) dialogsSeen.add(title);
+  const untried = controls.filter(({ name }) => !clicked.has(name));
+  return oneOf(untried.length > 0 && random() < 0.8 ? untried : controls);
+}
 
 /** Answers what it did. */
 async function act(): Promise<string> {
@@ -66,10 +101,15 @@ async function act(): Promise<string> {
   const control = dice < 0.7 && (await findControl());
   if (control) {
     const how = oneOf([{}, {}, {}, {}, {}, {}, { clickCount: 2 }, { button: 'right' }] as const);
+    clicked.add(control.name);
     await page.mouse.click(control.x, control.y, how);
     return `click "${control.name}" ${JSON.stringify(how)}`;
   }
-  if (dice > 0.9) {
+  if (dice > 0.95) {
+    await page.mouse.wheel(0, oneOf([-600, 600, 600]));
+    return 'scroll';
+  }
+  if (dice > 0.85) {
     const text = oneOf(TEXTS);
     await page.keyboard.insertText(text);
     return `type ${text}`;
@@ -80,20 +120,35 @@ async function act(): Promise<string> {
 }
 
 /** Loads the workbench anew, in the middle of whatever it does, with one more tab in front. */
-async function showScreen(kind: string): Promise<void> {
-  const params = kind === 'task' ? { taskId: oneOf([1, 2, 3, 4, 5]), source: oneOf(['qd', 'qd', 'v4']) } : undefined;
+async function showScreen({ kind, params, stored = {} }: Screen): Promise<void> {
   await page.evaluate(
-    tab => {
-      const stored = JSON.parse(localStorage.getItem('qv.workbench') ?? '{"state":{},"version":0}');
-      const others = (stored.state.tabs ?? []).filter(({ kind }: typeof tab) => kind !== tab.kind).slice(-3);
-      Object.assign(stored.state, { tabs: [...others, tab], activeTabId: tab.id, splitTabId: null });
-      localStorage.setItem('qv.workbench', JSON.stringify(stored));
+    ([tab, entries]) => {
       addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true });
+      // As the page's last act, or what it still saves would take the place of this.
+      addEventListener('pagehide', () => {
+        const workbench = JSON.parse(localStorage.getItem('qv.workbench') ?? '{"state":{},"version":0}');
+        const others = (workbench.state.tabs ?? []).filter(({ kind }: typeof tab) => kind !== tab.kind).slice(-3);
+        Object.assign(workbench.state, { tabs: [...others, tab], activeTabId: tab.id, splitTabId: null });
+        localStorage.setItem('qv.workbench', JSON.stringify(workbench));
+        for (const [key, value] of entries) localStorage.setItem(key, value);
+      });
     },
-    { id: kind, kind, title: kind, params },
+    [{ id: kind, kind, title: kind, params }, Object.entries(stored)] as const,
   );
   await page.reload();
   await page.getByTestId('main').waitFor();
+}
+
+/** Without a branch and a change, the task would offer none of its Git dialogs. */
+async function giveTaskBranch(): Promise<void> {
+  await openTask();
+  await button('Create branch').click();
+  const branch = await page.getByLabel('Branch name').inputValue();
+  await button('Create branch').click();
+  await page.getByText('local only').waitFor();
+  const worktree = checkoutAt(join(app.folder, `${SAMPLE_FOLDER}-worktrees`, /^\w+-\d+/.exec(branch)![0]));
+  worktree.commit('Add notes', { 'notes.md': '# Notes\n' });
+  worktree.write({ 'notes.md': '# Notes\n\nMore.\n', 'new.txt': 'New.\n' });
 }
 
 test(`random use raises no uncaught error and breaks no screen (seed ${SEED})`, { timeout: RUN_MS + 240_000 }, async () => {
@@ -102,23 +157,27 @@ test(`random use raises no uncaught error and breaks no screen (seed ${SEED})`, 
   const note = (fault: string) => faults.push(`${fault}\nafter: ${steps.slice(-8).join('; ')}`);
   page.on('console', message => message.text().startsWith('View crashed') && note(message.text().slice(0, 900)));
 
+  await giveTaskBranch();
+  const screens = SCREENS.map(screen => ({ screen, place: random() })).toSorted((a, b) => a.place - b.place);
   const end = Date.now() + RUN_MS;
   for (let round = 0; round < SCREENS.length || Date.now() < end; round++) {
-    const screen = SCREENS[round % SCREENS.length]!;
-    steps.push(`show ${screen}`);
+    const { screen } = screens[round % screens.length]!;
+    steps.push(`show ${JSON.stringify(screen)}`);
     await showScreen(screen);
     const leave = Date.now() + VISIT_MS;
     for (let i = 0; i < 3 || Date.now() < leave; i++) {
       upsetServer();
       // A step may load the page anew under the next one, or open a window that holds the page's input back.
-      steps.push(await Promise.race([act().catch(String), sleep(3000).then(() => 'no answer')]));
+      steps.push(await Promise.race([act().catch(String), sleep(STEP_MS).then(() => 'no answer')]));
       await sleep(random() * 40);
       uncaught.splice(0).forEach(note);
     }
   }
 
+  const unanswered = steps.filter(step => step === 'no answer').length;
+  console.log(`${steps.length} steps, ${unanswered} without answer, ${clicked.size} different controls. Dialogs:`, dialogsSeen);
   const log = await readFile(join(app.dataDir, 'logs/main.log'), 'utf8').catch(() => '');
   expect(log).not.toMatch(/uncaughtException|unhandledRejection|render-process-gone/);
   expect(faults).toEqual([]);
-  expect(steps.filter(step => step.startsWith('click')).length).toBeGreaterThan(0);
+  expect(clicked.size).toBeGreaterThan(SCREENS.length);
 });

@@ -62,7 +62,7 @@ test.skipIf(process.platform === 'win32')(
     const { out, err } = await run('sh', ['-c', 'ulimit -f 8; exec "$@"', 'sh', process.execPath, ...script], {
       env: { FILE: file },
     });
-    expect(err).toContain('could not save the settings');
+    expect(err).toContain(`could not save ${file}`);
     expect(out).toBe('new{"server":"old"}');
     expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ server: 'new' });
     expect(await readdir(folder)).toEqual(['settings.json']);

@@ -6,6 +6,7 @@ import { startModel, type Model } from '../dev/agents/model/model.js';
 import { prepareHome, type ToolId } from '../dev/agents/tools.js';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
+import { INTACT_KEY } from '../src/contract/storage.js';
 import { TestApp, until } from './app.js';
 
 export let desktop: StandIn;
@@ -78,12 +79,15 @@ async function isReady(): Promise<void> {
   await page.evaluate(() => document.querySelector<HTMLElement>('[data-chat-composer]:focus')?.blur());
 }
 
-/** The workbench as it starts with this in its storage and nothing else. */
+/** The workbench as it starts with this in its storage and nothing else, but for the mark that nothing was lost. */
 export async function startAnew(stored: Record<string, string> = {}): Promise<void> {
-  await page.evaluate(entries => {
-    localStorage.clear();
-    for (const [key, value] of entries) localStorage.setItem(key, value);
-  }, Object.entries(stored));
+  await page.evaluate(
+    entries => {
+      localStorage.clear();
+      for (const [key, value] of entries) localStorage.setItem(key, value);
+    },
+    Object.entries({ [INTACT_KEY]: '1', ...stored }),
+  );
   await page.reload();
   await isReady();
 }

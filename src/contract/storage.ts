@@ -1,4 +1,4 @@
-import { flag, request, text } from './channel.js';
+import { flag, message, push, request, text } from './channel.js';
 
 export interface FolderSize {
   path: string;
@@ -96,6 +96,12 @@ export interface CleanupReport {
   error: string | null;
 }
 
+/** In the page's storage from its first start on. When it is missing, the browser has lost that storage. */
+export const INTACT_KEY = 'qv.storage.intact';
+
+/** Values of the page's storage by their keys; null for one that was removed. */
+type StoredValues = Record<string, string | null>;
+
 export const storage = {
   usage: request('storage:usage', flag).as<(force?: boolean) => StorageUsage>(),
   cleanupPrompt: request('storage:cleanup-prompt').as<() => { prompt: string; reportPath: string }>(),
@@ -103,4 +109,12 @@ export const storage = {
   getTemplate: request('storage:get-template').as<() => TemplateInfo>(),
   /** The empty text brings back the built-in template. */
   setTemplate: request('storage:set-template', text).as<(text: string) => TemplateInfo>(),
+  /** For the copy that the main process keeps of the page's storage. */
+  copy: message('storage:copy').as<(changes: StoredValues) => void>(),
+  /** Asked once by each page. The answer is that copy when the browser may have lost something, and else empty. */
+  restore: request('storage:restore', flag).as<(isIntact: boolean) => StoredValues>(),
+  /** The last moment to send changes for that copy. */
+  onQuitting: push('storage:quitting').of<undefined>(),
+  /** Why the settings or that copy cannot be saved, as a sentence; null once they are. */
+  onUnsaved: push('storage:unsaved').of<string | null>(),
 };

@@ -1,8 +1,7 @@
 // What the app remembers from one run to the next: one JSON object in a file that the user may edit.
-import { mkdirSync, readFileSync, renameSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { readFileSync, renameSync } from 'node:fs';
 import { isRecord } from '../contract/values.js';
-import { writeWhole } from '../system/write-file.js';
+import { createFileSaver } from '../system/file-saver.js';
 
 export interface Settings {
   /** The value may be anything, for people edit the file: readers test it and have a default. Never change it in place. */
@@ -31,7 +30,7 @@ function read(file: string): Record<string, unknown> {
   return {};
 }
 
-export function openSettings(file: string): Settings {
+export function openSettings(file: string, saver = createFileSaver()): Settings {
   const values = read(file);
   return {
     get: key => (Object.hasOwn(values, key) ? values[key] : undefined),
@@ -40,12 +39,7 @@ export function openSettings(file: string): Settings {
         if (value === undefined) delete values[key];
         else values[key] = value;
       }
-      try {
-        mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-        writeWhole(file, JSON.stringify(values, null, 2));
-      } catch (e) {
-        console.warn('[settings] could not save the settings', e); // a full disk: the app runs on with what it knows
-      }
+      saver.save(file, JSON.stringify(values, null, 2));
     },
   };
 }

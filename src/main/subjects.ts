@@ -3,7 +3,9 @@ import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { qvSignIn } from '../contract/signin.js';
 import type { Platform } from '../platform/platform.js';
+import { createFileSaver } from '../system/file-saver.js';
 import { launch } from '../system/run.js';
+import { within } from '../system/signal.js';
 import { createAgents } from './agents/agents.js';
 import { agentToolHandlers } from './agents/handlers.js';
 import { retireClaudeRelay } from './agents/usage/retire-relay.js';
@@ -37,6 +39,7 @@ import { PROTOCOL, createAuth, findDeepLink } from './sign-in/auth.js';
 import { signInHandlers } from './sign-in/handlers.js';
 import { createSessionController } from './sign-in/session-controller.js';
 import { storageHandlers } from './storage/handlers.js';
+import { openPageCopy } from './storage/page-copy.js';
 import { createStorage } from './storage/storage.js';
 import { terminalHandlers } from './terminals/handlers.js';
 import { createTerminals } from './terminals/terminals.js';
@@ -53,6 +56,9 @@ import { createNotifications } from './windows/notifications.js';
 import { signInBridge, webGlobals, workbenchBridge } from './windows/page-bridges.js';
 import { createWindows } from './windows/windows.js';
 import { createWorkbench } from './windows/workbench.js';
+
+/** A page that hangs holds the quit back no longer than this. */
+const LAST_CHANGES_MS = 2000;
 
 /** How this run of the app was started. */
 interface Launch {
@@ -75,7 +81,9 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
   // Settings
-  const settings = openSettings(join(app.dataDir, 'settings.json'));
+  const saver = createFileSaver();
+  process.once('exit', saver.retry);
+  const settings = openSettings(join(app.dataDir, 'settings.json'), saver);
   /** Read at each use, so that a change of server counts at once. */
   function serverOrigin(): string {
     try {
@@ -298,7 +306,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     ...windowHandlers({ workbench, notifications, info, openExternalSafely }),
     ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
     ...updateHandlers(updater, quitGuard),
-    ...storageHandlers(storage),
+    ...storageHandlers(storage, openPageCopy(join(app.dataDir, 'page-storage'), saver)),
     ...voiceHandlers(createVoice({ env: process.env, home: homedir(), temp: tmpdir(), now: Date.now })),
     ...folderHandlers(folders),
     ...gitHandlers(folders, settings),
@@ -312,6 +320,9 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     ...qaHandlers(qaRunner),
   });
   bridge.onActivity(entry => void push('bridge:activity-added', entry));
+  saver.onFailed(reason => void push('storage:unsaved', reason));
+  saver.onCaughtUp(() => void push('storage:unsaved', null));
+  app.onWillQuit(() => within(LAST_CHANGES_MS, push('storage:quitting', undefined), undefined));
   data.onLiveSignedOut(() => void push('live:signed-out', undefined));
   system.onDarkChanged(dark => void push('wb:theme-changed', { dark }));
 

@@ -3,6 +3,7 @@ import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'n
 import { commandOf } from './command.js';
 import { sendSignal } from './process-groups.js';
 import { run } from './run.js';
+import { stdioWithoutTerminals } from './terminal-handles.js';
 
 /** The time between SIGTERM and SIGKILL. */
 const KILL_GRACE_MS = 3000;
@@ -18,7 +19,7 @@ let isExitHooked = false;
 function endWithApp(child: ChildProcess): void {
   const watcher = spawn('/bin/sh', ['-c', `read line || kill -TERM -${child.pid}`], {
     env: {},
-    stdio: ['pipe', 'ignore', 'ignore'],
+    stdio: stdioWithoutTerminals('pipe', 'ignore', 'ignore'),
     detached: true,
   });
   watcher.on('error', () => {}).unref(); // the program can do without it
@@ -34,7 +35,8 @@ export function spawnTree(
 ): ChildProcessWithoutNullStreams {
   const { file, args, verbatim = false } = commandOf(program, programArgs);
   const detached = process.platform !== 'win32';
-  const child = spawn(file, args, { cwd, env, detached, windowsHide: true, windowsVerbatimArguments: verbatim });
+  const stdio = stdioWithoutTerminals('pipe', 'pipe', 'pipe');
+  const child = spawn(file, args, { cwd, env, stdio, detached, windowsHide: true, windowsVerbatimArguments: verbatim });
   child.stdin.on('error', () => {}); // the program has gone, and its exit says why
   if (detached && child.pid !== undefined) endWithApp(child);
   return child;

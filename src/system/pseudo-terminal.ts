@@ -4,6 +4,7 @@ import type { IPty } from '@lydell/node-pty';
 import type { Command } from './command.js';
 import { processGroups, sendSignal } from './process-groups.js';
 import { Signal, sleep } from './signal.js';
+import { noteTerminalHandle, withoutDescriptorGaps } from './terminal-handles.js';
 
 /** What a program has to save its work after the hang-up. The app waits for it when it quits. */
 const HANG_UP_GRACE_MS = 1500;
@@ -24,7 +25,9 @@ export interface PseudoTerminalOptions extends Command {
 export async function loadPseudoTerminals(): Promise<(options: PseudoTerminalOptions) => PseudoTerminal> {
   const { spawn } = await import('@lydell/node-pty');
   return ({ file, args, verbatim, ...options }) =>
-    new PseudoTerminal(spawn(file, verbatim ? args.join(' ') : args, { name: 'xterm-256color', ...options }));
+    new PseudoTerminal(
+      withoutDescriptorGaps(() => spawn(file, verbatim ? args.join(' ') : args, { name: 'xterm-256color', ...options })),
+    );
 }
 
 /** While nobody has the program's side open, reading fails and what a short program wrote last is lost. */
@@ -52,11 +55,13 @@ export class PseudoTerminal {
   constructor(pty: IPty) {
     this.#pty = pty;
     const release = holdOpen(pty);
+    const forget = noteTerminalHandle((pty as IPty & { fd: number }).fd);
     pty.onData(text => this.#data.emit(text));
     pty.onExit(({ exitCode, signal }) => {
       this.#exited = true;
       clearInterval(this.#watch);
       release();
+      forget();
       this.#exit.emit(signal ? SIGNAL_EXIT_BASE + signal : exitCode);
     });
   }

@@ -2,6 +2,7 @@ import './policy.js';
 import './theme.css';
 import { createRoot } from 'react-dom/client';
 import { AppRoot } from './app/AppRoot.js';
+import { guardStorage } from './app/guard-storage.js';
 import { subscribeChatAndActivity } from './app/subscribe-chat-and-activity.js';
 import { applyStoredThemeMode } from './stores/theme-mode.js';
 import { loadStoredTheme } from './stores/theme.js';
@@ -9,6 +10,7 @@ import { refreshProjects } from './stores/use-project.js';
 
 void refreshProjects(); // the server answers while the page renders for the first time
 subscribeChatAndActivity();
+void guardStorage();
 // The first paint has the user's colours.
 applyStoredThemeMode();
 loadStoredTheme();

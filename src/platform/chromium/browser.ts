@@ -2,7 +2,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readlink, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readlink, rm, statfs, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { dataHome, WM_CLASS } from './desktop-linux.js';
@@ -91,6 +91,16 @@ async function withoutDictionaryDownload(profile: string): Promise<void> {
   await writeFile(file, JSON.stringify(preferences));
 }
 
+const ROOM_TO_START_MB = 10;
+
+/** On a full disk the browser cannot open its list of apps, and never answers. */
+async function requireRoom(dataDir: string): Promise<void> {
+  const disk = await statfs(dataDir).catch(() => null);
+  // Some network file systems report no size at all.
+  if (!disk?.blocks || disk.bavail * disk.bsize >= ROOM_TO_START_MB * 2 ** 20) return;
+  throw new Error(`The disk that holds ${dataDir} is full. Free at least ${ROOM_TO_START_MB} MB and start Quorvel again.`);
+}
+
 /** The user's fonts and certificates, which the browser looks for in its data folder. */
 const SHARED_WITH_USER = ['fonts', 'pki'];
 const MENU_PROGRAMS = ['xdg-desktop-menu', 'xdg-desktop-icon', 'xdg-icon-resource', 'xdg-mime'];
@@ -154,6 +164,7 @@ export async function startBrowser({
 
   const program = findBrowser();
   const profile = join(dataDir, 'browser');
+  await requireRoom(dataDir);
   await Promise.all([endLeftover(profile), withoutDictionaryDownload(profile)]);
   const child = spawn(
     program,

@@ -13,6 +13,8 @@ import { removeHalfWritten, writeWhole } from '../../system/write-file.js';
 
 /** Saving waits this long, since cookies often come in groups. */
 const SAVE_AFTER_MS = 100;
+/** After a failure, as on a full disk. */
+const SAVE_AGAIN_MS = 5000;
 
 /** A cookie that the browser does not accept is left out. */
 async function apply(view: Target, c: Cookie, gone: boolean): Promise<void> {
@@ -210,11 +212,11 @@ export class ChromiumSession implements Session {
     await this.#save();
   }
 
-  #saveSoon(): void {
+  #saveSoon(ms = SAVE_AFTER_MS): void {
     if (!this.file) return;
     this.#saving ??= setTimeout(() => {
       this.#save().catch(e => console.warn('[session] could not save cookies', e));
-    }, SAVE_AFTER_MS);
+    }, ms);
   }
 
   async #save(): Promise<void> {
@@ -223,7 +225,12 @@ export class ChromiumSession implements Session {
     if (!this.file) return;
     const all = await this.#jar.serialize();
     const cookies = all.cookies.filter(c => fromJar(JarCookie.fromJSON(c)!).expires !== undefined);
-    writeWhole(this.file, JSON.stringify({ ...all, cookies, store: this.store }));
+    try {
+      writeWhole(this.file, JSON.stringify({ ...all, cookies, store: this.store }));
+    } catch (e) {
+      this.#saveSoon(SAVE_AGAIN_MS);
+      throw e;
+    }
   }
 
   flush = async (): Promise<void> => {

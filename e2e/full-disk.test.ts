@@ -1,0 +1,131 @@
+// The app's whole home on a file system that is really full. QV_TEST_FULL_DISK names a small one; ARCHITECTURE.md shows how.
+import { appendFileSync, readdirSync, rmSync, statfsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { OPEN_TO_PAGES } from '../dev/pages.js';
+import * as day from './days-work.js';
+import { app, beforeStart, button, model, openTabs, page, startAppAgain } from './signed-in.js';
+import { panes, shows } from './terminal.js';
+
+const DISK = process.env['QV_TEST_FULL_DISK'];
+if (!DISK || statfsSync(DISK).blocks * statfsSync(DISK).bsize > 2 ** 30)
+  throw new Error('QV_TEST_FULL_DISK has to name a file system of at most 1 GB, which this test fills.');
+
+day.withSampleProject();
+// Else the browser writes the page's storage once a minute, and would take ten minutes to give it up.
+beforeStart(env => void (env['QV_BROWSER_ARGS'] = `${OPEN_TO_PAGES} --enable-aggressive-domstorage-flushing`));
+
+/** Also takes whatever comes free later. Answers how to make room again. */
+function fillDisk(): () => void {
+  const filler = join(app.folder, 'filler');
+  function fill(): void {
+    for (const size of [2 ** 20, 512]) {
+      try {
+        for (;;) appendFileSync(filler, Buffer.alloc(size, 1));
+      } catch {
+        // There is no room for another piece of this size.
+      }
+    }
+  }
+  fill();
+  const timer = setInterval(fill, 10);
+  function makeRoom(): void {
+    clearInterval(timer);
+    rmSync(filler, { force: true });
+  }
+  onTestFinished(makeRoom);
+  return makeRoom;
+}
+
+async function chat(words: string): Promise<void> {
+  await day.showScreen('Home');
+  model.on(words, { say: `Heard: ${words}` });
+  const box = page.getByRole('textbox', { name: 'Message', exact: true });
+  await box.fill(words);
+  await box.press('Enter');
+  await page.getByText(`Heard: ${words}`).waitFor();
+}
+
+async function expectBack(words: string): Promise<void> {
+  expect(await openTabs()).toContainEqual(expect.stringContaining(day.TITLE));
+  await day.showScreen('Home');
+  await page.getByRole('complementary', { name: 'Threads' }).getByText(day.REQUEST).click();
+  await page.getByText(`Heard: ${words}`).waitFor();
+}
+
+const warning = () => page.getByText('The disk is full.');
+const setNotifications = (on: boolean) => page.evaluate(value => window.qv.setNotifications(value), on);
+const hasNotifications = async () => (await page.evaluate(() => window.qv.settings())).notifications;
+
+async function failToCommit(): Promise<void> {
+  await page.getByRole('tab', { name: day.TITLE }).last().click();
+  await page.getByTestId('main').getByRole('button', { name: 'Commit', exact: true }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('1 of 1 file chosen').waitFor();
+  await dialog.getByRole('button', { name: 'Commit', exact: true }).click();
+  await dialog.getByText('No space left on device').waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+}
+
+async function useTerminal(): Promise<void> {
+  await button('New terminal').click();
+  await shows(/[$#]$/);
+  await panes().locator('textarea').focus();
+  await page.keyboard.type('echo hello > greeting\n');
+  await shows('No space left on device');
+}
+
+/** Has the browser fail at its writes until it deletes the database that holds the page's storage. */
+async function wearBrowserOut(): Promise<void> {
+  const logs = () =>
+    readdirSync(join(app.dataDir, 'browser/Default/Storage/ext'), { recursive: true, encoding: 'utf8' }).filter(path =>
+      /def\/Local Storage\/.*\.(log|ldb)$/.test(path),
+    );
+  expect(logs()).not.toEqual([]);
+  const write = () => page.evaluate(() => localStorage.setItem('ballast', String(Math.random()).repeat(500)));
+  await expect.poll(() => write().then(logs), { interval: 500, timeout: 120_000 }).toEqual([]);
+}
+
+test('nothing that was saved is lost, and what is not saved is said', { timeout: 900_000 }, async () => {
+  await day.askChatForTask();
+  await day.startAgent();
+  await day.letAgentWork();
+
+  // Room is made while the app runs.
+  let makeRoom = fillDisk();
+  await chat('While the disk was full');
+  await warning().waitFor();
+  await setNotifications(false);
+  await failToCommit();
+  await useTerminal();
+  makeRoom();
+  await page.getByText('Your changes are saved now.').waitFor();
+  await day.reviewAndCommit();
+  await chat('Just before the quit');
+  await day.quit();
+  await startAppAgain();
+  await expectBack('While the disk was full');
+  await expectBack('Just before the quit');
+  expect(await hasNotifications()).toBe(false);
+
+  // The disk stays full until the app is killed, and for a start after that.
+  makeRoom = fillDisk();
+  await chat('Never saved');
+  await setNotifications(true);
+  await warning().waitFor();
+  await wearBrowserOut();
+  app.process.kill('SIGKILL');
+  await expect.poll(() => app.processes()).toEqual([]);
+  expect(await app.launchAgain()).toMatchObject({ code: 1, output: expect.stringContaining('is full. Free at least') });
+  makeRoom();
+  await startAppAgain();
+  await expectBack('Just before the quit');
+  expect(await hasNotifications()).toBe(false);
+  await chat('With room again');
+  await app.answer('zenity', 'Close anyway');
+  await page.evaluate(() => void setTimeout(() => window.close())); // ends the app by another road than a quit
+  expect(await app.ended()).toBe(0);
+  await startAppAgain();
+  await expectBack('With room again');
+  await day.openPullRequest();
+});
