@@ -81,8 +81,9 @@ const TOUR = `${asked['own-agents'] ? 'The agents are your own, on your accounts
   1. On Home, ask the chat: Add a task to greet our customers, due tomorrow
   2. Open that task, or the bug "Totals are off by a cent", and choose Start agent. Answer its questions in the terminal.
   3. See its change in the preview (${sample.url}), and its comment on the task.
-  4. Under Git on the task: Changes, Commit, Create pull request, Merge.
-  5. Hand the task off to Ann Lee as Ready for QA, and start the QA agent from the inbox.`;
+  4. Under Git on the task: Changes, Commit, Create pull request.
+  5. Hand the task off to Ann Lee as Ready for QA, and start the QA agent from the inbox.
+  6. Merge under Git. Git Sync shows the merge, and the Agent Board each session's tokens.`;
 const WITHOUT_AGENT = 'Look at the Board, the Inbox and the Agent Board. The next start tries the install again.';
 
 const GREETING = `

@@ -22,7 +22,8 @@ const demo = (args: string[], env: NodeJS.ProcessEnv = {}) =>
 
 beforeAll(() => install('claude'), 300_000);
 
-test('saves a picture of the workbench and ends', async () => {
+test("saves a picture of the workbench and ends, without reading the user's git configuration", async () => {
+  await writeFile(join(folder, '.gitconfig'), '[any git that reads this fails');
   const shot = join(folder, 'window.png');
   const dataDir = join(folder, 'data');
   const { code, out, err } = await demo(['--shot', shot, `--user-data-dir=${dataDir}`]);

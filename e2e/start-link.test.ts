@@ -11,8 +11,8 @@ import { openSettings } from '../src/main/settings.js';
 import { AGENT_POLL_MS } from '../src/main/windows/notifications.js';
 import { run } from '../src/system/run.js';
 import { sleep } from '../src/system/signal.js';
-import { until } from './app.js';
-import { app, beforeStart, desktop, model, page, press, withAgents } from './signed-in.js';
+import { clickAway, until } from './app.js';
+import { app, beforeStart, button, desktop, findWorkbench, model, page, press, withAgents } from './signed-in.js';
 
 const LINK = 'quorvel://agent/start?task=ALP-4';
 const WORKTREE = 'shop-worktrees/ALP-4';
@@ -96,4 +96,11 @@ test('the device token lies encrypted, and serves again after a restart', async 
   await app.restart(LINK);
   await until('the lookup', () => desktop.log().some(({ path, person }) => path.endsWith('/tasks/lookup') && person));
   expect(mints()).toBe(0);
+});
+
+test('a sign-out deletes the device token', async () => {
+  await findWorkbench();
+  await button(/Ann Lee/).click();
+  await clickAway(page.getByRole('menuitem', { name: 'Sign out' }));
+  await until('the token to go', () => !existsSync(join(app.dataDir, 'agent-device-token.bin')));
 });

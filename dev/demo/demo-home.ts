@@ -24,6 +24,8 @@ async function searchPath(home: string): Promise<string> {
       .find(existsSync);
     if (found) await symlink(found, join(bin, program));
   }
+  // gh asks ssh what a host's name stands for, and ssh finds the user's own configuration whatever HOME says.
+  await writeFile(join(bin, 'ssh'), '#!/bin/sh\nexec /usr/bin/ssh -F /dev/null "$@"\n', { mode: 0o755 });
   return [bin, '/usr/bin', '/bin'].join(delimiter);
 }
 

@@ -81,7 +81,7 @@ function test(task: Task, results: string, site: string): Step[] {
     ...looking,
     browser('click', { ref }),
     browser('report_bug', { title: FOUND_BUG, description, task_key: task.key, source: 'qd' }),
-    comment(task, `Tried in the preview. I filed one bug, with a picture: ${FOUND_BUG}.`),
+    comment(task, `Tried in the preview. I filed one bug as a new task, with a picture: ${FOUND_BUG}.`),
     { say: `The test is over. I filed one bug: ${FOUND_BUG}.` },
   ];
 }
@@ -98,7 +98,11 @@ const followBrief =
     const reading: Step[] = [{ say: `${WHO} I go by a script for this sample.` }, { read: /\S+\.md/.exec(prompt)![0] }];
     const [brief = ''] = results;
     const [, key, title, id] = /Task (\S+): (.+) \(task id (\d+),/.exec(brief) ?? [];
-    if (!key || !title || !id) return [...reading, { say: 'This brief names no task.' }];
+    if (!key || !title || !id)
+      return [
+        ...reading,
+        { say: 'My script only covers work on a task, so this run ends here. For a real one: npm run demo -- --own-agents' },
+      ];
     if (!key.startsWith('ALP-')) return [...reading, { say: 'My script only covers the tasks of the project Alpha.' }];
     const isFor = (role: string) => brief.includes(`You are the ${role}`);
     const play = isFor('QA agent') ? test : isFor('code reviewer') ? review : work;

@@ -150,14 +150,15 @@ function Tabs() {
   const splitTabId = useWorkbench(state => state.splitTabId);
   const row = useRef<HTMLDivElement>(null);
   const position = tabs.findIndex(tab => tab.id === activeTabId);
-  // Widths are settled once the font is there.
+  const title = tabs[position]?.title;
+  // Widths are settled once the font is there, and change when a tab is renamed.
   const { value: fonts } = useAnswer(() => document.fonts.ready, []);
   useEffect(() => {
     // The observer also fires once at the start, after layout, when scrolling to the tab forces no further one.
     const observer = new ResizeObserver(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
     observer.observe(row.current!);
     return () => observer.disconnect();
-  }, [position, tabs.length, fonts]);
+  }, [position, title, tabs.length, fonts]);
   const stateOf = ({ id }: Tab) => {
     if (id === activeTabId) return 'active';
     return id === splitTabId ? 'split' : 'other';

@@ -59,7 +59,8 @@ function TaskTab({ tab: { id, title, params } }: TabViewProps<'task'>) {
   return <TaskDetailView taskId={Number(params?.taskId)} source={params?.source ?? 'qd'} onLoaded={nameTab} />;
 }
 
-function screenOf({ tab, ...props }: TabViewProps): ReactNode {
+/** Never undefined, so that a kind without a case does not compile. */
+function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
   switch (tab.kind) {
     case 'home':
       return <HomeView />;

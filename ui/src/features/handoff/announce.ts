@@ -39,5 +39,5 @@ export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
   const pickUp = () => void startAgentFromInboxItem(item);
   if (pickup === 'auto' && !askOnly) return pickUp();
   const action = { label: handoff?.merged ? 'Start deploy agent' : 'Start agent', onClick: pickUp };
-  toast(title, { description: body, duration: PICKUP_TOAST_MS, action });
+  toast(title, { id, description: body, duration: PICKUP_TOAST_MS, action });
 }

@@ -63,6 +63,7 @@ export async function startAgentFromInboxItem({ id, handoff }: InboxEvent): Prom
   await startOnce(id, async () => {
     try {
       toast.success(`${await startAgentFromHandoff(handoff, handoff.merged)} started on ${handoff.taskKey}`);
+      toast.dismiss(id); // the offer to start, which would now start a second agent
       useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
     } catch (e) {
       toast.error(sentenceOf(e));

@@ -10,6 +10,7 @@ import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { handoffInstruction } from './ask-agent.js';
 import { useHandoffSettings } from './handoff-settings.js';
+import { startAgentFromInboxItem } from './pick-up.js';
 import { watchHandoffs } from './use-handoff-watcher.js';
 
 let items: object[];
@@ -19,7 +20,6 @@ let prState: string;
 let notified: string[];
 let spinoffs: object[];
 let stop: () => void;
-let toastsBefore: number;
 
 const handOver = (state: HandoffState) =>
   items.push({
@@ -30,10 +30,7 @@ const handOver = (state: HandoffState) =>
   });
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const offers = () =>
-  toast
-    .getHistory()
-    .slice(toastsBefore)
-    .flatMap(told => ('action' in told && told.action ? [told.action as { label: string; onClick(): void }] : []));
+  toast.getToasts().flatMap(told => ('action' in told && told.action ? [told.action as { label: string; onClick(): void }] : []));
 
 function answer({ path, body }: ApiRequest): object {
   if (path.endsWith('my-action-items')) return { items };
@@ -48,7 +45,8 @@ function answer({ path, body }: ApiRequest): object {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  [items, notified, spinoffs, offline, prState, toastsBefore] = [[], [], [], false, 'OPEN', toast.getHistory().length];
+  [items, notified, spinoffs, offline, prState] = [[], [], [], false, 'OPEN'];
+  for (const { id } of toast.getToasts()) toast.dismiss(id);
   email = 'ann@quorvel.test';
   useInbox.setState({ items: [] });
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
@@ -124,6 +122,16 @@ test.each([
   handOver('needs_review');
   await pass(60_000);
   expect(spinoffs).toHaveLength(started + 1);
+});
+
+test('the offer to start an agent goes once the handoff is picked up from the inbox', async () => {
+  useHandoffSettings.setState({ pickup: 'ask' });
+  await pass(0);
+  handOver('ready_for_qa');
+  await pass(60_000);
+  expect(offers()).toHaveLength(1);
+  await startAgentFromInboxItem(useInbox.getState().items[0]!);
+  expect([spinoffs.length, offers().length]).toEqual([1, 0]);
 });
 
 test('a handoff whose agent could not start stays unread', async () => {

@@ -13,9 +13,10 @@ export function lazyView<Props extends object>(
   let view: ComponentType<Props> | undefined;
   return memo(function LazyView(props: Props) {
     const [failure, setFailure] = useState<{ error: unknown }>();
-    const [, setLoaded] = useState(false);
+    // Not `view` itself: another tab's load may set that between this one's render and its effect.
+    const [isLoaded, setLoaded] = useState(view !== undefined);
     useEffect(() => {
-      if (view) return;
+      if (isLoaded) return;
       load().then(
         loaded => {
           view = loaded;
@@ -23,7 +24,7 @@ export function lazyView<Props extends object>(
         },
         (error: unknown) => setFailure({ error }),
       );
-    }, []);
+    }, [isLoaded]);
     if (failure) throw failure.error;
     return view ? createElement(view, props) : placeholder;
   });
