@@ -1,8 +1,10 @@
-// Every screen with the demo's data: axe-core finds nothing critical, and the keyboard reaches every control.
+// Every screen with the demo's data, and its main dialogs and menus: axe-core finds nothing critical, and the keyboard
+// reaches every control.
 import axe from 'axe-core';
+import type { Locator } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { createSampleProject, type SampleProject } from '../dev/demo/sample-project.js';
-import { app, beforeStart, button, page, startAnew, withSampleData } from './signed-in.js';
+import { app, beforeStart, button, hasFocus, page, startAnew, withSampleData } from './signed-in.js';
 
 let project: SampleProject;
 withSampleData();
@@ -24,13 +26,24 @@ const PLAIN_KINDS = ['home', 'inbox', 'automations', 'repos', 'mywork', 'todos',
 const BOARD_MODES = ['workspaces', 'tasks', 'reports'];
 const SECTIONS = ['general', 'theme', 'account', 'accounts', 'agents', 'folders', 'integrations', 'storage', 'shortcuts'];
 
+/** Each cell is a stop of the Tab key, so a search leaves only a few rows. */
+async function showShortSpreadsheet(): Promise<void> {
+  await page.getByRole('radio', { name: 'Spreadsheet view' }).click();
+  await page.getByPlaceholder(/^Search.* tasks$/).fill('login');
+  await page.getByText('Customer accounts').waitFor({ state: 'detached' });
+  await page.getByText('Fix login').waitFor();
+}
+
 const SCREENS: [string, Screen][] = [
   ...PLAIN_KINDS.map((kind): [string, Screen] => [kind, { kind }]),
   ['task', { kind: 'task', params: { taskId: 8 } }],
   ['wiki-page', { kind: 'wiki-page', params: { docId: 1 } }],
   ['terminal', { kind: 'terminal', act: () => page.locator('.xterm :focus').waitFor({ state: 'attached' }) }],
   ['web', { kind: 'web', params: { path: '/' } }],
+  // Its failure also shows a toast, which Tab has to get past.
   ['preview', { kind: 'preview', params: { mode: 'web', url: 'http://localhost:2/' }, act: () => button('Try again').waitFor() }],
+  ['spreadsheet', { kind: 'tasks', act: showShortSpreadsheet }],
+  ['bulk bar', { kind: 'tasks', act: () => page.getByRole('checkbox', { name: 'Select all in Backlog' }).click() }],
   ['details', { kind: 'board', act: () => page.getByText('Totals are off by a cent').first().click() }],
   ...BOARD_MODES.map((mode): [string, Screen] => [`agents-${mode}`, { kind: 'agents', stored: { 'qv.agentBoard.mode': mode } }]),
   ...SECTIONS.map((section): [string, Screen] => [`settings-${section}`, { kind: 'settings', params: { section } }]),
@@ -44,35 +57,44 @@ async function open({ kind, params, stored, act }: Screen): Promise<void> {
   await hasLoaded();
   await act?.();
   await hasLoaded();
+  await page.evaluate(axe.source);
 }
 
-async function criticalFindings(): Promise<string[]> {
-  await page.evaluate(axe.source);
+async function criticalFindings(within = 'html'): Promise<string[]> {
   // Contrast takes most of axe's time, and is never rated critical.
   const options: axe.RunOptions = {
     iframes: false,
     resultTypes: ['violations'],
     rules: { 'color-contrast': { enabled: false } },
   };
-  const { violations } = await page.evaluate(given => (window as unknown as { axe: typeof axe }).axe.run(given), options);
+  const { violations } = await page.evaluate(
+    given => (window as unknown as { axe: typeof axe }).axe.run(given.within, given.options),
+    { within, options },
+  );
   return violations
     .filter(({ impact }) => impact === 'critical')
     .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
 }
 
-const ROLES = ['button', 'link', 'checkbox', 'radio', 'switch', 'tab', 'combobox', 'slider', 'menuitem'];
+const ROLES = [
+  'button',
+  'link',
+  'checkbox',
+  'radio',
+  'switch',
+  'tab',
+  'combobox',
+  'slider',
+  'menuitem',
+  'menuitemradio',
+  'menuitemcheckbox',
+];
 const CONTROLS = ['button', 'a[href]', 'input', 'select', 'textarea', 'summary', ...ROLES.map(role => `[role=${role}]`)].join();
 /** Each of these is one stop of the Tab key and has keys of its own, so what is in it counts once Tab has got there. */
 const GROUPS = '[role=radiogroup], [role=tablist], [role=grid], [role=treegrid], [role=tree], [role=listbox]';
 
 /** The controls that are left when Tab has gone once round the window. */
 async function unreachedControls(): Promise<string[]> {
-  // A toast hands the focus back to where it came from, so Tab would circle for as long as one is shown.
-  await page.evaluate(() => {
-    const sheet = new CSSStyleSheet();
-    sheet.replaceSync('[data-sonner-toaster] { display: none !important }');
-    document.adoptedStyleSheets.push(sheet);
-  });
   const walk = await page.evaluateHandle(
     ({ controls }) => {
       const wanted = [...document.querySelectorAll(controls)].filter(
@@ -80,7 +102,7 @@ async function unreachedControls(): Promise<string[]> {
           control.checkVisibility({ visibilityProperty: true }) && !control.closest(':disabled, [inert], [aria-hidden=true]'),
       );
       const reached = new Set<Element>();
-      document.addEventListener('focusin', event => reached.add(event.target as Element));
+      document.addEventListener('focusin', event => reached.add(event.target as Element), { capture: true });
       // Two stops of the test's own mark both ends, so that the focus never leaves the page.
       const [first, last] = [document.createElement('button'), document.createElement('button')];
       document.body.prepend(first);
@@ -106,8 +128,76 @@ async function unreachedControls(): Promise<string[]> {
   }, GROUPS);
 }
 
-test.each(SCREENS)('%s: nothing critical, all within reach', async (_name, screen) => {
+/** What floats over a screen: a dialog, a popover, a menu, or the list of a select field. */
+const LAYER = '[role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper] > [role=listbox]';
+
+interface Opener {
+  /** The name of the control that has the focus. */
+  from: string | RegExp;
+  key?: string;
+  /** The item of its menu that opens a dialog. */
+  item?: RegExp;
+}
+
+/** By the name of the screen that they are tried on. */
+const OPENERS: Record<string, Opener[]> = {
+  home: [{ from: /^Access/ }, { from: 'New tab' }, { from: 'Usage' }, { from: /Ann Lee/ }],
+  inbox: [{ from: 'Row actions' }, { from: /^Alpha/, item: /New project/ }],
+  automations: [{ from: 'New automation', item: /Daily standup/ }],
+  tasks: [{ from: 'New task' }, { from: 'Choose columns' }, { from: 'New task', key: 'Control+k' }],
+  'bulk bar': [{ from: 'Assign selected tasks' }, { from: 'Delete' }],
+  board: [{ from: /^Agents on this task/ }],
+  task: [{ from: 'Status' }, { from: 'Start agent' }, { from: 'Link page' }, { from: 'Hand off' }, { from: 'Spin off' }],
+  'agents-tasks': [{ from: 'Link' }],
+  'settings-agents': [{ from: 'Add agent' }],
+};
+
+/** The controls of an open layer that Tab leaves out, or in a menu or list the arrow key. */
+async function unreachedIn(layer: Locator): Promise<string[]> {
+  const walk = await layer.evaluateHandle((element, controls) => {
+    const reached = new Set([document.activeElement]);
+    element.addEventListener('focusin', event => reached.add(event.target as Element));
+    const wanted = [...element.querySelectorAll(element.role === 'listbox' ? '[role=option]' : controls)].filter(
+      control => control.checkVisibility() && !control.closest(':disabled, [aria-disabled=true], [aria-hidden=true]'),
+    );
+    return { wanted, reached };
+  }, CONTROLS);
+  const unreached = () =>
+    walk.evaluate(({ wanted, reached }, groups) => {
+      const entered = new Set([...reached].flatMap(stop => stop?.closest(groups) ?? []));
+      return wanted
+        .filter(control => control.isConnected && !reached.has(control) && !entered.has(control.closest(groups)!))
+        .map(control => control.ariaLabel ?? control.outerHTML);
+    }, '[role=radiogroup], [role=tablist]');
+  const keys = (await layer.getAttribute('role'))!.endsWith('dialog') ? ['Tab'] : ['ArrowDown', 'ArrowUp'];
+  for (const key of keys) for (let i = 0; i < 40 && (await unreached()).length > 0; i++) await page.keyboard.press(key);
+  return unreached();
+}
+
+async function tryByKeyboard({ from, key = 'Enter', item }: Opener): Promise<void> {
+  const name = `${String(from)} ${key}`;
+  const field = page.getByRole('combobox', { name: from, exact: true });
+  const control = button(from).or(field).and(page.locator(':enabled')).first();
+  await control.press(key);
+  if (item) {
+    await page.getByRole('menuitem', { name: item }).press('Enter');
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+  }
+  const layer = page.locator(LAYER);
+  await layer.and(page.locator(':focus-within')).waitFor();
+  await hasLoaded();
+  expect.soft(await criticalFindings(LAYER), name).toEqual([]);
+  expect.soft(await unreachedIn(layer), name).toEqual([]);
+  // A tooltip takes the first press of Escape.
+  if (await page.getByRole('tooltip').count()) await page.keyboard.press('Tab');
+  await page.keyboard.press('Escape');
+  await layer.waitFor({ state: 'detached' });
+  await expect.poll(() => hasFocus(control), { message: `${name} gets the focus back` }).toBe(true);
+}
+
+test.each(SCREENS)('%s: nothing critical, all within reach', async (name, screen) => {
   await open(screen);
   expect.soft(await criticalFindings()).toEqual([]);
+  for (const opener of OPENERS[name] ?? []) await tryByKeyboard(opener);
   expect(await unreachedControls()).toEqual([]);
 });

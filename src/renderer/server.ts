@@ -34,12 +34,14 @@ if (start) {
   });
   on('navigated', () => {
     offline.hidden = true;
+    view.inert = false;
   });
   on('failed', ({ mainFrame, aborted, name, url }) => {
     if (!mainFrame || aborted) return;
     target = retryTarget(url, origin);
     element('code').textContent = name;
     offline.hidden = again.disabled = false;
+    view.inert = true; // it is covered, so Tab must not stop in it
     again.focus();
   });
   view.setAttribute('src', start);

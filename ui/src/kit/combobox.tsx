@@ -66,11 +66,11 @@ export function Combobox({
         </span>
         <ChevronsUpDown className="size-3 text-muted-foreground" />
       </PopoverTrigger>
-      <PopoverContent className="w-(--radix-popover-trigger-width) min-w-56">
+      <PopoverContent aria-label={searchPlaceholder} className="w-(--radix-popover-trigger-width) min-w-56">
         <Command defaultValue={value ?? ''} shouldFilter={!onSearch}>
           <CommandInput placeholder={searchPlaceholder} onValueChange={text => onSearch?.(text)} />
+          <CommandEmpty>{emptyText}</CommandEmpty>
           <CommandList className="max-h-72!">
-            <CommandEmpty>{emptyText}</CommandEmpty>
             {options.map(option => (
               <CommandItem
                 key={option.value}

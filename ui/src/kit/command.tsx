@@ -51,6 +51,7 @@ export const CommandSeparator = ({ className, ...props }: ComponentProps<typeof 
   <Cmdk.Separator aria-hidden className={cx(menuSeparator, className)} {...props} />
 );
 
+/** Stands beside the CommandList: a listbox may hold only options and groups. */
 export const CommandEmpty = ({ className, ...props }: ComponentProps<typeof Cmdk.Empty>) => (
-  <Cmdk.Empty className={cx('px-2 py-6 text-center text-muted-foreground', className)} {...props} />
+  <Cmdk.Empty className={cx('px-3 pt-7 pb-5 text-center text-muted-foreground', className)} {...props} />
 );

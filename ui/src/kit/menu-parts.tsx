@@ -36,6 +36,7 @@ export function menuParts(menu: Parts) {
     Content: ({ className, ...props }: ComponentProps<Parts['Content']>) => (
       <menu.Portal>
         <menu.Content
+          sideOffset={4}
           collisionPadding={8}
           className={cx(
             menuBox,

@@ -19,7 +19,7 @@ export interface StatTileProps extends Omit<ComponentProps<'div'>, 'color' | 'ch
   label: ReactNode;
   value: ReactNode;
   icon?: ReactNode;
-  /** One line of small print, or a Meter. */
+  /** A few words of small print, or a Meter. */
   hint?: ReactNode;
   tone?: Tone | undefined;
   /** A colour from data, in place of a tone. */
@@ -39,8 +39,11 @@ export const StatTile = ({ label, value, icon, hint, tone, color, className, ...
       {value}
     </dd>
     {hint !== undefined && (
-      <dd className="grid h-4.5 items-center text-sm text-muted-foreground" title={typeof hint === 'string' ? hint : undefined}>
-        <div className="truncate">{hint}</div>
+      <dd
+        className="grid min-h-4.5 items-center text-sm text-muted-foreground"
+        title={typeof hint === 'string' ? hint : undefined}
+      >
+        <div className="line-clamp-2">{hint}</div>
       </dd>
     )}
   </div>

@@ -1,3 +1,4 @@
+import type { FocusEvent } from 'react';
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { Toaster as Sonner } from 'sonner';
 import { Spinner } from './spinner.js';
@@ -5,35 +6,45 @@ import { Spinner } from './spinner.js';
 export { toast } from 'sonner';
 
 /**
+ * The library sends the focus back to where it came from as soon as it leaves the toasts. That suits a click and the
+ * library's own shortcut, but Tab would never get past a toast, so the library is not told when Tab enters one.
+ */
+function hideTabbing(event: FocusEvent) {
+  if (event.target.matches('[data-sonner-toaster] :focus-visible')) event.stopPropagation();
+}
+
+/**
  * Once per page. A toast tells how something ended that is no longer in sight; errors in sight stay where they happened.
  * Toasts stack on top of what has the anchor name --under-toasts in their corner.
  */
 export function Toaster() {
   return (
-    <Sonner
-      position="bottom-right"
-      className="pointer-events-auto font-sans!" // also beside an open dialog, which takes them from the page
-      gap={8}
-      offset={{ right: 16, bottom: 'calc(anchor(--under-toasts top, 8px) + 8px)' }}
-      icons={{
-        success: <CircleCheck className="text-ok" />,
-        error: <CircleAlert className="text-destructive" />,
-        warning: <TriangleAlert className="text-warning" />,
-        info: <Info className="text-info" />,
-        loading: <Spinner />,
-      }}
-      toastOptions={{
-        unstyled: true,
-        classNames: {
-          toast:
-            'flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float',
-          icon: 'flex h-5 flex-none items-center',
-          content: 'min-w-0 flex-1',
-          description: 'text-sm text-muted-foreground',
-          actionButton: 'flex-none rounded-sm px-1.5 font-medium hover:bg-hover',
-          cancelButton: 'flex-none rounded-sm px-1.5 text-muted-foreground hover:bg-hover',
-        },
-      }}
-    />
+    <div className="contents" onFocusCapture={hideTabbing}>
+      <Sonner
+        position="bottom-right"
+        className="pointer-events-auto font-sans!" // also beside an open dialog, which takes them from the page
+        gap={8}
+        offset={{ right: 16, bottom: 'calc(anchor(--under-toasts top, 8px) + 8px)' }}
+        icons={{
+          success: <CircleCheck className="text-ok" />,
+          error: <CircleAlert className="text-destructive" />,
+          warning: <TriangleAlert className="text-warning" />,
+          info: <Info className="text-info" />,
+          loading: <Spinner />,
+        }}
+        toastOptions={{
+          unstyled: true,
+          classNames: {
+            toast:
+              'flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float',
+            icon: 'flex h-5 flex-none items-center',
+            content: 'min-w-0 flex-1',
+            description: 'text-sm text-muted-foreground',
+            actionButton: 'flex-none rounded-sm px-1.5 font-medium hover:bg-hover',
+            cancelButton: 'flex-none rounded-sm px-1.5 text-muted-foreground hover:bg-hover',
+          },
+        }}
+      />
+    </div>
   );
 }

@@ -81,16 +81,17 @@ export interface FoldingFiltersProps {
   /** How many of them narrow the list now; the button shows it. */
   active?: number;
   label?: string;
+  icon?: ReactNode;
   children: ReactNode;
 }
 
 /** Controls that stand in their row while there is room, and behind one button when there is not. */
-export function FoldingFilters({ below, active = 0, label = 'Filters', children }: FoldingFiltersProps) {
+export function FoldingFilters({ below, active = 0, label = 'Filters', icon = <ListFilter />, children }: FoldingFiltersProps) {
   if (!useNarrowerThan(below)) return children;
   return (
     <Popover>
       <PopoverTrigger asChild>
-        <Button kind="quiet" folds icon={<ListFilter />} trailing={active > 0 && <Count>{active}</Count>}>
+        <Button kind="quiet" folds icon={icon} trailing={active > 0 && <Count>{active}</Count>}>
           {label}
         </Button>
       </PopoverTrigger>

@@ -27,7 +27,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 const { openTab, setQuickTask } = useWorkbench.getState();
 
 const QuickViewSkeleton = () => (
-  <div aria-busy aria-label="Loading the task" className="flex flex-col gap-3 p-3">
+  <div role="status" aria-busy aria-label="Loading the task" className="flex flex-col gap-3 p-3">
     <Skeleton className="h-4 w-1/3" />
     <Skeleton className="h-5 w-2/3" />
     <Skeleton className="h-24" />

@@ -40,7 +40,7 @@ export function TaskSummary({ taskId, source }: { taskId: number; source: Source
   if (!task && error) return <InlineError message={error} onRetry={reload} className="m-3" />;
   if (!task)
     return (
-      <div aria-busy aria-label="Loading the task" className="flex flex-col gap-4 p-3">
+      <div role="status" aria-busy aria-label="Loading the task" className="flex flex-col gap-4 p-3">
         <Skeleton className="h-5 w-2/3" />
         <Skeleton className="h-16" />
         <Skeleton className="h-24" />
@@ -50,7 +50,7 @@ export function TaskSummary({ taskId, source }: { taskId: number; source: Source
   const heading = `#${task.case_no} ${task.title}`;
   return (
     <div className="flat-sections">
-      <header className="px-3 pt-2.5 pb-3">
+      <header className="p-3">
         <h2 title={heading} className="truncate font-medium">
           {heading}
         </h2>

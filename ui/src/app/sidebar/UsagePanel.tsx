@@ -85,12 +85,12 @@ export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
   const withoutFigures = tools?.agents.filter(({ id, installed }) => installed && !USAGE_READER_AGENTS.includes(id)) ?? [];
   return (
     <div className="flex max-h-(--radix-popover-content-available-height) flex-col">
-      <header className="flex flex-none items-center gap-2 border-b py-1.5 pr-1.5 pl-3">
+      <div className="flex flex-none items-center gap-2 border-b py-1.5 pr-1.5 pl-3">
         <h2 className="font-medium">Usage</h2>
         <span className="flex-1 text-sm text-muted-foreground">all agents</span>
         <Segmented aria-label="Density" options={DENSITIES} value={density} onChange={setDensity} />
         <IconButton label="Refresh usage" icon={<RotateCw />} busy={loading} onClick={reload} />
-      </header>
+      </div>
       <div className="min-h-0 flex-1 overflow-y-auto p-1" aria-busy={loading}>
         {error && <InlineError message="Could not read usage." onRetry={reload} retrying={loading} className="mb-1" />}
         {!value && loading && <Skeleton className="m-2 h-9" />}

@@ -34,7 +34,7 @@ function NewAutomationMenu({
           New automation
         </Button>
       </Menu.Trigger>
-      <Menu.Content align="end" sideOffset={4} className="w-80">
+      <Menu.Content align="end" className="w-80">
         <Menu.Label>Start from a template</Menu.Label>
         {AUTOMATION_TEMPLATES.map(template => (
           <Menu.Item key={template.id} className="h-auto! py-1" onSelect={() => onChoose(template)}>

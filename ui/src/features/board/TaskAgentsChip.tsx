@@ -83,7 +83,7 @@ export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions
           <span className={cx('truncate', tickOf(first.status) === 'rests' && 'text-muted-foreground')}>{label}</span>
           {sessions.length > 1 && <span className="text-muted-foreground">{sessions.length}</span>}
         </PopoverTrigger>
-        <PopoverContent className="w-80 p-1">
+        <PopoverContent aria-label="Agents on this task" className="w-80 p-1">
           <h3 className="flex h-6 items-center px-2 text-xs font-medium text-muted-foreground">Agents on this task</h3>
           <ul>
             {sessions.map(session => (

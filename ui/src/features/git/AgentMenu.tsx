@@ -25,7 +25,7 @@ export function AgentMenu({ label, onPick }: { label: string; onPick: (agent: Ag
           {label}
         </Button>
       </Menu.Trigger>
-      <Menu.Content align="start" sideOffset={4}>
+      <Menu.Content align="start">
         {agents.map(agent => (
           <Menu.Item key={agent.id} icon={<AgentIcon id={agent.id} />} onSelect={() => onPick(agent)}>
             {agent.name}

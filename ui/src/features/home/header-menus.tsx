@@ -29,7 +29,7 @@ export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
       <Menu.Trigger asChild>
         <IconButton label="Thread actions" icon={<Ellipsis />} />
       </Menu.Trigger>
-      <Menu.Content align="end" sideOffset={4} onCloseAutoFocus={keepFocus}>
+      <Menu.Content align="end" onCloseAutoFocus={keepFocus}>
         <Menu.Item icon={<MessagesSquare />} disabled={sideOpen} onSelect={onOpenSide}>
           Side chat
         </Menu.Item>
@@ -51,7 +51,7 @@ export function AddWidgetMenu({ layout, onCommit }: { layout: HomeLayout; onComm
           Add widget
         </Button>
       </Menu.Trigger>
-      <Menu.Content align="end" sideOffset={4}>
+      <Menu.Content align="end">
         {missing.map(kind => {
           const { title, Icon } = WIDGETS[kind];
           return (

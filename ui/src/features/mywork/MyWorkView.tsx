@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { CircleCheck, Search } from 'lucide-react';
+import { CircleCheck, Rows3, Search } from 'lucide-react';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
@@ -55,7 +55,7 @@ export function MyWorkView() {
         actions={
           <>
             <SearchField label="Search my tasks" className="w-44 @max-[400px]:w-32" value={typed} onChange={setTyped} />
-            <FoldingFilters below={700} label="Group">
+            <FoldingFilters below={700} label="Group" icon={<Rows3 />}>
               <Select
                 aria-label="Group by"
                 prefix="Group by"

@@ -53,9 +53,9 @@ const layouts = {
 
 const PropertyRow = ({ label, children }: { label: string; children: ReactNode }) => (
   // Where there is no room beside it, the label stands above the field.
-  <div className="flex min-h-8 min-w-0 items-center @max-[210px]:block">
-    <dt className="w-[5.75rem] flex-none text-muted-foreground">{label}</dt>
-    <dd className="-mr-2 min-w-0 flex-1 @max-[210px]:-ml-2">{children}</dd>
+  <div className="flex min-h-8 min-w-0 items-center @max-[210px]:block @max-[210px]:pt-2">
+    <dt className="w-[5.75rem] flex-none text-muted-foreground @max-[210px]:text-sm">{label}</dt>
+    <dd className="-mr-2 max-w-80 min-w-0 flex-1 @max-[210px]:-ml-2">{children}</dd>
   </div>
 );
 

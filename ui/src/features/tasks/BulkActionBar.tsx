@@ -11,6 +11,7 @@ import { IconButton } from '../../kit/icon-button.js';
 import { Select } from '../../kit/select.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
+import { useNarrowerThan } from '../../kit/view.js';
 import { memberName } from '../../shared/tasks/MemberAvatar.js';
 import { statusOptions } from '../../shared/tasks/task-options.js';
 import { bulkAssign, bulkDelete, bulkMoveToSprint, bulkSetStatus, type BulkResult } from './bulk-actions.js';
@@ -34,6 +35,7 @@ const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id 
 
 export function BulkActionBar({ source, tasks, statuses, members, sprints, onSelect, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
+  const narrow = useNarrowerThan(600);
   const [asking, setAsking] = useState(false);
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -98,7 +100,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
         aria-label="Set status for selected tasks"
         placeholder="Set status"
         size="sm"
-        className="w-28 @max-[320px]:w-[calc(50%-3px)]"
+        className="w-24 @max-[320px]:w-[calc(50%-3px)]"
         disabled={running || statuses.length === 0}
         value={undefined}
         onChange={setStatus}
@@ -109,7 +111,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
         placeholder="Assign to"
         searchPlaceholder="Search people"
         size="sm"
-        className="w-28 @max-[320px]:w-[calc(50%-3px)]"
+        className="w-24 @max-[320px]:w-[calc(50%-3px)]"
         disabled={running}
         value={undefined}
         onChange={assign}
@@ -122,7 +124,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
         aria-label="Move selected tasks to a sprint"
         placeholder="Move to sprint"
         size="sm"
-        className="w-34"
+        className="w-31"
         disabled={running}
         value={undefined}
         onChange={moveToSprint}
@@ -131,9 +133,13 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
           ...sprints.filter(sprint => !sprint.completed_date).map(({ id, title }) => ({ value: String(id), label: title })),
         ]}
       />
-      <Button kind="quiet" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
-        Delete
-      </Button>
+      {narrow ? (
+        <IconButton label="Delete" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)} />
+      ) : (
+        <Button kind="quiet" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
+          Delete
+        </Button>
+      )}
       {running && <Spinner label="Updating the selected tasks" className="text-muted-foreground" />}
       <IconButton
         label="Clear selection"

@@ -7,7 +7,7 @@ import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { ViewState } from '../../kit/view-state.js';
-import { View, ViewBody, ViewHeader } from '../../kit/view.js';
+import { View, ViewBody, ViewHeader, useNarrowerThan } from '../../kit/view.js';
 import { useNow } from '../../shared/format/use-now.js';
 import { openWikiInWeb } from '../../shared/tabs/open-wiki-page.js';
 import type { TabParams } from '../../stores/tabs.js';
@@ -16,6 +16,16 @@ import { iconAndTitle } from './icon-and-title.js';
 import { useWikiPage } from './page/use-wiki-page.js';
 import { ArticlePlaceholder, WikiArticle } from './page/WikiArticle.js';
 import { isPanelName, WikiSidePanel, type PanelName } from './page/WikiSidePanel.js';
+
+/** In a narrow pane it is only an icon, so that the header stays one row. */
+function OpenInWebButton({ onClick }: { onClick: () => void }) {
+  if (useNarrowerThan(600)) return <IconButton label="Open in web" icon={<ExternalLink />} onClick={onClick} />;
+  return (
+    <Button kind="quiet" icon={<ExternalLink />} onClick={onClick}>
+      Open in web
+    </Button>
+  );
+}
 
 export interface WikiPageViewProps {
   tabId: string;
@@ -71,9 +81,7 @@ export function WikiPageView({ tabId, docId, source }: WikiPageViewProps) {
           Edit
         </Button>
       )}
-      <Button kind="quiet" icon={<ExternalLink />} onClick={() => openWeb()}>
-        Open in web
-      </Button>
+      <OpenInWebButton onClick={() => openWeb()} />
       <IconButton
         label={panelShown ? 'Hide side panel' : 'Show side panel'}
         icon={<PanelRight />}

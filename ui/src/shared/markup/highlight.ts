@@ -94,8 +94,8 @@ async function tokensOf(code: string, language: Language): Promise<HighlightedLi
     const result = loaded.codeToTokens(slice.join('\n'), {
       lang: language,
       themes: { light: 'github-light', dark: 'github-dark' },
-      // The light theme's red and orange are too pale on the grey of a code block.
-      colorReplacements: { 'github-light': { '#d73a49': '#c62f3e', '#e36209': '#b44c05' } },
+      // The light theme's red, orange and green are too pale on the grey of a code block and on a changed line.
+      colorReplacements: { 'github-light': { '#d73a49': '#c62f3e', '#e36209': '#b44c05', '#22863a': '#1b7431' } },
       defaultColor: false,
       // A grammar is compiled during its first line, which a time limit would leave plain on a busy machine.
       tokenizeTimeLimit: 0,

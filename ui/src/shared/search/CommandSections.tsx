@@ -44,7 +44,7 @@ export interface CommandSectionsProps {
 const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted, onSelect }: CommandEntry) => (
   <CommandItem value={id} keywords={[label, ...keywords]} disabled={disabled ?? false} onSelect={onSelect}>
     {icon}
-    <span dir="auto" className={cx('min-w-0 flex-1 truncate text-left', muted && 'text-muted-foreground')}>
+    <span dir="auto" className={cx('min-w-0 flex-1 truncate text-left', muted && !disabled && 'text-muted-foreground')}>
       {label}
     </span>
     {hint && <span className="max-w-1/2 flex-none truncate pl-4 text-xs text-muted-foreground">{hint}</span>}
@@ -80,8 +80,8 @@ export const CommandSections = ({
       {...(query !== undefined && { value: query })}
       {...(onQueryChange && { onValueChange: onQueryChange })}
     />
+    <CommandEmpty>{emptyText}</CommandEmpty>
     <CommandList>
-      <CommandEmpty>{emptyText}</CommandEmpty>
       {sections.map(
         (entries, i) =>
           entries.length > 0 && (

@@ -11,10 +11,11 @@ const TYPING_TARGETS = [
   'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
   TERMINAL,
   ...['menu', 'listbox', 'dialog', 'alertdialog', 'combobox'].map(role => `[role="${role}"]`),
+  'qv-menu',
 ].join(',');
 
 /** The kit's menus and selects, which keep the focus until they close. */
-const OPEN_MENU = '[role="menu"], [data-radix-select-viewport]';
+const OPEN_MENU = '[role="menu"], qv-menu, [data-radix-select-viewport]';
 
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
 

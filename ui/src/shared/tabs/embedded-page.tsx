@@ -35,10 +35,12 @@ export type EmbeddedPage = ReturnType<typeof useEmbeddedPage>;
 export function useEmbeddedPage(options: EmbeddedPageOptions) {
   const view = useRef<ViewElement>(null);
   const attached = useRef(false);
+  const [blank, setBlank] = useState(true);
   const [ready, setReady] = useState(false);
   const [failure, setFailure] = useState<LoadFailure | null>(null);
 
   const navigated = useEffectEvent(({ url }: ViewEvents['navigated']) => {
+    setBlank(false);
     setFailure(null);
     options.onNavigated(url);
   });
@@ -70,7 +72,7 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
     else toast.error(options.notReady);
   }
 
-  return { view, ready, failure, act };
+  return { view, blank, ready, failure, act };
 }
 
 export const HistoryButtons = ({ page: { ready, act } }: { page: EmbeddedPage }) => (
@@ -92,16 +94,25 @@ export interface EmbeddedPageViewProps extends ComponentProps<'div'> {
   partition: string;
 }
 
-/** Pages count on a white ground. One that failed to load is covered, for the browser's error page says nothing. */
+/**
+ * Pages count on a white ground. It is covered until the first page comes, or it would glare in the dark theme, and when one
+ * failed to load, for the browser's error page says nothing.
+ */
 export const EmbeddedPageView = ({
-  page: { view, failure, act },
+  page: { view, blank, failure, act },
   src,
   partition,
   className,
   ...props
 }: EmbeddedPageViewProps) => (
   <div className={cx('relative', className)} {...props}>
-    <qv-view ref={view} src={src} partition={partition} inert={failure !== null} className="absolute inset-0 bg-white" />
+    <qv-view
+      ref={view}
+      src={src}
+      partition={partition}
+      inert={failure !== null}
+      className={cx('absolute inset-0', !blank && 'bg-white')}
+    />
     {failure && (
       <EmptyState
         className="absolute inset-0 bg-background"

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
+import { Folder } from 'lucide-react';
 import type { WorkItem } from '../../../api/agent-board-records.js';
 import { useAnswer } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
@@ -122,7 +123,12 @@ export function WorkspaceBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
       <Toolbar aria-label="Filters">
         <BoardSearch value={search} onChange={setSearch} />
         <WorkspaceFilterMenu {...counts} filters={filters} onChange={chooseFilters} />
-        <FoldingFilters below={720} label="Project" active={Object.values(scope).filter(value => value !== 'all').length}>
+        <FoldingFilters
+          below={720}
+          label="Project"
+          icon={<Folder />}
+          active={Object.values(scope).filter(value => value !== 'all').length}
+        >
           <BoardFilterSelects {...scopeOptions([...items.values()], scope.project)} values={scope} onChange={setScope} />
         </FoldingFilters>
       </Toolbar>

@@ -43,7 +43,7 @@ export function WorkspaceFilterMenu({ filters, onChange, statusCounts, agents, r
           {chosen > 0 ? `Filter (${chosen})` : 'Filter'}
         </Button>
       </Menu.Trigger>
-      <Menu.Content align="end" sideOffset={4} className="max-h-[70vh]! w-56">
+      <Menu.Content align="end" className="max-h-[70vh]! w-56">
         <Menu.Label>Status</Menu.Label>
         {statusCounts.map(({ value, count }) => choice('statuses', value, count, WORKSPACE_STATUS_LABELS[value]))}
         {agents.length > 0 && (

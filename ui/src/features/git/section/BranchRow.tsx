@@ -33,7 +33,7 @@ function BranchFacts({ branch }: { branch: TaskBranchState }) {
           <span dir="auto" title={lastCommit.subject} className="truncate select-text">
             {lastCommit.subject}
           </span>{' '}
-          <span className="flex-none">({lastCommit.when})</span>
+          <span className="flex-none @max-[240px]:hidden">({lastCommit.when})</span>
         </p>
       )}
       {worktree && (

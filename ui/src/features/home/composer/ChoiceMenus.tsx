@@ -40,7 +40,7 @@ const MenuSelect = <Value extends string>({ title, icon, label, value, options, 
         {label}
       </Button>
     </Menu.Trigger>
-    <Menu.Content side="top" align="start" sideOffset={4} className="max-w-96">
+    <Menu.Content side="top" align="start" className="max-w-96">
       <Menu.Label>{title}</Menu.Label>
       <Menu.RadioGroup value={value} onValueChange={picked => onChange(picked as Value)}>
         {options.map(option => (

@@ -3,7 +3,7 @@ import { BookOpen } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
 import type { PageHit } from '../../../api/wiki-records.js';
 import { linkWikiPage, searchWikiPages } from '../../../api/wiki-tasks.js';
-import { Command, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
+import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { toast } from '../../../kit/toaster.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
@@ -37,16 +37,17 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
     onOpenChange(false);
   }
   return (
-    <Command shouldFilter={false} className="-mx-4 -mb-4">
+    <Command shouldFilter={false} className="h-64 rounded-md border">
       <CommandInput placeholder="Search the wiki" aria-label="Search the wiki" value={query} onValueChange={setQuery} />
-      <CommandList className="max-h-64!">
+      {!search && <CommandEmpty>Type at least {WIKI_SEARCH_MIN_CHARS} characters.</CommandEmpty>}
+      {hits?.length === 0 && <CommandEmpty>{error ?? 'No pages match.'}</CommandEmpty>}
+      <CommandList>
         {hits?.map(hit => (
           <CommandItem key={hit.id} value={String(hit.id)} onSelect={() => void link(hit)}>
             <BookOpen />
             <span className="truncate">{hit.title}</span>
           </CommandItem>
         ))}
-        {hits?.length === 0 && <p className="px-2 py-6 text-center text-muted-foreground">{error ?? 'No pages match.'}</p>}
       </CommandList>
     </Command>
   );
