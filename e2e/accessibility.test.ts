@@ -188,9 +188,7 @@ async function tryByKeyboard({ from, key = 'Enter', item }: Opener): Promise<voi
   await hasLoaded();
   expect.soft(await criticalFindings(LAYER), name).toEqual([]);
   expect.soft(await unreachedIn(layer), name).toEqual([]);
-  // A tooltip takes the first press of Escape.
-  if (await page.getByRole('tooltip').count()) await page.keyboard.press('Tab');
-  await page.keyboard.press('Escape');
+  await layer.press('Escape'); // on an icon button, its tooltip would take the key
   await layer.waitFor({ state: 'detached' });
   await expect.poll(() => hasFocus(control), { message: `${name} gets the focus back` }).toBe(true);
 }

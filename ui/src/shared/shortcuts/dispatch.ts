@@ -14,7 +14,7 @@ const TYPING_TARGETS = [
   'qv-menu',
 ].join(',');
 
-/** The kit's menus and selects, which keep the focus until they close. */
+/** The kit's menus and selects and the window's own menu, which keep the focus until they close. */
 const OPEN_MENU = '[role="menu"], qv-menu, [data-radix-select-viewport]';
 
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;

@@ -106,13 +106,8 @@ export const EmbeddedPageView = ({
   ...props
 }: EmbeddedPageViewProps) => (
   <div className={cx('relative', className)} {...props}>
-    <qv-view
-      ref={view}
-      src={src}
-      partition={partition}
-      inert={failure !== null}
-      className={cx('absolute inset-0', !blank && 'bg-white')}
-    />
+    <qv-view ref={view} src={src} partition={partition} inert={failure !== null} className="absolute inset-0 bg-white" />
+    {blank && <div className="pointer-events-none absolute inset-0 bg-background" />}
     {failure && (
       <EmptyState
         className="absolute inset-0 bg-background"
