@@ -4,7 +4,7 @@ import axe from 'axe-core';
 import type { Locator } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { createSampleProject, type SampleProject } from '../dev/demo/sample-project.js';
-import { app, beforeStart, button, hasFocus, page, startAnew, withSampleData } from './signed-in.js';
+import { app, beforeStart, button, choose, hasFocus, page, startAnew, withSampleData } from './signed-in.js';
 
 let project: SampleProject;
 withSampleData();
@@ -26,12 +26,12 @@ const PLAIN_KINDS = ['home', 'inbox', 'automations', 'repos', 'mywork', 'todos',
 const BOARD_MODES = ['workspaces', 'tasks', 'reports'];
 const SECTIONS = ['general', 'theme', 'account', 'accounts', 'agents', 'folders', 'integrations', 'storage', 'shortcuts'];
 
-/** Each cell is a stop of the Tab key, so a search leaves only a few rows. */
+/** Each cell is a stop of the Tab key, so a filter leaves only a few rows. */
 async function showShortSpreadsheet(): Promise<void> {
   await page.getByRole('radio', { name: 'Spreadsheet view' }).click();
-  await page.getByPlaceholder(/^Search.* tasks$/).fill('login');
+  await choose('Quick filter', 'Unassigned');
   await page.getByText('Customer accounts').waitFor({ state: 'detached' });
-  await page.getByText('Fix login').waitFor();
+  await page.getByText('Translate the portal').waitFor();
 }
 
 const SCREENS: [string, Screen][] = [

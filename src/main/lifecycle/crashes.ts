@@ -21,6 +21,8 @@ export function installCrashHandlers({
   now?: () => number;
 }): void {
   let lastCrashReloadAt = 0;
+  // Once nobody reads the output, printing an exception raises the next one, without end.
+  process.stderr.on('error', () => {});
   process.on('uncaughtException', e => {
     console.error('[main] uncaught exception', e);
     writeMainLog('uncaughtException', describeError(e));

@@ -69,7 +69,9 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     ending = true;
     await within(WILL_QUIT_MS, Promise.allSettled(willQuit.emit()), null);
     if (browser?.process.exitCode === null && browser.process.signalCode === null) {
-      await within(BROWSER_CLOSE_MS, sessions?.flush() ?? Promise.resolve(), null);
+      // A full disk must not keep the app from ending.
+      const saved = sessions?.flush().catch(e => console.warn('[session] could not save cookies', e));
+      await within(BROWSER_CLOSE_MS, saved ?? Promise.resolve(), null);
       const gone = new Promise(r => browser!.process.once('exit', r));
       browser.pipe.tell('Browser.close');
       await within(BROWSER_CLOSE_MS, gone, null);
