@@ -36,7 +36,7 @@ export function withSampleProject(): void {
 
 const task = () => desktop.world.tasks.find(({ title }) => title === TITLE)!;
 const comments = () => desktop.world.comments.where(({ task_id }) => task_id === task().id).map(({ body }) => body);
-const worktree = () => checkoutAt(join(`${sample.checkout.folder}-worktrees`, KEY), sample.env);
+export const worktree = () => checkoutAt(join(`${sample.checkout.folder}-worktrees`, KEY), sample.env);
 
 const gitSection = () => page.getByTestId('main').getByRole('region', { name: 'Git', exact: true });
 const dialog = () => page.getByRole('dialog');
@@ -81,7 +81,7 @@ export async function letAgentWork(): Promise<void> {
   await (await app.page(sample.url)).getByText(TITLE).waitFor();
 }
 
-async function seeSessionOnBoard(): Promise<void> {
+export async function seeSessionOnBoard(): Promise<void> {
   const answers = model.requests.filter(({ side, prompt }) => !side && prompt.startsWith('Read your full brief')).length;
   const session = () => desktop.world.agentSessions.find(({ task_id }) => task_id === task().id);
   await expect.poll(session, SLOW).toMatchObject({

@@ -57,6 +57,9 @@ const warning = () => page.getByText('The disk is full.');
 const setNotifications = (on: boolean) => page.evaluate(value => window.qv.setNotifications(value), on);
 const hasNotifications = async () => (await page.evaluate(() => window.qv.settings())).notifications;
 
+const saveCheckpoint = () => page.evaluate(cwd => window.qv.checkpoints.create('test', cwd, ''), day.worktree().folder);
+const revertToCheckpoint = () => page.evaluate(cwd => window.qv.checkpoints.revert('test', cwd, 1), day.worktree().folder);
+
 async function failToCommit(): Promise<void> {
   await page.getByRole('tab', { name: day.TITLE }).last().click();
   await page.getByTestId('main').getByRole('button', { name: 'Commit', exact: true }).click();
@@ -89,6 +92,7 @@ async function wearBrowserOut(): Promise<void> {
 test('nothing that was saved is lost, and what is not saved is said', { timeout: 900_000 }, async () => {
   await day.askChatForTask();
   await day.startAgent();
+  await saveCheckpoint();
   await day.letAgentWork();
 
   // Room is made while the app runs.
@@ -96,6 +100,8 @@ test('nothing that was saved is lost, and what is not saved is said', { timeout:
   await chat('While the disk was full');
   await warning().waitFor();
   await setNotifications(false);
+  await expect(saveCheckpoint()).rejects.toThrow(/no space left/i);
+  await expect(revertToCheckpoint()).rejects.toThrow(/no space left/i); // the commit below finds the agent's change
   await failToCommit();
   await useTerminal();
   makeRoom();
@@ -127,5 +133,6 @@ test('nothing that was saved is lost, and what is not saved is said', { timeout:
   expect(await app.ended()).toBe(0);
   await startAppAgain();
   await expectBack('With room again');
+  await day.seeSessionOnBoard();
   await day.openPullRequest();
 });

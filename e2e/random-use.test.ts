@@ -24,12 +24,18 @@ interface Screen {
   kind: string;
   params?: object;
   stored?: Record<string, string>;
+  /** Buttons and menu items that lead to a dialog which chance would seldom find. */
+  way?: (string | RegExp)[];
 }
+const BRANCHED = { taskId: 4, source: 'qd' };
 const SECTIONS = 'general theme account accounts agents folders integrations storage shortcuts'.split(' ');
-const SCREENS: Screen[] = [
+const screensToVisit = (worktree: string): Screen[] => [
   ...'home tasks board mywork todos repos threads inbox automations wiki terminal'.split(' ').map(kind => ({ kind })),
-  ...[4, 4, 4, 8].map(taskId => ({ kind: 'task', params: { taskId, source: 'qd' } })), // the first has a branch
+  ...['Changes', 'Commit', 'Merge'].map(name => ({ kind: 'task', params: BRANCHED, way: [name] })),
+  { kind: 'task', params: BRANCHED },
+  { kind: 'task', params: { taskId: 8, source: 'qd' } },
   { kind: 'task', params: { taskId: 2, source: 'v4' } },
+  { kind: 'terminal', params: { cwd: worktree }, way: ['Checkpoints', 'Save checkpoint', 'Checkpoints', /^\d+\. /] },
   { kind: 'wiki-page', params: { docId: 1 } },
   { kind: 'web', params: { path: '/' } },
   { kind: 'preview', params: { mode: 'web', url: 'http://localhost:2/' } },
@@ -120,7 +126,7 @@ async function act(): Promise<string> {
 }
 
 /** Loads the workbench anew, in the middle of whatever it does, with one more tab in front. */
-async function showScreen({ kind, params, stored = {} }: Screen): Promise<void> {
+async function showScreen({ kind, params, stored = {}, way = [] }: Screen): Promise<void> {
   await page.evaluate(
     ([tab, entries]) => {
       addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true });
@@ -137,10 +143,16 @@ async function showScreen({ kind, params, stored = {} }: Screen): Promise<void> 
   );
   await page.reload();
   await page.getByTestId('main').waitFor();
+  try {
+    for (const name of way)
+      await button(name).or(page.getByRole('menuitem', { name })).filter({ visible: true }).first().click({ timeout: 5000 });
+  } catch {
+    // A server has failed, or an earlier step has merged the branch.
+  }
 }
 
-/** Without a branch and a change, the task would offer none of its Git dialogs. */
-async function giveTaskBranch(): Promise<void> {
+/** Without a branch, a pull request and a change, the task would not offer its Git dialogs. Answers its worktree. */
+async function giveTaskBranch(): Promise<string> {
   await openTask();
   await button('Create branch').click();
   const branch = await page.getByLabel('Branch name').inputValue();
@@ -148,7 +160,12 @@ async function giveTaskBranch(): Promise<void> {
   await page.getByText('local only').waitFor();
   const worktree = checkoutAt(join(app.folder, `${SAMPLE_FOLDER}-worktrees`, /^\w+-\d+/.exec(branch)![0]));
   worktree.commit('Add notes', { 'notes.md': '# Notes\n' });
+  await openTask();
+  await button('Create pull request').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Create pull request' }).click();
+  await button('Merge').waitFor();
   worktree.write({ 'notes.md': '# Notes\n\nMore.\n', 'new.txt': 'New.\n' });
+  return worktree.folder;
 }
 
 test(`random use raises no uncaught error and breaks no screen (seed ${SEED})`, { timeout: RUN_MS + 240_000 }, async () => {
@@ -157,10 +174,11 @@ test(`random use raises no uncaught error and breaks no screen (seed ${SEED})`, 
   const note = (fault: string) => faults.push(`${fault}\nafter: ${steps.slice(-8).join('; ')}`);
   page.on('console', message => message.text().startsWith('View crashed') && note(message.text().slice(0, 900)));
 
-  await giveTaskBranch();
-  const screens = SCREENS.map(screen => ({ screen, place: random() })).toSorted((a, b) => a.place - b.place);
+  const screens = screensToVisit(await giveTaskBranch())
+    .map(screen => ({ screen, place: random() }))
+    .toSorted((a, b) => a.place - b.place);
   const end = Date.now() + RUN_MS;
-  for (let round = 0; round < SCREENS.length || Date.now() < end; round++) {
+  for (let round = 0; round < screens.length || Date.now() < end; round++) {
     const { screen } = screens[round % screens.length]!;
     steps.push(`show ${JSON.stringify(screen)}`);
     await showScreen(screen);
@@ -177,7 +195,7 @@ test(`random use raises no uncaught error and breaks no screen (seed ${SEED})`, 
   const unanswered = steps.filter(step => step === 'no answer').length;
   console.log(`${steps.length} steps, ${unanswered} without answer, ${clicked.size} different controls. Dialogs:`, dialogsSeen);
   const log = await readFile(join(app.dataDir, 'logs/main.log'), 'utf8').catch(() => '');
-  expect(log).not.toMatch(/uncaughtException|unhandledRejection|render-process-gone/);
+  expect.soft(log).not.toMatch(/uncaughtException|unhandledRejection|render-process-gone/);
   expect(faults).toEqual([]);
-  expect(clicked.size).toBeGreaterThan(SCREENS.length);
+  expect(clicked.size).toBeGreaterThan(screens.length);
 });

@@ -5,26 +5,30 @@ import { toast } from '../kit/toaster.js';
 import { flushChats } from '../stores/chat/home-chat.js';
 import { onStoredChange, readStored, restoreStored, storedKeys, writeStored } from '../stores/local-storage.js';
 
-/** The chats can be megabytes, and change all the time while a reply comes in. */
 const COPY_DELAY_MS = 3000;
+/** Sending megabytes of chats holds the page up, so a large round is followed by a longer delay: a minute for 3 MB. */
+const CHARS_PER_MS = 50;
 const NOT_SAVED_TOAST = 'not-saved';
 
 function startCopying(): void {
   /** The first round takes everything, since the last page may have ended before its copy was made. */
   const changes = new Map(storedKeys().map(key => [key, readStored(key)]));
   changes.delete(INTACT_KEY);
-  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(send, COPY_DELAY_MS);
+  let delay = COPY_DELAY_MS;
+  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(send, delay);
 
   function send(): void {
     clearTimeout(timer);
     timer = undefined;
     window.qv.storage.copy(Object.fromEntries(changes));
+    const chars = [...changes.values()].reduce((sum, value) => sum + (value?.length ?? 0), 0);
+    delay = Math.max(COPY_DELAY_MS, chars / CHARS_PER_MS);
     changes.clear();
   }
 
   onStoredChange((key, value) => {
     changes.set(key, value);
-    timer ??= setTimeout(send, COPY_DELAY_MS);
+    timer ??= setTimeout(send, delay);
   });
 
   // What a page sends at "pagehide" no longer arrives.
