@@ -3,7 +3,9 @@ import type { Readable } from 'node:stream';
 
 /** An X display that nobody sees, with keys and a clipboard of its own. Null where there is no Xvfb. */
 export async function startDisplay(): Promise<{ name: string; server: ChildProcess } | null> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp'], {
+  // By default the server resets when its last client leaves, and turns away whoever connects just then. It would also
+  // repeat (-r) a key that a busy machine lets go of late.
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp', '-noreset', '-r'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const number = new Promise<string>(r => (server.stdio[3] as Readable).setEncoding('utf8').once('data', r));

@@ -80,12 +80,14 @@ export class AppPages {
 
   /** The page at an address: "/index.html" names a window, "http://…" the inside of a view. */
   async page(address: string): Promise<Page> {
+    const isWanted = (url: string) =>
+      address.startsWith('/') ? URL.canParse(url) && new URL(url).pathname === address : url.startsWith(address);
     return until(address, async () => {
       const pages = this.#connections.flatMap(b => b.contexts()).flatMap(c => c.pages());
-      const found = pages.find(p =>
-        address.startsWith('/') ? URL.canParse(p.url()) && new URL(p.url()).pathname === address : p.url().startsWith(address),
-      );
+      const found = pages.find(page => isWanted(page.url()));
       if (found) return found;
+      // Every connection hears all that the pages do and slows them down, so none is made before the page is there.
+      if (!(await this.#addresses()).some(isWanted)) return null;
       // Only a new connection sees the views that have come since; pages of the old ones stay usable.
       const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(this.relay.address() as AddressInfo).port}`);
       for (const context of browser.contexts()) {
@@ -97,10 +99,15 @@ export class AppPages {
     });
   }
 
+  /** The addresses of all that the browser shows. */
+  async #addresses(): Promise<string[]> {
+    const targets = (await (await fetch(`http://127.0.0.1:${this.port}/json/list`)).json()) as { url: string }[];
+    return targets.map(({ url }) => url);
+  }
+
   /** The paths of the pages that the open windows show. */
   async windows(): Promise<string[]> {
-    const targets = (await (await fetch(`http://127.0.0.1:${this.port}/json/list`)).json()) as { url: string }[];
-    return targets.filter(t => t.url.startsWith('isolated-app:')).map(t => new URL(t.url).pathname);
+    return (await this.#addresses()).filter(url => url.startsWith('isolated-app:')).map(url => new URL(url).pathname);
   }
 
   /** Forgets all pages: playwright gives a crashed one up for good, though it comes back. */

@@ -1,4 +1,5 @@
 // Repositories for tests. They go, like the GitHub stand-in, when the test or its file has ended.
+import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { PLAIN_GIT, checkoutAt, type Checkout } from './github/checkout.js';
@@ -17,6 +18,8 @@ export function localRepository(files?: Record<string, string>): Checkout {
   const parent = newFolder();
   checkoutAt(parent).git('init', '--quiet', '--initial-branch=main', 'shop');
   const repo = checkoutAt(join(parent, 'shop'));
+  // Each commit would start a second git that looks for something to tidy up.
+  appendFileSync(join(repo.folder, '.git/config'), '[maintenance]\nauto = false\n');
   if (files) repo.commit('Start', files);
   return repo;
 }

@@ -34,22 +34,22 @@ test('the summary leads to the waiting session, which keeps the keyboard and sta
   const row = rows().and(page.getByRole('button', { name: new RegExp(WAITING), expanded: true }));
   await expect.poll(() => hasFocus(row)).toBe(true);
   await page.keyboard.press('End');
-  expect(await hasFocus(rows(region('To tidy up')).last())).toBe(true);
+  await expect.poll(() => hasFocus(rows(region('To tidy up')).last())).toBe(true);
   await page.keyboard.press('Home');
-  expect(await hasFocus(row)).toBe(true);
+  await expect.poll(() => hasFocus(row)).toBe(true);
 
   // It ends up far below the rows that a group shows by itself.
   const waiting = desktop.world.agentSessions.find(({ status }) => status === 'needs_attention')!;
   Object.assign(waiting, { status: 'done', last_event_at: new Clock().iso(-12) });
   await loadAgain();
   await region('Needs you').waitFor({ state: 'detached' });
-  expect(await hasFocus(row)).toBe(true);
-  expect(await rows(region('Done')).count()).toBe(7);
+  await expect.poll(() => hasFocus(row)).toBe(true);
+  await expect.poll(() => rows(region('Done')).count()).toBe(7);
 
   desktop.reply({ ...BOARD, times: 1 }, 503, { success: false, error: 'Come back later.' });
   await loadAgain();
   await page.getByText('Come back later.').waitFor();
-  expect(await hasFocus(row)).toBe(true);
+  await expect.poll(() => hasFocus(row)).toBe(true);
 });
 
 test('a session without a task is linked to one, after a key that the server refuses', async () => {
@@ -86,7 +86,7 @@ test('an open handoff leads to its page, an epic does not outlast its project, a
   desktop.clearLog();
   await mode('Reports').click();
   await region('Weekly usage').waitFor();
-  expect(await hasFocus(mode('Reports'))).toBe(true);
+  await expect.poll(() => hasFocus(mode('Reports'))).toBe(true);
   const asked = desktop.log().filter(({ path }) => path === BOARD.path || path === REPORTS.path);
   expect(asked.map(({ query }) => Object.fromEntries(query))).toEqual([{ scope: 'mine', days: '30' }]);
 });

@@ -79,9 +79,10 @@ export class TestApp {
 
   get env(): NodeJS.ProcessEnv {
     return {
-      // Nothing of the shell around the test may reach the app, or the agents and terminals that it starts.
+      // Nothing else of the shell around the test may reach the app, or the agents and terminals that it starts.
       LANG: 'C.UTF-8',
       SHELL: '/bin/bash',
+      TZ: process.env['TZ'], // "today" has to be the same day as on the stand-in servers
       QV_BROWSER: process.env['QV_BROWSER'],
       HOME: this.folder,
       XDG_CONFIG_HOME: join(this.folder, 'config'),
@@ -152,10 +153,25 @@ export class TestApp {
     return done.out;
   }
 
+  /** Moves the real mouse to a point of the screen. A new view gets no click until it has been drawn, so this waits for that. */
+  async pointAt(page: Page, x: number, y: number): Promise<void> {
+    const watch = await page.evaluateHandle(() => {
+      const mouse = { moved: false };
+      addEventListener('mousemove', () => (mouse.moved = true), { once: true });
+      return mouse;
+    });
+    await until('the mouse', async () => {
+      await this.xdotool('mousemove', x + 1, y, 'mousemove', x, y);
+      return watch.evaluate(({ moved }) => moved);
+    });
+  }
+
   /** The page at an address: "/index.html" names a window, "http://…" the inside of a view. */
   page = async (address: string): Promise<Page> => {
     const page = await this.#pages!.page(address);
-    if (address.startsWith('/')) page.off('pageerror', noteUncaught).on('pageerror', noteUncaught);
+    if (!address.startsWith('/')) return page;
+    page.off('pageerror', noteUncaught).on('pageerror', noteUncaught);
+    await page.waitForLoadState('domcontentloaded'); // a click on a button that has no listener yet would be lost
     return page;
   };
   /** The paths of the pages that the open windows show. */

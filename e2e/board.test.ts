@@ -46,7 +46,8 @@ describe.each([
     (source === 'v4' ? v4 : desktop).refuse([4], 'You may only read this task.');
     await drag('New');
     await page.getByText('Could not move #4: You may only read this task.').waitFor();
-    expect([await cards(), stored()]).toEqual(['5 7 | 3 | 4 8', 3]);
+    await expect.poll(cards).toBe('5 7 | 3 | 4 8');
+    expect(stored()).toBe(3);
   });
 });
 
@@ -65,7 +66,7 @@ test('by keyboard alone: a card is picked up, carried to another column and open
   await press('space');
   await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(1);
   await expect.poll(cards).toBe('4 5 7 | 3 | 8');
-  expect(await hasFocus(button('Fix login'))).toBe(true);
+  await expect.poll(() => hasFocus(button('Fix login'))).toBe(true);
 
   await press('space');
   await over('New');
@@ -88,10 +89,10 @@ test('the board is narrowed down by sprint, text, person and state, as far as th
   await expect.poll(cards).toBe('5 7 | 3 4 | ');
   await choose('Assignee', 'Bo Ray');
   await expect.poll(cards).toBe('5 | 3 | ');
-  expect(await totals.innerText()).toBe('2 tasks · 9 pts');
+  await expect.poll(() => totals.innerText()).toBe('2 tasks · 9 pts');
   await page.getByPlaceholder('Search tasks').fill(' phone ');
   await expect.poll(cards).toBe('5 |  | ');
-  expect(await totals.innerText()).toBe('1 task · 1 pt');
+  await expect.poll(() => totals.innerText()).toBe('1 task · 1 pt');
   await page.getByPlaceholder('Search tasks').fill('');
   await choose('Sprint', 'All sprints');
   await expect.poll(cards).toBe('5 | 3 | 8');
@@ -120,7 +121,7 @@ test('further tasks of a group come once each, until a change begins anew', asyn
 test('a server in trouble: the board says so, keeps what was chosen and works again', async () => {
   // The inbox looks up every project at the start, and what it finds is kept.
   desktop.fail(
-    { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' }, times: 2 },
+    { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' } },
     { status: 403, error: 'You have left this project.' },
   );
   await startAnew();
@@ -136,6 +137,7 @@ test('a server in trouble: the board says so, keeps what was chosen and works ag
 
   await goTo('Beta');
   await page.getByText('Could not load project: You have left this project.').waitFor();
+  desktop.clearRules();
   await button('Retry').click();
   await column('New').waitFor();
   expect(await page.getByPlaceholder('Search tasks').inputValue()).toBe('login');

@@ -169,14 +169,14 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
   });
 });
 
-test('Claude Code finds no tool for a change in a read-only chat', PATIENCE, async () => {
+test('Claude Code finds no tool for a change in a read-only chat', async () => {
   const turn = await startTurn({ cli: 'claude', access: 'read' }, createTask('Never made'));
   await turn.endsWell();
   expect(turn.said()).toContain('offers no tool');
   expect(isOnServer('Never made')).toBe(false);
 });
 
-test('Claude Code asks a question, and a fork goes on in a session of its own', PATIENCE, async () => {
+test('Claude Code asks a question, and a fork goes on in a session of its own', async () => {
   const first = await startTurn({ cli: 'claude' }, { ask: 'Which sprint?', options: ['This', 'Next'] }, sayResult);
   await first.answer(0, { answers: { 'Which sprint?': 'The one after' } });
   await first.endsWell();
@@ -189,18 +189,18 @@ test('Claude Code asks a question, and a fork goes on in a session of its own', 
   expect(requestsOf(fork)[0]!.body).toContain('The one after');
 });
 
-test('a refused key is told with its cause', PATIENCE, async () => {
+test('a refused key is told with its cause', async () => {
   const turn = await startTurn({ cli: 'qwen' }, { fail: 401 });
   expect(await turn.nth('done')).toMatchObject({ ok: false, error: expect.stringContaining('401') });
 });
 
-test('Claude Code answers the question for its usage: a key has no plan', PATIENCE, async () => {
+test('Claude Code answers the question for its usage: a key has no plan', async () => {
   expect(await page.evaluate('qv.providerUsage()')).toMatchObject({
     providers: [{ id: 'claude', status: 'unsupported', home: '~/.claude' }, { id: 'codex' }],
   });
 });
 
-test('a reload of the page ends its turns', PATIENCE, async () => {
+test('a reload of the page ends its turns', async () => {
   const turn = await startTurn({ cli: 'claude' }, { wait: 600_000 });
   await turn.nth('session');
   await page.reload();
@@ -210,7 +210,7 @@ test('a reload of the page ends its turns', PATIENCE, async () => {
   await next.endsWell();
 });
 
-test('a turn ends with the app, and its policy file goes', PATIENCE, async () => {
+test('a turn ends with the app, and its policy file goes', async () => {
   const policyFolders = () => readdirSync(app.env['TMPDIR']!).filter(name => name.startsWith('quorvel-acp-'));
   await startTurn({ cli: 'gemini' }, { wait: 600_000 });
   expect([chatProcesses().length > 0, policyFolders().length]).toEqual([true, 1]);

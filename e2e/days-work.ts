@@ -117,7 +117,7 @@ export async function openPullRequest(): Promise<void> {
   await click(dialog(), 'Create pull request');
   await gitSection().getByRole('group', { name: 'Pull request' }).waitFor();
   expect(sample.origin.pulls).toMatchObject([{ head: BRANCH, state: 'OPEN', headCommit: worktree().git('rev-parse', 'HEAD') }]);
-  expect(comments().at(-1)).toContain('Opened pull request #1');
+  await expect.poll(() => comments().at(-1)).toContain('Opened pull request #1');
 }
 
 export async function handToSelfForQa(): Promise<void> {

@@ -33,7 +33,7 @@ test("saves a picture of the workbench and ends, without reading the user's git 
   expect(png.readUInt32BE(16)).toBeGreaterThan(1300); // the window without its edges
   expect(png.length).toBeGreaterThan(30_000); // an empty window is a tenth of that
   expect(await readdir(dataDir)).toContain('settings.json');
-  expect((await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).out).toBe('');
+  await expect.poll(async () => (await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).out).toBe('');
 });
 
 test('goes on when the agent tool does not arrive, though npm reports success, and keeps nothing of that install', async () => {

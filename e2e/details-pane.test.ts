@@ -17,7 +17,7 @@ test('a task picked in the list is read and changed beside it', async () => {
   await page.keyboard.type('Mend the login');
   await page.keyboard.press('Enter');
   await row('Mend the login').waitFor();
-  expect(desktop.world.tasks.need(4).title).toBe('Mend the login');
+  await expect.poll(() => desktop.world.tasks.need(4).title).toBe('Mend the login');
 
   await pane().getByRole('region', { name: 'Subtasks' }).getByRole('button').first().click();
   await pane().getByRole('heading', { name: 'Details' }).waitFor();

@@ -57,7 +57,7 @@ test('a download asks where to save, shows how far it is and leaves the whole fi
   await saved;
   expect(await readFile(target, 'utf8')).toBe('halfmore');
   expect(await app.asked('zenity')).toContain('plan.txt');
-  expect(await page.title()).not.toContain('50');
+  await expect.poll(() => page.title()).not.toContain('50');
 });
 
 test('with the session gone nothing is saved over a file, and the app asks to sign in', async () => {

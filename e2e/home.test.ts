@@ -62,7 +62,7 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   await say('In short?', page.getByRole('textbox', { name: 'Side chat message' }));
   await button('Insert answer into message').click({ timeout: 60_000 });
   expect(model.requests.findLast(({ prompt }) => prompt.includes('In short'))!.body).toContain('User: Add it');
-  expect([await box().inputValue(), await hasFocus(box())]).toEqual(['One task.', true]);
+  await expect.poll(async () => [await box().inputValue(), await hasFocus(box())]).toEqual(['One task.', true]);
 
   await page.reload();
   await button('Add it').click();
@@ -122,7 +122,7 @@ test('a long chat opens at its end and follows a reply, until the reader scrolls
   const list = page.getByRole('region', { name: 'Messages' });
   const toBottom = () => list.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
   await expect.poll(() => replies().count()).toBe(60);
-  expect(await toBottom()).toBeLessThan(2);
+  await expect.poll(() => toBottom()).toBeLessThan(2);
 
   model.on('Go on', { say: 'Line.\n\n'.repeat(30) }, { ask: 'More?', options: ['Yes', 'No'] }, { say: 'More.\n\n'.repeat(60) });
   await say('/ask');
@@ -160,7 +160,7 @@ test('widgets are resized, moved, removed and added for good, and open a task on
   await page.getByRole('menuitem', { name: 'Quick launch' }).click();
   await drag('Resize Upcoming', -width / 3, -88);
   await button('Update the list of carriers').click();
-  expect(await openTabs()).toHaveLength(2);
+  await expect.poll(() => openTabs()).toHaveLength(2);
   expect(await page.evaluate(() => localStorage.getItem('qv.workbench'))).toContain('task-v4-');
   await button('Home').click();
   await drag('Move Overdue', width, 0);

@@ -27,14 +27,17 @@ const clipboard = async (type = 'UTF8_STRING') =>
 /** A server's page in a window of its own, and how to click in it: its point, and the button of the mouse. */
 async function openServerPage() {
   await app.restart();
-  await clickAway((await app.page('/signin.html')).getByRole('button', { name: 'Trouble signing in?' }));
+  const signIn = await app.page('/signin.html');
+  await signIn.getByText(new URL(server.url).host).waitFor();
+  await clickAway(signIn.getByRole('button', { name: 'Trouble signing in?' }));
   const [frame, page] = [await app.page('/server.html'), await app.page(`${server.url}/login`)];
   await focusInside(page);
   const corner = await page.evaluate(() => [screenX, screenY]);
   const top = await frame.evaluate(() => (outerWidth - innerWidth) / 2);
   const bar = (await frame.locator('qv-view').boundingBox())!.y;
-  const click = (x: number, y: number, button: 1 | 3 = 1) =>
-    app.xdotool('mousemove', corner[0]! + top + x, corner[1]! + top + bar + y, 'click', button);
+  const onScreen = (x: number, y: number) => [corner[0]! + top + x, corner[1]! + top + bar + y] as const;
+  await app.pointAt(page, ...onScreen(10, 10));
+  const click = (x: number, y: number, button: 1 | 3 = 1) => app.xdotool('mousemove', ...onScreen(x, y), 'click', button);
   return { frame, page, click };
 }
 

@@ -1,6 +1,12 @@
 // My Work in the running app: the user's tasks of both servers in one list.
 import { beforeEach, expect, test } from 'vitest';
-import { button, desktop, openTabs, page, press, startAnew, v4 } from './signed-in.js';
+import { beforeStart, button, desktop, openTabs, page, press, startAnew, v4 } from './signed-in.js';
+
+// "Today" must not turn into yesterday in the middle of a test, so servers and app live where it is about noon.
+beforeStart(() => {
+  const hoursWest = new Date().getUTCHours() - 12;
+  process.env['TZ'] = `Etc/GMT${hoursWest < 0 ? '' : '+'}${hoursWest}`;
+});
 
 /** "Group: keys with their projects" */
 const listed = () =>

@@ -23,6 +23,7 @@ test('neither the start nor the spell checker calls out, and a wrong word still 
   const box = page.locator('[data-chat-composer]');
   await box.click();
   await app.xdotool('type', 'teh end ');
+  await expect.poll(() => box.inputValue()).toBe('teh end ');
   await box.click({ button: 'right', position: { x: 22, y: 20 } });
   await page.getByRole('menuitem', { name: 'the', exact: true }).click();
   await expect.poll(() => box.inputValue()).toBe('the end ');

@@ -57,6 +57,6 @@ test('a click on a notification brings the minimised workbench back, at the righ
   await until('the notification', async () => (await displayed()) === 1);
   await app.xdotool('mousemove', 100, 20, 'click', 1);
   await page.getByRole('tab', { name: 'ALP-4 Fix login', selected: true }).waitFor();
-  expect(await page.getByLabel('1 unread').count()).toBe(0);
+  await expect.poll(() => page.getByLabel('1 unread').count()).toBe(0);
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
 });

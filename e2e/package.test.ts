@@ -11,6 +11,7 @@ import { buildPackage } from '../dev/package/build.js';
 import { writeFeed } from '../dev/package/sign.js';
 import { newFolder } from '../dev/test-folder.js';
 import { feedText, THIS_SYSTEM } from '../src/main/updates/feed.js';
+import { sendSignal } from '../src/system/process-groups.js';
 import { run } from '../src/system/run.js';
 import { TestApp, until } from './app.js';
 
@@ -112,7 +113,7 @@ test('a build takes the next version when it ends, and nothing that is old, forg
 
   await app.restart();
   expect(await version()).toBe('1.1.0');
-  expect(readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build has gone
+  await expect.poll(() => readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build has gone
 
   // A cache cleaner takes some of the unpacked files away.
   app.process.kill();
@@ -175,14 +176,14 @@ test('"Restart now" ends the app and starts the new version; links reach the fil
   offer(next, ours);
   await app.restart();
   await until('the update', async () => (await state()).status === 'ready');
+  await expect.poll(() => app.asked('xdg-mime')).toBe('default quorvel.desktop x-scheme-handler/quorvel\n');
   const entry = readFileSync(join(app.folder, 'share/applications/quorvel.desktop'), 'utf8');
   expect(entry).toContain(`\nExec="${installed}" %U\n`);
-  expect(await app.asked('xdg-mime')).toBe('default quorvel.desktop x-scheme-handler/quorvel\n');
 
   await (await app.page('/index.html')).evaluate(() => void qv.update.install());
   expect(await app.ended()).toBe(0);
   expect(isNow(next)).toBe(true);
   await until('the new version', () => asked.includes('1.1.0'));
-  for (const pid of running()) process.kill(pid);
+  for (const pid of running()) sendSignal(pid, 'SIGTERM');
   await until('its end', () => running().length === 0);
 });

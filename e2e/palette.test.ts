@@ -20,11 +20,11 @@ beforeEach(() => startAnew());
 
 test('a task is found on the server and opens in a tab', async () => {
   await choose('login', 'ALP-4 Fix login');
-  expect(await selected()).toEqual(['ALP-4 Fix login']);
+  await expect.poll(() => selected()).toEqual(['ALP-4 Fix login']);
   const stored = await page.evaluate(() => localStorage.getItem('qv.workbench'));
   expect(stored).toContain('"params":{"taskId":4,"source":"qd"}');
   await choose('open hom', 'Go to Home');
-  expect(await selected()).toEqual(['Home']);
+  await expect.poll(() => selected()).toEqual(['Home']);
 });
 
 test('it closes with its own key and gives the keyboard back', async () => {

@@ -34,7 +34,7 @@ test('a link of our scheme starts the registered program, also where nothing but
     app.run((p, _, c) => p.system.registerScheme('quorvel', c, '/icons/quorvel.png'), command);
   const opened = async (opener: string, ...args: string[]) => {
     await writeFile(log, '');
-    await run(opener, args, { env: app.env, timeLimit: 10_000 });
+    await run(opener, args, { env: app.env });
     return until(`a link by ${opener}`, () => readFile(log, 'utf8'));
   };
   const link = 'quorvel://auth/callback?state=a&code=b%20c';
@@ -82,7 +82,7 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
     await app.run(p => (p.windows.all()[0]!.setProgress(null), p.windows.all()[0]!.setProgress(0.25)));
     return /quorvel\.desktop[^]*double 0.25[^]*boolean true/.test(heard);
   });
-  expect(await page.title()).toBe('Platform – 25%');
+  await expect.poll(() => page.title()).toBe('Platform – 25%');
   await app.run(p => p.windows.all()[0]!.setProgress(null));
   await until('its end', async () => (await page.title()) === 'Platform');
 });
@@ -181,6 +181,7 @@ test('without such programs the app asks in windows of its own', async () => {
 
   const saved = app.run(p => p.dialogs.saveFile({ name: 'report.txt' }));
   await dialog();
+  await page.getByRole('option', { name: 'files/' }).waitFor(); // the first listing fills in the field
   await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
   await page.keyboard.press('Enter');
   await page.getByRole('option', { name: 'one.txt' }).click();
@@ -216,14 +217,15 @@ test('desktop entries, theme, focus, clipboard and least size of windows', async
   await until('the word of it', () => app.run((_, log) => log.includes(true)));
 
   await app.run(p => p.system.copyText('a "quoted" text\n'));
-  expect((await run('xclip', ['-o', '-selection', 'clipboard'], { env: app.env })).out).toBe('a "quoted" text\n');
+  const clipboard = async (...args: string[]) =>
+    (await run('xclip', ['-o', '-selection', 'clipboard', ...args], { env: app.env })).out;
+  await expect.poll(() => clipboard()).toBe('a "quoted" text\n');
   const png = await readFile('ui/public/icon.png');
   await app.run(
     (p, _, data) => p.system.copyImage(new Blob([Buffer.from(data, 'base64')], { type: 'image/png' })),
     png.toString('base64'),
   );
-  const types = await run('xclip', ['-o', '-selection', 'clipboard', '-t', 'TARGETS'], { env: app.env });
-  expect(types.out).toContain('image/png');
+  await expect.poll(() => clipboard('-t', 'TARGETS')).toContain('image/png');
 
   await app.run(p => p.windows.all()[0]!.setBounds({ width: 300, height: 200 }));
   const size = () => app.run(async p => (await p.windows.all()[0]!.state()).bounds);

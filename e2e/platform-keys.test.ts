@@ -76,7 +76,8 @@ test.each([
   const page = await app.page(where === 'site' ? site : where);
   const field = page.locator('input');
   const box = (await (await app.page('/index.html')).locator(where === 'site' ? 'qv-view' : 'input').boundingBox())!;
-  await app.xdotool('mousemove', box.x + 30, box.y + 10, 'click', 1);
+  await app.pointAt(page, box.x + 30, box.y + 10);
+  await app.xdotool('click', 1);
   await until('the focus', () => field.evaluate(f => f === document.activeElement && document.hasFocus()));
   const before = await targets();
   for (const key of [...SHORTCUTS.map(k => `ctrl+${k}`), 'alt+Left', 'F1', 'F3', 'F5', 'F7', 'F12', 'shift+Escape']) {

@@ -33,8 +33,16 @@ test('of several launches at once one replaces a stale lock, and the others hand
   app.output = '';
   const launches = ['a', 'b', 'c'].map(name => app!.launch(name));
   await until('them to agree', () => /started/.test(app!.output) && app!.output.match(/has our arguments/g)?.length === 2);
+  await until('two of them to end', () => launches.filter(launch => launch.exitCode === 0).length === 2);
   expect(app.output.match(/started/g)).toHaveLength(1);
   app.process = launches.find(l => l.exitCode === null)!;
+});
+
+test('a launch that was killed while it took the lock does not keep the next one out', async () => {
+  app = await TestPlatform.prepare({ settings: {} });
+  await writeFile(join(app.dataDir, 'instance.claim'), '');
+  await app.restart();
+  await openWindow();
 });
 
 test('the browser killed: the app stops its child processes and ends with 1', async () => {
@@ -57,7 +65,7 @@ test('an interface that is missing is told of, and shows once it is there', asyn
   await app.restart(`--ui=${ui}`);
   await app.run(async (p, log) => {
     const w = await p.windows.open({ page: '/index.html' });
-    w.onLoadFailed(e => log.push(e.mainFrame && !e.aborted && new URL(e.url).pathname));
+    w.onLoadFailed(e => e.mainFrame && !e.aborted && log.push(new URL(e.url).pathname));
   });
   const failure = () => until('the failure', () => app!.run((_, log) => log.pop()));
   const reload = () => app!.run(p => p.windows.all()[0]!.reload());

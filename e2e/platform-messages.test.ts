@@ -1,8 +1,10 @@
 // Messages between pages and the main process: their order, and who gets none through.
+import { once } from 'node:events';
 import { readdir, readFile, readlink, stat } from 'node:fs/promises';
-import { request } from 'node:http';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { run } from '../src/system/run.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
@@ -111,25 +113,33 @@ test('a page reloads itself, and leads nowhere else', async () => {
 
 test('frames within a page, embedded pages and other windows reach no channel that is not theirs', async () => {
   const page = await app.page('/index.html');
+  const site = createServer((_, response) => response.end('<title>Embedded</title>'));
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void site.close());
   await heard();
-  await page.evaluate(async () => {
-    const message = JSON.stringify({ n: 1, channel: 'test:tell', args: ['from a frame'] });
-    const code = `try { qvPost(${JSON.stringify(message)}) } catch {}`;
-    const own = document.createElement('iframe');
-    document.body.append(own);
-    (own.contentWindow as unknown as { qvPost?: (m: string) => void }).qvPost?.(message);
-    const page = document.createElement('iframe');
-    page.src = URL.createObjectURL(new Blob([`<script>${code}</script>`], { type: 'text/html' }));
-    const view = document.createElement('qv-view');
-    view.setAttribute('src', `data:text/html,<script>${code}</script>`);
-    document.body.append(page, view);
-    await new Promise(r => setTimeout(r, 500));
-    // even our own script's way lets nothing through that the bridge of the window does not name
-    const raw = own.contentWindow as unknown as { qvPost?: (m: string) => void };
-    raw.qvPost?.(JSON.stringify({ n: 0, channel: 'test:other', args: [] }));
-  });
+  await page.evaluate(
+    async address => {
+      const message = JSON.stringify({ n: 1, channel: 'test:tell', args: ['from a frame'] });
+      const code = `try { qvPost(${JSON.stringify(message)}) } catch {}`;
+      const own = document.createElement('iframe');
+      document.body.append(own);
+      (own.contentWindow as unknown as { qvPost?: (m: string) => void }).qvPost?.(message);
+      const page = document.createElement('iframe');
+      page.src = URL.createObjectURL(new Blob([`<script>${code}</script>`], { type: 'text/html' }));
+      const view = document.createElement('qv-view');
+      view.setAttribute('partition', 'test');
+      view.setAttribute('src', address);
+      const loaded = [new Promise(r => page.addEventListener('load', r)), new Promise(r => view.addEventListener('ready', r))];
+      document.body.append(page, view);
+      await Promise.all(loaded);
+      // even our own script's way lets nothing through that the bridge of the window does not name
+      const raw = own.contentWindow as unknown as { qvPost?: (m: string) => void };
+      raw.qvPost?.(JSON.stringify({ n: 0, channel: 'test:other', args: [] }));
+    },
+    `http://127.0.0.1:${(site.address() as AddressInfo).port}/`,
+  );
   await app.run(p =>
-    p.views.get(1)?.run('typeof qvPost === "function" && qvPost(JSON.stringify({ n: 0, channel: "test:tell", args: ["view"] }))'),
+    p.views.get(1)!.run('typeof qvPost === "function" && qvPost(JSON.stringify({ n: 0, channel: "test:tell", args: ["view"] }))'),
   );
   expect(await heard()).toEqual([]);
 });

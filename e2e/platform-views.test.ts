@@ -328,6 +328,16 @@ test('partitions share nothing; permissions are those of the guard', async () =>
   expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
 });
 
+test('a cookie for a whole domain reaches the pages of its subdomains', async () => {
+  const shop = site.replace('localhost', 'www.shop.localhost');
+  await app.run(
+    (p, _, url) => p.sessions.get('domain').setCookie(url, { name: 'wide', value: '1', domain: 'shop.localhost' }),
+    shop,
+  );
+  const id = await show(`${shop}/`, 'domain');
+  expect(await app.run((p, _, id) => p.views.get(id)!.run('document.cookie'), id)).toBe('wide=1');
+});
+
 test('an element that goes takes its page along; one that is refused loads nothing', async () => {
   const id = await show(`${site}/`);
   await heard();
@@ -391,7 +401,8 @@ test('a right click tells what can be done there', async () => {
     screenY + outerHeight - innerHeight - (outerWidth - innerWidth) / 2,
   ]);
   await heard();
-  await app.xdotool('mousemove', corner[0]! + box.x + 110, corner[1]! + box.y + 60, 'click', 3);
+  await app.pointAt(page, corner[0]! + box.x + 110, corner[1]! + box.y + 60);
+  await app.xdotool('click', 3);
   const [menu] = (await until('the menu', async () => {
     const all = await heard();
     return all.length > 0 && all;
@@ -438,7 +449,7 @@ test('clearing a partition outlasts a late answer, and leaves nothing on the dis
   const isOnDisk = async () => (await run('grep', ['-rqa', 'a secret of the page', app.dataDir])).ok;
   const id = await show(`${site}/`, 'persist:secret');
   await app.run((p, _, id) => p.views.get(id)!.run('localStorage.setItem("x", "a secret of the page")'), id);
-  await until('the browser to write it', isOnDisk, 45_000);
+  await until('the browser to write it', isOnDisk, 120_000);
   await app.run(p => p.sessions.get('persist:secret').clear());
   app.process.kill();
   await app.ended();

@@ -57,7 +57,7 @@ async function heldBox(): Promise<(button: string) => Promise<void>> {
   const answer = join(app.folder, 'held');
   await writeFile(
     join(app.folder, 'bin/zenity'),
-    `#!/bin/sh\necho "$*" >> '${app.folder}/zenity.log'\nuntil [ -e '${answer}' ]; do sleep 0.02; done\ncat '${answer}'\n`,
+    `#!/bin/sh\necho "$*" >> '${app.folder}/zenity.log'\nuntil [ -s '${answer}' ]; do sleep 0.02; done\ncat '${answer}'\n`,
   );
   return button => writeFile(answer, button);
 }

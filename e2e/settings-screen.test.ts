@@ -64,7 +64,7 @@ test('a theme goes through a file and comes back', async () => {
   expect(await app.asked('zenity')).toContain('quorvel-desktop-theme.json');
 
   await button('Reset').click();
-  expect(await rootStyle('--foreground')).toBe('#0a0a0a');
+  await expect.poll(() => rootStyle('--foreground')).toBe('#0a0a0a');
   const chooser = page.locator('input[type="file"]');
   await chooser.setInputFiles({ name: 'cut.json', mimeType: 'application/json', buffer: Buffer.from('{"version"') });
   await page.getByText('The file is not valid JSON.').waitFor();
@@ -98,7 +98,7 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
   await show('General');
   await show('Agents');
   await button('Add agent').click({ trial: true }); // the profiles have loaded
-  expect(await page.getByRole('combobox', { name: 'Agent that picks up work' }).innerText()).toBe("The task's agent");
+  await expect.poll(() => page.getByRole('combobox', { name: 'Agent that picks up work' }).innerText()).toBe("The task's agent");
 });
 
 test("an agent's report shows on return, and the prompt keeps its placeholder", async () => {
@@ -140,7 +140,7 @@ test('what was set holds after a restart', async () => {
   await field('Agent wiki page limit').press('Enter');
   await page.getByText('Agent wiki page limit saved').waitFor();
   await show('General');
-  expect(await toggle('Desktop notifications').isChecked()).toBe(false);
+  await expect.poll(() => toggle('Desktop notifications').isChecked()).toBe(false);
 
   const folder = join(app.folder, 'code');
   await mkdir(join(folder, 'sessions'), { recursive: true });
@@ -165,7 +165,7 @@ test('what was set holds after a restart', async () => {
   await restartApp();
   await expect.poll(() => toggle('Let agents run scripts in the preview').isChecked()).toBe(true);
   await button('Check now').waitFor();
-  expect(await page.getByRole('combobox', { name: 'When work is handed to me' }).innerText()).toBe('Only notify me');
+  await expect.poll(() => page.getByRole('combobox', { name: 'When work is handed to me' }).innerText()).toBe('Only notify me');
   expect([await rootStyle('color-scheme'), await rootStyle('--primary')]).toEqual(['dark', '#16a34a']);
   const kept = await page.evaluate(() =>
     Promise.all([window.qv.settings(), window.qv.liveStatus(), window.qv.accounts.list(), window.qv.projectFolders()]),

@@ -85,6 +85,8 @@ export async function startAnew(stored: Record<string, string> = {}): Promise<vo
     entries => {
       localStorage.clear();
       for (const [key, value] of entries) localStorage.setItem(key, value);
+      // Until it has gone, the old page would go on writing, for a late answer or on its way out.
+      Storage.prototype.setItem = Storage.prototype.removeItem = () => {};
     },
     Object.entries({ [INTACT_KEY]: '1', ...stored }),
   );
@@ -134,8 +136,29 @@ export const press = (...keys: string[]) => app.xdotool('key', ...keys);
 
 export const hasFocus = (at: Locator) => at.evaluate(element => element === document.activeElement);
 
+/** Tab may have led out of the page, which then sees nothing of the next one. */
+const TAB_LIMIT_MS = 10_000;
+
+/** xdotool ends before the page has seen its key, and whoever looked at the focus then would press once too often. */
+async function pressTab(key: string): Promise<void> {
+  const watch = await page.evaluateHandle(
+    limit => ({
+      arrived: new Promise(resolve => {
+        addEventListener('keydown', event => event.key === 'Tab' && setTimeout(resolve), {
+          capture: true,
+          signal: AbortSignal.timeout(limit),
+        });
+        setTimeout(resolve, limit);
+      }),
+    }),
+    TAB_LIMIT_MS,
+  );
+  await press(key);
+  await watch.evaluate(({ arrived }) => arrived);
+}
+
 /** From control to control until the keyboard is there. */
 export async function tabTo(at: Locator, key: 'Tab' | 'shift+Tab' = 'Tab'): Promise<void> {
-  for (let i = 0; i < 60 && !(await hasFocus(at)); i++) await press(key);
+  for (let i = 0; i < 60 && !(await hasFocus(at)); i++) await pressTab(key);
   expect(await hasFocus(at)).toBe(true);
 }

@@ -62,8 +62,8 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
         milestone_id: null,
       });
     await expect.poll(() => field('Sprint').innerText()).toBe('Backlog');
-    expect(await field('Assignee').innerText()).toBe('Unassigned');
-    expect(await row(4).getByRole('button', { name: 'Edit Estimate (HH:MM)' }).innerText()).toBe('2:30');
+    await expect.poll(() => field('Assignee').innerText()).toBe('Unassigned');
+    await expect.poll(() => row(4).getByRole('button', { name: 'Edit Estimate (HH:MM)' }).innerText()).toBe('2:30');
   });
 
   test('a new task is made, and another one like it', async () => {
@@ -96,11 +96,11 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await title.press('End');
     await title.press('Enter');
     await page.keyboard.type('Feed the cat'); // the next one already
-    await page.getByText('Created #9 Water the plants').waitFor();
+    await page.getByText('Created #9 Water the plants').hover(); // a toast stays for as long as the mouse is on it
     await expect.poll(() => title.inputValue()).toBe('Feed the cat');
     await page.getByRole('button', { name: 'Open', exact: true, includeHidden: true }).click();
     await page.getByRole('tab', { name: 'Water the plants', selected: true }).waitFor();
-    expect(await dialog.count()).toBe(0);
+    await expect.poll(() => dialog.count()).toBe(0);
 
     await page.getByRole('tab', { name: 'Tasks' }).click();
     await button('New task').click();
@@ -108,7 +108,10 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     expect(await title.inputValue()).toBe('Feed the cat');
     await title.press('Enter');
     await dialog.waitFor({ state: 'detached' });
-    await goTo(source === 'v4' ? 'Alpha' : 'Vega'); // the other server knows no such task
+    await page.getByText('Created #10 Feed the cat').hover();
+    // The other server knows no such task.
+    await button(/^(Alpha|Vega)/).press('Enter');
+    await page.getByRole('menuitemradio', { name: source === 'v4' ? 'Alpha' : 'Vega' }).press('Enter');
     await button('Open').click();
     await button('Edit Title: Feed the cat').waitFor();
 

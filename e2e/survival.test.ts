@@ -54,7 +54,7 @@ async function crashPage(): Promise<void> {
 async function killMainProcess(): Promise<void> {
   await getBusy('Think until the kill');
   app.process.kill('SIGKILL');
-  await expect.poll(() => app.processes(), { timeout: 30_000 }).toEqual([]);
+  await expect.poll(() => app.processes(), SLOW).toEqual([]);
   await startAppAgain();
 }
 

@@ -8,6 +8,15 @@ const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const selected = () => page.getByRole('tab', { selected: true }).allInnerTexts();
 const focused = () => page.evaluate(() => document.activeElement?.textContent);
 
+async function chooseNewTab(text: string): Promise<void> {
+  const search = page.getByPlaceholder('Search tabs, terminals, agents...');
+  await page.keyboard.press('Control+t');
+  await expect.poll(() => hasFocus(search)).toBe(true);
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+  await search.waitFor({ state: 'detached' });
+}
+
 beforeEach(() => startAnew());
 
 test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home stays', async () => {
@@ -21,9 +30,9 @@ test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
-  expect(await selected()).toEqual(['Tasks']);
+  await expect.poll(() => selected()).toEqual(['Tasks']);
   await page.keyboard.press('Delete');
-  expect([await selected(), await focused()]).toEqual([['Home'], 'Home']);
+  await expect.poll(async () => [await selected(), await focused()]).toEqual([['Home'], 'Home']);
   await page.keyboard.press('Delete');
   await page.keyboard.press('Control+w');
   await tab('Home').click({ button: 'middle' });
@@ -38,9 +47,7 @@ test('the keyboard goes along with the tab in sight, and comes back to where it 
   await page.keyboard.press('t');
   const search = page.getByPlaceholder(/^Search .*tasks$/);
   await search.click();
-  await page.keyboard.press('Control+t');
-  await page.keyboard.type('agent b');
-  await page.keyboard.press('Enter');
+  await chooseNewTab('agent b');
   await expect.poll(focused).toMatch(/^Workspace board/);
   await tab('Home').click();
   await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
@@ -64,15 +71,15 @@ test('two tabs stand side by side until one of them is chosen', async () => {
   await button('Tasks').click();
   await button('Board').click();
   await split('Board'); // the active one: the first other takes its place
-  expect(await selected()).toEqual(['Home', 'Board']);
+  await expect.poll(() => selected()).toEqual(['Home', 'Board']);
   await page.getByRole('heading', { name: 'Board', level: 2 }).waitFor();
   await split('Tasks');
-  expect(await selected()).toEqual(['Home', 'Tasks']);
+  await expect.poll(() => selected()).toEqual(['Home', 'Tasks']);
   await button('Close split view').click();
-  expect(await selected()).toEqual(['Home']);
+  await expect.poll(() => selected()).toEqual(['Home']);
   await split('Tasks');
   await tab('Tasks').click();
-  expect(await selected()).toEqual(['Tasks']);
+  await expect.poll(() => selected()).toEqual(['Tasks']);
 });
 
 test('a menu that lies over the title bar takes the clicks that would otherwise move the window', async () => {
@@ -101,15 +108,12 @@ test('a menu that lies over the title bar takes the clicks that would otherwise 
 });
 
 test('the New tab menu opens by key, finds by typing and closes with its choice', async () => {
-  await page.keyboard.press('Control+t');
-  await page.getByPlaceholder('Search tabs, terminals, agents...').waitFor();
-  await page.keyboard.type('browser');
-  await page.keyboard.press('Enter');
+  await chooseNewTab('browser');
   await tab('Quorvel').waitFor();
-  expect(await page.getByPlaceholder('Search tabs, terminals, agents...').count()).toBe(0);
+
   await button('New tab').click();
   await page.getByRole('option', { name: 'Agent settings...' }).click();
-  expect(await selected()).toEqual(['Settings']);
+  await expect.poll(() => selected()).toEqual(['Settings']);
   // The open tab goes to another section.
   await button(/^Ann Lee/).click();
   await item('Keyboard shortcuts').click();
@@ -119,11 +123,7 @@ test('the New tab menu opens by key, finds by typing and closes with its choice'
 });
 
 test('a row of tabs that is too long scrolls with the wheel and to the active tab', async () => {
-  for (let i = 0; i < 12; i++) {
-    await page.keyboard.press('Control+t');
-    await page.keyboard.type('browser');
-    await page.keyboard.press('Enter');
-  }
+  for (let i = 0; i < 12; i++) await chooseNewTab('browser');
   const row = page.getByRole('tablist', { name: 'Open tabs' });
   const scrolled = () => row.evaluate(element => element.scrollLeft);
   await expect.poll(scrolled).toBeGreaterThan(100);

@@ -109,7 +109,7 @@ test('the pull request is opened, its failing check becomes a subtask, and it is
   await expect.poll(() => dialog().getByLabel('Description').inputValue()).toContain(`${desktop.url}/view/task/`);
   await click(dialog, 'Create pull request');
   await section().getByText('No checks').waitFor();
-  expect(comments()).toContain('Opened pull request #1: https://github.com/acme/shop/pull/1');
+  await expect.poll(comments).toContain('Opened pull request #1: https://github.com/acme/shop/pull/1');
 
   origin.pulls[0]!.checks = [
     { name: 'lint', workflow: 'CI', conclusion: 'SUCCESS' },

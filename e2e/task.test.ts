@@ -126,8 +126,9 @@ test('from the palette to a changed status and a written comment by keyboard alo
 
   await tabTo(field('Status'));
   await press('Return');
-  await page.getByRole('option', { name: 'Doing' }).waitFor();
+  await page.locator('[role=option]:focus', { hasText: 'Doing' }).waitFor();
   await app.xdotool('type', 'don');
+  await page.locator('[role=option]:focus', { hasText: 'Done' }).waitFor();
   await press('Return');
   await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(3);
   await expect.poll(() => hasFocus(field('Status'))).toBe(true);
@@ -149,9 +150,9 @@ test('a due date can be typed: a year is sent once it is whole', async () => {
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
   expect(JSON.stringify(sent())).not.toMatch(/"0\d{3}-/);
   await app.xdotool('key', 'Left', 'Right', '1', '9');
-  expect(await due.inputValue()).toBe('0019-05-10');
+  await expect.poll(() => due.inputValue()).toBe('0019-05-10');
   await app.xdotool('key', 'Tab');
-  expect(await due.inputValue()).toBe('2031-05-10');
+  await expect.poll(() => due.inputValue()).toBe('2031-05-10');
   expect(desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
 });
 

@@ -47,7 +47,7 @@ describe.each([
     await page.getByText('1 subtask was left out: they move with their parent task.').waitFor();
     await page.getByText('1 task moved to the sprint').waitFor();
     expect(stored(5, 7).map(task => task.milestone_id)).toEqual([21, 22]);
-    expect(await page.getByText(/selected$/).count()).toBe(0);
+    await expect.poll(() => page.getByText(/selected$/).count()).toBe(0);
 
     await tick(subtask);
     await choose('Assign selected tasks', 'Unassigned');
@@ -91,7 +91,7 @@ test('taking the ticks off all tasks leaves none on those that a search keeps ou
   await all.click();
   await search.fill('');
   await expect.poll(listed).toBe('1 6 8 3 4 5 7');
-  expect(await page.getByText(/selected$/).count()).toBe(0);
+  await expect.poll(() => page.getByText(/selected$/).count()).toBe(0);
 });
 
 test('what another project does not know is no longer filtered by', async () => {
@@ -179,7 +179,7 @@ test('by keyboard alone: through the rows into a task, and back to change it', a
   await page.getByText('1 selected').waitFor();
   await tabTo(page.getByRole('combobox', { name: 'Set status for selected tasks' }), 'shift+Tab');
   await press('Return');
-  await page.getByRole('option', { name: 'New' }).waitFor();
+  await page.locator('[role=option]:focus').waitFor();
   await press('d', 'o', 'n');
   await page.locator('[role=option][data-highlighted]', { hasText: 'Done' }).waitFor();
   await press('Return');
@@ -194,23 +194,23 @@ test('further tasks come by keyboard too, and with the last ones it goes on in t
   await more.focus();
   await press('Return');
   await page.getByRole('row').filter({ hasText: '#32' }).waitFor();
-  expect(await hasFocus(more)).toBe(true);
+  await expect.poll(() => hasFocus(more)).toBe(true);
   await press('Return');
   await more.waitFor({ state: 'detached' });
-  expect(await hasFocus(page.getByRole('group', { name: 'Task list' }))).toBe(true);
+  await expect.poll(() => hasFocus(page.getByRole('group', { name: 'Task list' }))).toBe(true);
 });
 
 test('a server in trouble: the tab says so, keeps what was chosen and works again', async () => {
   // The inbox looks up every project at the start, and what it finds is kept.
   desktop.fail(
-    { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' }, times: 2 },
+    { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' } },
     { status: 403, error: 'You have left this project.' },
   );
   await startAnew();
   await button('Tasks').click();
   await expect.poll(listed).toBe('1 6 8 3 4 5 7');
 
-  const backlog = { path: '/scrum/api/backlog', times: 1 };
+  const backlog = { path: '/scrum/api/backlog', query: { search: 'login' }, times: 1 };
   desktop.fail(backlog, { status: 500, error: 'The database is asleep.' });
   await page.getByRole('textbox', { name: 'Search tasks' }).fill('login');
   await page.getByText('The database is asleep.').waitFor();
@@ -225,6 +225,7 @@ test('a server in trouble: the tab says so, keeps what was chosen and works agai
 
   await goTo('Beta');
   await page.getByText('You have left this project.').waitFor();
+  desktop.clearRules();
   await button('Retry').click();
   await page.getByText('No tasks match the current filters.').waitFor();
   expect(await page.getByRole('textbox', { name: 'Search tasks' }).inputValue()).toBe('login');

@@ -3,6 +3,9 @@ import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { app, page, press, startAnew } from './signed-in.js';
 
+/** An agent tool takes a minute to start on a busy machine. */
+const PATIENCE = { timeout: 150_000 };
+
 /** The panes in sight, from left to right and top to bottom. */
 export const panes = () => page.locator('.xterm:visible');
 
@@ -14,7 +17,7 @@ export const screenOf = async (pane: Locator = panes().first()): Promise<string>
     .trimEnd();
 
 export const shows = (text: string | RegExp, pane?: Locator): Promise<void> =>
-  expect.poll(() => screenOf(pane), { timeout: 45_000 }).toMatch(text);
+  expect.poll(() => screenOf(pane), PATIENCE).toMatch(text);
 
 /** Real key presses. */
 export const type = (text: string) => app.xdotool('type', '--delay', 2, '--', text);
@@ -37,7 +40,7 @@ export async function approveUntil(isDone: () => boolean | Promise<boolean>): Pr
     }
     return screen;
   };
-  await expect.poll(look, { timeout: 120_000, interval: 500 }).toBe('done');
+  await expect.poll(look, { ...PATIENCE, interval: 500 }).toBe('done');
 }
 
 /** The workbench with Home and, in front of it, one restored terminal tab. */

@@ -33,7 +33,7 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Nap');
   await expect.poll(() => box().inputValue()).toBe('no');
   await press('Escape');
-  expect(await box().inputValue()).toBe('');
+  await expect.poll(() => box().inputValue()).toBe('');
 
   await press('Tab', 'space'); // the first item
   await expect.poll(stored).toBe('Ask ✓, Buy, Call ✓, Nap');
@@ -45,7 +45,7 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await press('Tab', 'Return');
   await expect.poll(stored).toBe('Ask ✓, Call ✓, Nap');
   await press('N');
-  expect(await box().evaluate(element => element === document.activeElement)).toBe(true);
+  await expect.poll(() => box().evaluate(element => element === document.activeElement)).toBe(true);
 });
 
 test('what the server refuses comes back, with its reason', async () => {
@@ -83,7 +83,7 @@ test('a list that does not load says why, takes a new item all the same, and loa
   await box().fill('Eat');
   await box().press('Enter');
   await page.getByText('No room.').waitFor();
-  expect(await box().inputValue()).toBe('Eat');
+  await expect.poll(() => box().inputValue()).toBe('Eat');
   desktop.reply(list, 200, { success: true, data: [] });
   await page.getByRole('button', { name: 'Retry' }).click();
   await page.getByText('Nothing on your list').waitFor();

@@ -103,7 +103,7 @@ test('hostile text runs nothing, loads nothing and breaks nothing, wherever it s
 
   await page.locator('.wiki-comment').getByText('Tab link').waitFor();
   await body().locator('.katex').waitFor();
-  await expect.poll(() => body().locator('.mm-body', { hasText: 'Rendering...' }).count(), { timeout: 45_000 }).toBe(0);
+  await expect.poll(() => body().locator('.mm-body', { hasText: 'Rendering...' }).count()).toBe(0);
   expect(await body().locator('.mm-body > svg').count()).toBe(3);
   expect(await page.locator('article h1').textContent()).toBe(markup);
   expect(await body().locator('.wkd-inc-head').textContent()).toBe(`Included excerpt: ${markup}`);
@@ -113,7 +113,7 @@ test('hostile text runs nothing, loads nothing and breaks nothing, wherever it s
   expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
   expect(await openTabs()).toHaveLength(1);
   expect(await app.asked('xdg-open')).toBe('');
-  expect(asked).toEqual([`https://${host}/allowed`]); // a page may show pictures from secure addresses
+  await expect.poll(() => asked).toEqual([`https://${host}/allowed`]); // a page may show pictures from secure addresses
 });
 
 test("the panels write to the page's own server, and a refusal keeps what was typed", async () => {

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { writeTranscript } from '../dev/agents/transcripts.js';
 import { shop, withShop } from './shop.js';
 import { app, button, desktop, hasFocus, model, openTask, page, press, withAgents } from './signed-in.js';
-import { enter, panes, screenOf, shows } from './terminal.js';
+import { enter, panes, screenOf, shows, type } from './terminal.js';
 
 const SLOW = { timeout: 300_000 };
 const PATIENT = { timeout: 90_000 };
@@ -49,7 +49,11 @@ test('a session stands in its workspace, is resumed at rest, and is forked while
 
   await page.getByRole('tab', { name: 'Claude Code' }).click();
   await panes().first().click();
-  await enter('Keep going');
+  // The agent would take an Enter that arrives together with the text for a pasted line break.
+  await type('Keep going');
+  await shows('Keep going');
+  await press('Return');
+  await expect.poll(() => model.requests.some(({ prompt }) => prompt.includes('Keep going')), PATIENT).toBe(true);
   await button('Agent Board').click();
   const working = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Working' }) });
   await working.waitFor(PATIENT);

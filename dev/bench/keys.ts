@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 
 /** From the key press to the picture that shows the element with that text, in milliseconds. */
 export async function timeOfKey(page: Page, key: string, selector: string, text: string): Promise<number> {
-  const shown = page.evaluateHandle(
+  const watch = await page.evaluateHandle(
     ([what, start]) => {
       const done = new Promise<number>(resolve => {
         const onKey = ({ timeStamp }: KeyboardEvent) => {
@@ -20,7 +20,7 @@ export async function timeOfKey(page: Page, key: string, selector: string, text:
     },
     [selector, text] as const,
   );
-  const handle = await shown;
+
   await page.keyboard.press(key);
-  return handle.evaluate(({ done }) => done);
+  return watch.evaluate(({ done }) => done);
 }

@@ -36,6 +36,11 @@ const line = (cells: [string, string, string, string, string]) =>
     .join('  ')
     .trimEnd();
 
+if (asked.only && !Object.hasOwn(benches, asked.only)) {
+  console.error(`There is no bench "${asked.only}". Choose one of: ${Object.keys(benches).join(', ')}.`);
+  process.exit(1);
+}
+
 const rows: BenchRow[] = [];
 console.log(`  ${line(['', '', 'app', 'bare', 'limit'])}`);
 for (const [name, bench] of Object.entries(benches)) {

@@ -144,10 +144,9 @@ export interface AppWindow extends MenuPage {
   reload(options?: { fresh?: boolean }): Promise<void>;
   toggleFullScreen(): Promise<void>;
   toggleDevTools(): Promise<void>;
-  /** A fraction from 0 to 1 on the taskbar, or in the window's title where the desktop has no such thing; null takes it away. */
+  /** Shows a fraction from 0 to 1 in the window's title, and on the taskbar where the desktop can; null takes it away. */
   setProgress(done: number | null): void;
-  /** A PNG of the page with its embedded views; null when nothing is drawn. */
-  capture(): Promise<Uint8Array | null>;
+
   /** Asks the onClosing listeners first, as the window's own close button does. */
   close(): Promise<void>;
   /** Closes without asking. */
@@ -171,7 +170,7 @@ export interface LoadError {
   mainFrame: boolean;
 }
 
-// ---- embedded web pages: the page writes <qv-view src partition>, see chromium/page-script.ts ----
+// ---- embedded web pages: the page writes <qv-view src partition>, see chromium/page-views.ts ----
 
 export interface Views {
   onOpening(f: (view: View) => void): Off;
@@ -257,7 +256,7 @@ export interface MenuPage {
   edit(command: EditCommand): Promise<void>;
   /** Puts another word in the place of `MenuContext.word`. */
   replaceWord(word: string): Promise<void>;
-  /** The file of an image that the page shows; null when it cannot be had. Images of our own pages are none. */
+  /** The file of an image that the page shows; null when it cannot be had. Only embedded pages offer this. */
   image?(url: string): Promise<Blob | null>;
 }
 

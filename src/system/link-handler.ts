@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { realPath } from './real-path.js';
 import { run } from './run.js';
 import { writeWhole } from './write-file.js';
 
@@ -34,8 +35,10 @@ export async function openLinksWith(entry: string, scheme: string): Promise<void
   if (!ok) return;
   // A browser may leave its links to the desktop portal, which offers only programs that are associated with them, and
   // not the default one: the user would read "No Apps available". Entries written by hand are in no cache of associations.
-  const file = join(process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config'), 'mimeapps.list');
-  const list = await readFile(file, 'utf8').catch(() => '');
+  const config = process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
+  const file = realPath(join(config, 'mimeapps.list')); // a link into the user's dotfiles stays a link
+  const list = await readFile(file, 'utf8').catch((e: NodeJS.ErrnoException) => (e.code === 'ENOENT' ? '' : null));
+  if (list === null) return; // a list that cannot be read must not be replaced
   const wanted = withAssociation(list, type, entry);
   if (wanted !== list) writeWhole(file, wanted, 0o644);
 }

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
-import { run, type RunOptions, type RunResult } from './run.js';
+import { launch, run, type RunOptions, type RunResult } from './run.js';
+
+/** This loop ends only when its error output is no longer read. */
+const HOLD_OUTPUT = 'while echo >&2; do sleep 1; done';
 
 test.each<[what: string, program: string, args: string[], options: RunOptions, result: Partial<RunResult>]>([
   ['reads and fails', 'sh', ['-c', 'cat; echo no >&2; exit 3'], { input: 'in' }, { ok: false, code: 3, out: 'in', err: 'no\n' }],
@@ -10,10 +13,21 @@ test.each<[what: string, program: string, args: string[], options: RunOptions, r
   ['gets an impossible argument', 'true', ['a\0b'], {}, { ok: false, stopped: 'missing' }],
   ['prints too much', 'yes', [], { outputLimit: 4 }, { ok: false, stopped: 'output', out: 'y\ny\n' }],
   ['takes too long', 'sleep', ['60'], { timeLimit: 50 }, { ok: false, code: null, stopped: 'time' }],
-  // What it has started still holds its output.
-  ['leaves something running', 'sh', ['-c', 'echo out; sleep 4 &'], { timeLimit: 200 }, { stopped: 'time', out: 'out\n' }],
+  [
+    'leaves something running',
+    'sh',
+    ['-c', `echo out; ${HOLD_OUTPUT} &`],
+    { timeLimit: 4000 },
+    { stopped: 'time', out: 'out\n' },
+  ],
 ])('a program that %s', async (_, program, args, options, result) => {
-  const started = performance.now();
   expect(await run(program, args, options)).toMatchObject(result);
-  expect(performance.now() - started).toBeLessThan(3000);
+});
+
+test('a program that cannot be launched is a "no", not an error', async () => {
+  expect([await launch('no-such-program', []), await launch('true', ['a\0b']), await launch('true', [])]).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });

@@ -8,6 +8,7 @@ import type { Readable, Writable } from 'node:stream';
 import { dataHome, WM_CLASS } from './desktop-linux.js';
 import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
+import { sendSignal } from '../../system/process-groups.js';
 import { run } from '../../system/run.js';
 import { Signal, within } from '../../system/signal.js';
 import { UI_HOST } from './ui-server.js';
@@ -62,7 +63,7 @@ function base32(bytes: Buffer): string {
   return (bits.match(/.{1,5}/g) ?? []).map(five => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five.padEnd(5, '0'), 2)]).join('');
 }
 
-/** 32 bytes of our choice, then the mark of an app that a server of the developer hands out. */
+/** The id is 32 bytes of our choice, followed by the browser's mark for an app that is installed from a server. */
 function manifestIdOf(name: string): string {
   return `isolated-app://${base32(Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]))}/`;
 }
@@ -75,7 +76,7 @@ async function endLeftover(profile: string): Promise<void> {
   const lock = join(profile, 'SingletonLock'); // a link to "host-pid"; Windows has none
   const pid = (await readlink(lock).catch(() => '')).split('-').at(-1);
   const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid])).out : '';
-  if (running.includes(`--user-data-dir=${profile}`)) process.kill(Number(pid), 'SIGKILL');
+  if (running.includes(`--user-data-dir=${profile}`)) sendSignal(Number(pid), 'SIGKILL');
   await rm(lock, { force: true });
 }
 

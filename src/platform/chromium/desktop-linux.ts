@@ -7,12 +7,15 @@ import { writeWhole } from '../../system/write-file.js';
 import { notify, showProgress, watchSleep } from './bus-linux.js';
 import type { Desktop, Launcher } from './desktop.js';
 
+/** A dialog waits this long for a detail that it can do without. */
+const LOOK_UP_MS = 5000;
+
 /** zenity reads "&", "<" and "\" in its text as markup. */
 const plain = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/\\/g, '\\\\');
 
 /** zenity lies over the window that this variable names. Only X11 has such numbers, and only xprop tells them. */
 async function activeWindow(): Promise<Record<string, string>> {
-  const { out } = await run('xprop', ['-root', '_NET_ACTIVE_WINDOW'], { timeLimit: 1000 });
+  const { out } = await run('xprop', ['-root', '_NET_ACTIVE_WINDOW'], { timeLimit: LOOK_UP_MS });
   const id = Number(/0x[0-9a-f]+/.exec(out)?.[0] ?? 0);
   return id ? { WINDOWID: String(id) } : {};
 }
@@ -25,7 +28,7 @@ async function zenity(args: string[], overActiveWindow: boolean) {
 
 /** The folder has its name in the user's language. Without a folder, zenity would start wherever the app was started. */
 async function downloadsFolder(): Promise<string> {
-  const { out } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: 1000 });
+  const { out } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: LOOK_UP_MS });
   return out.trim() || homedir();
 }
 

@@ -5,7 +5,7 @@ import type { Desktop } from './desktop.js';
 /** Values go in as arguments, never as script. Null when the script fails, [] when the user cancels. */
 async function script(lines: string[], args: string[]): Promise<string[] | null> {
   const text = ['on run argv', ...lines, 'end run'].flatMap(line => ['-e', line]);
-  const answer = await run('osascript', [...text, ...args]);
+  const answer = await run('osascript', [...text, '--', ...args]); // a page's text that begins with "-e" is no script
   if (answer.ok) return answer.out.trimEnd().split('\n');
   return answer.err.includes('(-128)') ? [] : null;
 }

@@ -1,25 +1,28 @@
 // One running app per data folder: a second launch hands its arguments over and ends.
 import { createHash } from 'node:crypto';
-import { chmodSync, openSync, rmSync, statSync } from 'node:fs';
-import { link, mkdir, rename } from 'node:fs/promises';
+import { chmodSync, linkSync, openSync, renameSync, rmSync, statSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { sleep } from '../../system/signal.js';
 
 const ANSWER_MS = 5000;
+/** The pause of a launch that another one has overtaken. */
+const RETRY_MS = 20;
 
 /** Takes the arguments of a second launch; false when the app is just ending. */
 export type Take = (argv: string[]) => boolean;
 
-function tell(address: string, argv: string[]): Promise<'taken' | 'nobody' | 'stale'> {
+/** Whether a running app has taken the arguments. */
+function tell(address: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const socket = connect(address, () => socket.end(JSON.stringify(argv)));
-    socket.on('error', (e: NodeJS.ErrnoException) => resolve(e.code === 'ENOENT' ? 'nobody' : 'stale'));
+    socket.on('error', () => resolve(false));
     socket.on('data', answer => {
-      if (String(answer) === 'taken') resolve('taken');
+      if (String(answer) === 'taken') resolve(true);
       else socket.setTimeout(0); // the app is ending, and the connection ends with it
     });
-    socket.on('close', () => resolve('stale'));
+    socket.on('close', () => resolve(false));
     socket.setTimeout(ANSWER_MS, () => {
       reject(new Error('Quorvel is running already but does not answer. End it and start again.'));
       socket.destroy();
@@ -49,42 +52,62 @@ function listen(address: string, take: Take): Promise<Server | null> {
   return new Promise(resolve => server.once('error', () => resolve(null)).listen(address, () => resolve(server)));
 }
 
-const inodeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.ino;
+/** Tells one socket from the next at the same path. The inode alone would not, since its number is used again. */
+function identityOf(path: string): string | undefined {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return found && `${found.ino} ${found.mtimeMs}`;
+}
+
+/**
+ * Puts the socket `own` at `address`, if that still holds what was `seen` there when nobody answered. Only one launch at a
+ * time can link the claim, so no two of them replace the same stale socket.
+ */
+function takeAddress(address: string, own: string, seen: string | undefined): void {
+  const claim = `${address}.claim`;
+  try {
+    linkSync(own, claim);
+  } catch (e) {
+    if ((e as NodeJS.ErrnoException).code !== 'EEXIST') throw e;
+    const age = Date.now() - (statSync(claim, { throwIfNoEntry: false })?.ctimeMs ?? Date.now());
+    if (Math.abs(age) > ANSWER_MS) rmSync(claim, { force: true }); // its launch was killed
+    return;
+  }
+  if (identityOf(address) === seen) renameSync(claim, address);
+  else rmSync(claim, { force: true });
+}
 
 /** False: a running instance has taken our arguments. */
 export async function lockInstance(dataDir: string, argv: string[], take: Take): Promise<boolean> {
   await mkdir(dataDir, { recursive: true, mode: 0o700 });
   if (process.platform === 'win32') return lockPipe(dataDir, argv, take);
 
-  // The path of a socket may have some 100 letters. Linux has a short one for every open folder.
+  // The path of a socket may have only about 100 characters. Linux has a short one for every open folder.
   const folder = process.platform === 'linux' && dataDir.length > 80 ? `/proc/self/fd/${openSync(dataDir, 'r')}` : dataDir;
   const address = join(folder, 'instance');
   const own = join(folder, `instance.${process.pid}`);
   for (;;) {
-    const told = await tell(address, argv);
-    if (told === 'taken') return false;
+    const seen = identityOf(address);
+    if (await tell(address, argv)) return false;
     // Listens under a name of its own first, so that the common one always leads to somebody who answers.
     rmSync(own, { force: true });
     const server = await listen(own, take);
     if (!server) throw new Error(`Quorvel cannot write to ${dataDir}.`);
     chmodSync(own, 0o600);
-    const mine = inodeOf(own);
-    // A link fails when another launch was faster. Of several that replace the same stale socket the last one
-    // holds the address, and the others give way.
-    const got = told === 'stale' ? rename(own, address).then(() => sleep(100)) : link(own, address);
-    await got.catch(() => {});
+    const mine = identityOf(own);
+    takeAddress(address, own, seen);
     rmSync(own, { force: true });
-    if (inodeOf(address) === mine) {
-      process.once('exit', () => inodeOf(address) === mine && rmSync(address));
+    if (identityOf(address) === mine) {
+      process.once('exit', () => identityOf(address) === mine && rmSync(address));
       return true;
     }
     server.close();
+    await sleep(RETRY_MS);
   }
 }
 
 /** Windows forgets a pipe together with its process. */
 async function lockPipe(dataDir: string, argv: string[], take: Take): Promise<boolean> {
   const address = `\\\\.\\pipe\\quorvel-${createHash('sha256').update(dataDir).digest('hex').slice(0, 16)}`;
-  while (!(await listen(address, take))) if ((await tell(address, argv)) === 'taken') return false;
+  while (!(await listen(address, take))) if (await tell(address, argv)) return false;
   return true;
 }

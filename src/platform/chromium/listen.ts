@@ -27,7 +27,9 @@ function listenScript(): void {
       'mouseover',
       e => {
         const corner = { x: e.screenX - e.clientX, y: e.screenY - e.clientY };
-        if (told !== (told = JSON.stringify(corner))) tell({ corner });
+        if (told === JSON.stringify(corner)) return;
+        told = JSON.stringify(corner);
+        tell({ corner });
       },
       true,
     );

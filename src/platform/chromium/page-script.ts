@@ -79,7 +79,13 @@ function pageScript(config: Config, parts: typeof PARTS): void {
       if (m.error === undefined) w?.resolve(m.value);
       else w?.reject(new Error(m.error));
     } else if ('push' in m) {
-      for (const f of [...(listeners.get(m.push) ?? [])]) f(m.payload);
+      for (const f of [...(listeners.get(m.push) ?? [])]) {
+        try {
+          f(m.payload);
+        } catch (e) {
+          console.error(`[page-bridge] ${m.push}`, e); // thrown on, it would reach nobody, and the other listeners would miss the message
+        }
+      }
     } else if ('view' in m) {
       views.take(m.view, m.event, m.detail);
     } else if ('progress' in m) {

@@ -18,10 +18,9 @@ const SAVE_AGAIN_MS = 5000;
 
 /** A cookie that the browser does not accept is left out. */
 async function apply(view: Target, c: Cookie, gone: boolean): Promise<void> {
-  const done = gone
-    ? view.send('Network.deleteCookies', { name: c.name, domain: c.domain, path: c.path })
-    : view.send('Network.setCookie', toBrowser(c));
-  await done.catch(() => {});
+  // The browser keeps a cookie for a whole domain under a leading dot, unless that domain is an address or "localhost".
+  const remove = (domain: string) => view.send('Network.deleteCookies', { name: c.name, domain, path: c.path });
+  await Promise.allSettled(gone ? [c.domain, `.${c.domain}`].map(remove) : [view.send('Network.setCookie', toBrowser(c))]);
 }
 
 export class ChromiumSession implements Session {
@@ -206,8 +205,9 @@ export class ChromiumSession implements Session {
       await this.#jar.removeAllCookies();
       // A full disk refuses the new file, and the old one would sign the user in again at the next start.
       if (this.file) await rm(this.file, { force: true });
-      this.retire(this.store);
+      const old = this.store;
       this.store = `${this.partition}.${Date.now().toString(36)}`;
+      this.retire(old); // it writes a file and may fail, so the new name comes first
     });
     await this.#save();
   }

@@ -19,8 +19,10 @@ const errorName = (text: string) => text.replace('net::', '');
 const BEGIN_MS = 2000;
 /** A page that is being left, and has not answered after this long, is taken to hang. */
 const HUNG_MS = 2000;
+/** The browser never answers for a hidden page, and takes seconds for a shown one on a busy machine. */
+const CAPTURE_MS = 10_000;
 
-/** What pages may do without asking, once the browser has been told: by the names of the guard and of the browser. */
+/** The permissions that the browser has to be told in advance: from the guard's name for one to the browser's names. */
 const GRANTS = {
   'clipboard-sanitized-write': ['clipboard-write'],
   notifications: ['notifications'],
@@ -364,9 +366,8 @@ export class ChromiumView implements View {
       const png = Buffer.from(data, 'base64');
       return { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) };
     };
-    // A hidden page is never drawn, and the browser never answers.
     return within(
-      3000,
+      CAPTURE_MS,
       shoot().catch(() => null),
       null,
     );

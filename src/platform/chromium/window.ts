@@ -10,6 +10,7 @@ import { Signal, allAgree, next, within } from '../../system/signal.js';
 
 /** How long to wait for the focus, which the desktop may refuse to move. */
 const FOCUS_MS = 500;
+/** A load that gives way to a newer one is followed by that one within this time. */
 const NEWER_MS = 300;
 
 /** Takes messages of our own script in the page. */
@@ -28,7 +29,7 @@ export class ChromiumWindow implements AppWindow {
   url: string;
   /** Once this id is known, the browser has taken in everything that the constructor asked for. */
   readonly windowId: Promise<number>;
-  /** Its own page and the frames of those embedded in it; at most one has the focus. Each with the page that it belongs to. */
+  /** The frame that has the focus, of this page or an embedded one, mapped to the page that it belongs to. */
   readonly #focused = new Map<Session, Session>();
   /** The page that had the focus before a menu took it. */
   #edited: Session;
@@ -273,15 +274,6 @@ export class ChromiumWindow implements AppWindow {
     this.#percent = percent;
     void this.bridge.send({ progress: percent });
     desktop.showProgress(percent === null ? null : percent / 100);
-  }
-
-  async capture(): Promise<Uint8Array | null> {
-    const shot = await within(
-      3000,
-      this.page.send('Page.captureScreenshot').catch(() => null),
-      null,
-    );
-    return shot && Buffer.from(shot.data, 'base64');
   }
 
   async reload({ fresh = false } = {}): Promise<void> {

@@ -7,12 +7,14 @@ import { ChromiumWindow, type ScriptCall } from './window.js';
 
 interface Opening {
   options: WindowOptions;
-  made(w: ChromiumWindow): void;
+  made(w: Promise<ChromiumWindow>): void;
 }
 
 /** How often each window is asked for a sign of life, and how long it may take. */
 const PING_EVERY_MS = 10_000;
 const PING_LIMIT_MS = 5000;
+/** A page is held back for at most this long while its window gets its bridge. */
+const BRIDGE_MS = 20_000;
 
 export class ChromiumWindows implements Windows {
   readonly allClosed = new Signal();
@@ -38,8 +40,7 @@ export class ChromiumWindows implements Windows {
       if (t.type !== 'page') return;
       const opening = t.openerId === undefined ? this.#next : null;
       if (t.openerId === undefined) this.#next = null;
-      if (opening)
-        void this.#adopt(t.targetId, opening).catch(() => {}); // closed at once
+      if (opening) opening.made(this.#adopt(t.targetId, opening.options));
       else this.#strangers.set(t.targetId, this.#open.get(t.openerId ?? '') ?? this.all().find(w => w.focused));
     });
     browser.pipe.on('Target.targetInfoChanged', ({ targetInfo: t }) => {
@@ -65,7 +66,7 @@ export class ChromiumWindows implements Windows {
       const made = new Promise<ChromiumWindow>(r => {
         this.#next = { options, made: r };
       });
-      this.ready = within(5000, made, null);
+      this.ready = within(BRIDGE_MS, made, null).catch(() => {}); // a window that is closed at once fails below
       await this.browser.pipe.send('PWA.launch', {
         manifestId: this.browser.manifestId,
         url: this.browser.origin + options.page,
@@ -96,7 +97,7 @@ export class ChromiumWindows implements Windows {
     };
   }
 
-  async #adopt(targetId: string, { options, made }: Opening): Promise<void> {
+  async #adopt(targetId: string, options: WindowOptions): Promise<ChromiumWindow> {
     const page = await this.browser.pipe.attach(targetId);
     const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
     w.pressed.on(key => void this.#press(w, key).catch(e => console.error('[menu]', e)));
@@ -111,7 +112,7 @@ export class ChromiumWindows implements Windows {
       if (this.#open.size === 0) this.allClosed.emit();
     });
     await w.windowId;
-    made(w);
+    return w;
   }
 
   async #press(w: ChromiumWindow, key: string): Promise<void> {

@@ -74,7 +74,8 @@ export function useAnswer<T>(
     // `ask` is a new function at each render, but asks the same as long as `about` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [subject, round]);
-  usePoll(() => underWay.current ?? load(true), poll);
+  // A poll that falls due while a question is under way is left out.
+  usePoll(() => (underWay.current ? undefined : load(true)), poll);
 
   const reload = useCallback(() => setRound(n => n + 1), []);
   const patch = useCallback(

@@ -3,7 +3,7 @@ import type { ToolCatalogue } from '#contract/tools.js';
 import { useAnswer } from './answer.js';
 import { sharedLoad } from './shared-load.js';
 
-/** Whether the next load makes the main process scan again. */
+/** Whether the next load makes the main process scan again. It is no argument of the load, which would keep two answers. */
 let rescan = false;
 const catalogue = sharedLoad(async () => window.qv.tools(rescan));
 

@@ -20,7 +20,7 @@ export interface FieldProps {
 /** Label above, one control, then its hint or what is wrong with it. */
 export function Field({ label, hint, error, className, children }: FieldProps) {
   const id = useId();
-  const note = error ?? hint;
+  const note = error || hint;
   return (
     <div className={cx('flex flex-col gap-1', className)}>
       <label htmlFor={id} className="text-sm font-medium">

@@ -156,8 +156,10 @@ test("a folder's facts keep the first letter of a path and the tab in a subject"
 test('another process adds and commits 200 times while the app keeps reading the repository', { timeout: 300_000 }, async () => {
   const names = Array.from({ length: 100 }, (_, n) => `file-${n}`);
   const repo = taskRepository(filesOf(names, name => name));
-  // A touched file makes a reading git want to refresh the index, for which it would take the lock.
-  const script = 'for n in $(seq 200); do touch file-*; echo $n > count; git add count && git commit -qm $n || exit 1; done';
+  // A file that is written over with its own text makes a reading git want to refresh the index, for which it would take the
+  // lock. No file is ever cut short, which would make a git that has mapped it crash.
+  const touch = 'for f in file-*; do printf %s $f 1<> $f; done';
+  const script = `for n in $(seq 200); do ${touch}; echo $n >> count; git add count && git commit -qm $n || exit 1; done`;
   const writer = { done: false };
   const writing = promisify(execFile)('sh', ['-c', script], { cwd: repo.folder }).finally(() => (writer.done = true));
   const reads = [
