@@ -40,7 +40,7 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           exclude: [FULL_DISK, RANDOM_USE],
           // Each file starts the app with a browser of its own.
-          maxWorkers: Math.min(4, Math.ceil(availableParallelism() / 2)),
+          maxWorkers: Math.min(5, Math.ceil(availableParallelism() * 0.6)),
           sequence: { groupOrder: 1 }, // after the others
         },
       },
