@@ -67,5 +67,6 @@ export async function guardStorage(): Promise<void> {
   // A storage that takes nothing would have the page reload for ever.
   if (lost.length === 0 || readStored(INTACT_KEY) === null) return startCopying();
   restoreStored(lost);
+  document.body.hidden = true; // until the reload it shows a workbench without the user's tabs and chats
   location.reload();
 }
