@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { Check, ChevronRight } from 'lucide-react';
 import type { DropdownMenu } from 'radix-ui';
 import { cx } from './cx.js';
+import { keepMovedFocus } from './focus-return.js';
 import { KeyHint } from './key-hint.js';
 import { menuBox, menuIcon, menuLabel, menuRow, menuRowStates, menuSeparator } from './menu-look.js';
 
@@ -38,6 +39,7 @@ export function menuParts(menu: Parts) {
         <menu.Content
           sideOffset={4}
           collisionPadding={8}
+          onCloseAutoFocus={keepMovedFocus}
           className={cx(
             menuBox,
             'min-w-44 max-h-[var(--radix-dropdown-menu-content-available-height,var(--radix-context-menu-content-available-height))]',

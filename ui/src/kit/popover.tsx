@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react';
 import { Popover as Radix } from 'radix-ui';
 import { cx } from './cx.js';
+import { keepMovedFocus } from './focus-return.js';
 
 /**
  * The look of everything that floats over the page. It is no drag region, or a click over the title bar would move the
@@ -15,7 +16,7 @@ export const PopoverTrigger = Radix.Trigger;
 export function PopoverContent({ className, ...props }: ComponentProps<typeof Radix.Content>) {
   return (
     <Radix.Portal>
-      <Radix.Content sideOffset={4} collisionPadding={8} align="start" className={cx(floating, className)} {...props} />
+      <Radix.Content sideOffset={4} collisionPadding={8} align="start" onCloseAutoFocus={keepMovedFocus} className={cx(floating, className)} {...props} />
     </Radix.Portal>
   );
 }

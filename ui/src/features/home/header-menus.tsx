@@ -20,16 +20,12 @@ export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
     const refusal = useHomeChat.getState().handoff(chat.id, other);
     if (refusal) toast.error(refusal);
   }
-  /** Both items put the keyboard into a message box, where it is to stay. */
-  function keepFocus(event: Event) {
-    if (document.activeElement instanceof HTMLTextAreaElement) event.preventDefault();
-  }
   return (
     <Menu.Root modal={false}>
       <Menu.Trigger asChild>
         <IconButton label="Thread actions" icon={<Ellipsis />} />
       </Menu.Trigger>
-      <Menu.Content align="end" onCloseAutoFocus={keepFocus}>
+      <Menu.Content align="end">
         <Menu.Item icon={<MessagesSquare />} disabled={sideOpen} onSelect={onOpenSide}>
           Side chat
         </Menu.Item>

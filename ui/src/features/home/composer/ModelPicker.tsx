@@ -32,8 +32,8 @@ export const ModelPicker = memo(function ModelPicker({
 
   /** What one does after choosing a model is write. */
   function focusComposer(event: Event) {
-    if (document.activeElement !== document.body) return;
     event.preventDefault();
+    if (document.activeElement !== document.body) return;
     document.querySelector<HTMLElement>(`[${COMPOSER_MARK}]`)?.focus();
   }
 
