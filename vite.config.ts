@@ -88,11 +88,13 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             { name: 'contract', tags: ['$initial'], test: /src.contract/ }, // the small pages need no more than this
-            // The browser parses these three side by side.
+            // The browser parses these side by side.
             { name: 'react', tags: ['$initial'], test: /node_modules.(react|react-dom|scheduler)[\\/]/ },
+            { name: 'controls', tags: ['$initial'], test: /node_modules.(@radix-ui|@floating-ui)[\\/]/ },
             { name: 'libraries', tags: ['$initial'], test: /node_modules.*\.m?[jt]sx?$/ },
             { name: 'workbench', tags: ['$initial'], test: /ui.src.*\.m?[jt]sx?$/ },
             { name: 'icons', test: /lucide-react/ },
+            { name: 'common', test: /ui.src.(api|kit|stores|shared.(agents|format|tabs|tasks))[\\/]/ },
           ],
         },
       },

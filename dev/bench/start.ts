@@ -17,11 +17,12 @@ import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
 import { cleanEnvironment, hasDisplay, startApp } from '../start-app.js';
 
-const TIMES = 5;
+const TIMES = 9;
 const MB = 1e6;
 /** The browser is busy with itself for a while after its start. */
 const SETTLE_MS = 30_000;
-const REST_MS = 30_000;
+/** Longer than the slowest poll's interval, a minute. */
+const REST_MS = 90_000;
 const root = fileURLToPath(new URL('../../..', import.meta.url));
 
 interface Candidate {

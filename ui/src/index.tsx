@@ -1,5 +1,6 @@
 import './policy.js';
 import './theme.css';
+import { startTransition } from 'react';
 import { createRoot } from 'react-dom/client';
 import { AppRoot } from './app/AppRoot.js';
 import { guardStorage } from './app/guard-storage.js';
@@ -14,4 +15,5 @@ void guardStorage();
 // The first paint has the user's colours.
 applyStoredThemeMode();
 loadStoredTheme();
-createRoot(document.getElementById('root')!).render(<AppRoot />);
+// A transition renders in slices, so projects that come meanwhile are in the first frame.
+startTransition(() => createRoot(document.getElementById('root')!).render(<AppRoot />));

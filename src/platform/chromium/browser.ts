@@ -207,13 +207,16 @@ export async function startBrowser({
   const manifestId = manifestIdOf(name);
   const origin = manifestId.slice(0, -1);
   const setUp = async () => {
-    await pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
+    const [, { userAgent }] = await Promise.all([
+      pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{}] }),
+      pipe.send('Browser.getVersion'),
+    ]);
     await pipe.send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${UI_HOST}` }).catch((e: Error) => {
       if (!e.message.includes('already installed')) throw e;
     });
     for (const permission of PERMISSIONS)
       pipe.tell('Browser.setPermission', { permission: { name: permission }, setting: 'granted', origin });
-    return (await pipe.send('Browser.getVersion')).userAgent;
+    return userAgent;
   };
   const closed = new Promise(resolve => child.once('close', resolve));
   const failed = new Promise<never>((_, reject) => {

@@ -101,6 +101,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       function onLaunched(): void {
         void loadCookieStores();
         meanwhile?.();
+        const wake = () => void woke.emit();
+        void desktop.watchSleep(wake).then(told => told || watchClock(wake));
       }
       browser = await startBrowser({ name, dataDir, uiPort, headless, darkToolkit: needsDarkToolkit(lastTheme), onLaunched });
       const { pipe } = browser;
@@ -148,8 +150,6 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       await Promise.all([downloads.start(), sessions.start()]);
       Object.assign(platform, { windows, views, sessions, system, dialogs });
       if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // without it the windows only lack their icon
-      const wake = () => void woke.emit();
-      void desktop.watchSleep(wake).then(told => told || watchClock(wake));
       return true;
     },
     async sayWhyNotStarted(message) {

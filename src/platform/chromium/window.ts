@@ -139,7 +139,7 @@ export class ChromiumWindow implements AppWindow {
       if (this.#asks) this.#failed.emit({ name: p.errorText.replace('net::', ''), aborted, url, mainFrame: true });
     });
     page.tell('Page.enable');
-    page.tell('Network.enable');
+    page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failures matter, not the bodies
     this.bridge.install();
     this.#listen();
     this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);

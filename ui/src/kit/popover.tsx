@@ -16,7 +16,14 @@ export const PopoverTrigger = Radix.Trigger;
 export function PopoverContent({ className, ...props }: ComponentProps<typeof Radix.Content>) {
   return (
     <Radix.Portal>
-      <Radix.Content sideOffset={4} collisionPadding={8} align="start" onCloseAutoFocus={keepMovedFocus} className={cx(floating, className)} {...props} />
+      <Radix.Content
+        sideOffset={4}
+        collisionPadding={8}
+        align="start"
+        onCloseAutoFocus={keepMovedFocus}
+        className={cx(floating, className)}
+        {...props}
+      />
     </Radix.Portal>
   );
 }

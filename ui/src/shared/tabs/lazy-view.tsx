@@ -1,6 +1,10 @@
 import { createElement, memo, useEffect, useState, type ComponentType, type FunctionComponent, type ReactNode } from 'react';
 import { ViewSkeleton } from './ViewSkeleton.js';
 
+let firstFrame: Promise<void> | undefined;
+/** Asking for code takes the page a moment for each file, which the workbench's first frame need not wait for. */
+const afterFirstFrame = () => (firstFrame ??= new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve))));
+
 /**
  * A screen whose code loads when it is first shown. React's own `lazy` shows nothing new for 300 ms after a placeholder,
  * and never asks again for code that failed to load; here "Try again" does.
@@ -17,13 +21,15 @@ export function lazyView<Props extends object>(
     const [isLoaded, setLoaded] = useState(view !== undefined);
     useEffect(() => {
       if (isLoaded) return;
-      load().then(
-        loaded => {
-          view = loaded;
-          setLoaded(true);
-        },
-        (error: unknown) => setFailure({ error }),
-      );
+      afterFirstFrame()
+        .then(load)
+        .then(
+          loaded => {
+            view = loaded;
+            setLoaded(true);
+          },
+          (error: unknown) => setFailure({ error }),
+        );
     }, [isLoaded]);
     if (failure) throw failure.error;
     return view ? createElement(view, props) : placeholder;
