@@ -4,6 +4,14 @@ import { expect, test, vi } from 'vitest';
 import { ViewErrorBoundary } from './ViewErrorBoundary.js';
 import { lazyView } from './lazy-view.js';
 
+test('a screen loads also in a window that draws no frames', async () => {
+  const frames = vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(0);
+  const Lazy = lazyView<object>(async () => () => 'In the background');
+  render(<Lazy />);
+  await screen.findByText('In the background');
+  frames.mockRestore();
+});
+
 test('a screen that fails leaves the others working, and can be tried again', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const load = vi.fn(() => Promise.reject<() => string>(new Error('Its code is missing.')));
@@ -16,8 +24,7 @@ test('a screen that fails leaves the others working, and can be tried again', as
       <p>The other tab</p>
     </>,
   );
-  await act(async () => {});
-  expect(screen.getByRole('alert').textContent).toContain('This view ran into a problem.Its code is missing.');
+  expect((await screen.findByRole('alert')).textContent).toContain('This view ran into a problem.Its code is missing.');
   expect(screen.getByText('The other tab')).toBeTruthy();
   expect(log).toHaveBeenCalledWith('View crashed', expect.any(Error), expect.any(String));
 

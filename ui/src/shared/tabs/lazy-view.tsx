@@ -1,9 +1,16 @@
 import { createElement, memo, useEffect, useState, type ComponentType, type FunctionComponent, type ReactNode } from 'react';
 import { ViewSkeleton } from './ViewSkeleton.js';
 
+/** A minimised window draws no frames. */
+const NO_FRAME_MS = 250;
 let firstFrame: Promise<void> | undefined;
+
 /** Asking for code takes the page a moment for each file, which the workbench's first frame need not wait for. */
-const afterFirstFrame = () => (firstFrame ??= new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve))));
+const afterFirstFrame = () =>
+  (firstFrame ??= new Promise(resolve => {
+    requestAnimationFrame(() => setTimeout(resolve));
+    setTimeout(resolve, NO_FRAME_MS);
+  }));
 
 /**
  * A screen whose code loads when it is first shown. React's own `lazy` shows nothing new for 300 ms after a placeholder,
