@@ -41,6 +41,9 @@ function useStart() {
   useEffect(() => {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);
+  useEffect(() => {
+    void refreshProjects();
+  }, []);
   return {
     serverOrigin: info?.serverOrigin ?? '',
     platform: info?.platform ?? '',
