@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { Combobox } from './combobox.js';
 import { Select } from './select.js';
+import { toast, Toaster } from './toaster.js';
 
 afterEach(cleanup);
 
@@ -27,4 +28,25 @@ test.for([
   await new Promise(resolve => setTimeout(resolve)); // the list's own timer was set before this one
   expect(screen.queryByRole('option')).toBeNull();
   expect(document.activeElement).toBe(movesOn ? next : field);
+});
+
+test('a toast that was dismissed does not take the focus from what the user went on to', async () => {
+  render(
+    <>
+      <input aria-label="Before" />
+      <input aria-label="Next step" />
+      <Toaster />
+    </>,
+  );
+  const [before, next] = [screen.getByLabelText('Before'), screen.getByLabelText('Next step')];
+  act(() => void toast('Not saved', { cancel: { label: 'Dismiss', onClick: () => {} } }));
+  const dismiss = await screen.findByText('Dismiss');
+  fireEvent.focusIn(dismiss, { relatedTarget: before });
+  fireEvent.click(dismiss);
+  await waitFor(() => expect(screen.queryByText('Dismiss')).toBeNull());
+  next.focus();
+  act(() => void toast('Saved'));
+  await screen.findByText('Saved');
+  await act(async () => {});
+  expect(document.activeElement).toBe(next);
 });

@@ -1,4 +1,4 @@
-import type { FocusEvent } from 'react';
+import type { FocusEvent, MouseEvent } from 'react';
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { Toaster as Sonner } from 'sonner';
 import { Spinner } from './spinner.js';
@@ -6,11 +6,17 @@ import { Spinner } from './spinner.js';
 export { toast } from 'sonner';
 
 /**
- * The library sends the focus back to where it came from as soon as it leaves the toasts. That suits a click and the
- * library's own shortcut, but Tab would never get past a toast, so the library is not told when Tab enters one.
+ * The library sends the focus back to where it came from, when it leaves the toasts or some time after the last one has gone.
+ * That suits its own shortcut, which focuses the list. But Tab would never get past a toast, and after a click the late return
+ * would close whatever the user has opened since. So the library is not told when a single toast gets the focus.
  */
-function hideTabbing(event: FocusEvent) {
-  if (event.target.matches('[data-sonner-toaster] :focus-visible')) event.stopPropagation();
+function hideFocus(event: FocusEvent) {
+  if (event.target.matches('[data-sonner-toaster] *')) event.stopPropagation();
+}
+
+/** A toast's button is about to disappear, so a click on it leaves the focus where it is. */
+function leaveFocus(event: MouseEvent) {
+  if ((event.target as Element).closest('button')) event.preventDefault();
 }
 
 /**
@@ -19,7 +25,7 @@ function hideTabbing(event: FocusEvent) {
  */
 export function Toaster() {
   return (
-    <div className="contents" onFocusCapture={hideTabbing}>
+    <div className="contents" onFocusCapture={hideFocus} onMouseDownCapture={leaveFocus}>
       <Sonner
         position="bottom-right"
         className="pointer-events-auto font-sans!" // also beside an open dialog, which takes them from the page
