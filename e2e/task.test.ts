@@ -113,6 +113,19 @@ test('two panes show the same task after a change in one of them, and after that
   // over the right pane stands the name of its tab
   await expect.poll(() => page.getByRole('heading', { name: 'Found by an agent' }).count()).toBe(3);
   await expect.poll(() => page.getByRole('tab', { name: 'Comments & activity (3)' }).count()).toBe(2);
+
+  const { groups } = (await agent.call('get_work_item_checklist', {
+    work_item_type: 'task',
+    work_item_id: 4,
+    source: 'qd',
+  })) as { groups: { items: { id: number; is_completed: boolean }[] }[] };
+  const ticked = page.getByRole('checkbox', { name: /^Complete /, checked: true });
+  const before = await ticked.count();
+  const item = groups.flatMap(({ items }) => items).find(({ is_completed }) => !is_completed)!;
+  await agent.call('complete_checklist_item', { item_id: item.id, source: 'qd' });
+  await expect.poll(() => ticked.count()).toBe(before + 2);
+  await agent.call('create_subtask', { parent_task_id: '4', title: 'Found on the way', source: 'qd' });
+  await expect.poll(() => page.getByText('Found on the way').count()).toBeGreaterThanOrEqual(2);
 });
 
 test('from the palette to a changed status and a written comment by keyboard alone', async () => {
