@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { V4Connection } from '../servers/data-source.js';
 import { ServerError, type ToolClient } from './client.js';
 import { createRouter, type Source, type ToolRouter } from './router.js';
 
@@ -66,9 +67,21 @@ test('without v4 everything goes to the desktop server, unless the call names v4
     'v4',
   ]);
   expect(asked).toEqual([]);
+});
+
+test('a v4 that the user has just connected or signed in to takes part at once', async () => {
+  connected = false;
+  await targetOf({}, 'read');
   connected = true;
-  now = 60_000;
   expect(await targetOf({}, 'read')).toBe('both');
+
+  let state: V4Connection = { connected: true, trouble: 'Signed out.', signedOut: true };
+  const clientFor = () => ({}) as ToolClient;
+  const again = createRouter({ clientFor, v4Connection: async () => state, now: () => now });
+  const read = async () => (await again.run({ name: 'list_tasks', kind: 'read', run: async () => [] }, {})).source;
+  expect(await read()).toBe('qd');
+  state = { connected: true };
+  expect(await read()).toBe('both');
 });
 
 test('a number has no owner until the other server has said that it does not have it', async () => {

@@ -75,9 +75,16 @@ export function createRouter({
 }): ToolRouter {
   const v4State = aged(V4_STATUS_TTL_MS, now, v4Connection);
 
+  /** The user can connect v4 or sign in to it at any moment, so a state that only waits for that is not kept. */
+  async function v4Now(): Promise<V4Connection> {
+    const state = await v4State.get();
+    if (!state.connected || state.signedOut) v4State.forget();
+    return state;
+  }
+
   /** A v4 that has just failed to answer is not asked again: each call would wait for its timeout. */
   async function askBoth<T>(ask: (client: ToolClient) => Promise<T>) {
-    const { trouble } = await v4State.get();
+    const { trouble } = await v4Now();
     return Promise.allSettled([
       ask(clientFor(SOURCE_DESKTOP)),
       trouble ? Promise.reject<T>(new Error(trouble)) : ask(clientFor(SOURCE_V4)),
@@ -139,7 +146,7 @@ export function createRouter({
     if (isSource(source)) return source;
     if (source !== undefined)
       throw new Error(`Unknown source "${String(source)}". Use "qd" for the desktop server or "v4" for v4 production.`);
-    if (!(await v4State.get()).connected) return SOURCE_DESKTOP;
+    if (!(await v4Now()).connected) return SOURCE_DESKTOP;
     for (const key of [...PROJECT_KEYS, ...TASK_KEYS]) {
       const owner = await ownerOf(key, input, kind);
       if (owner) return owner;

@@ -24,6 +24,8 @@ export interface V4Connection {
   connected: boolean;
   /** Why it does not answer. */
   trouble?: string;
+  /** Its session has ended. */
+  signedOut?: true;
 }
 
 export interface DataSource {
@@ -88,8 +90,9 @@ export function createDataSource(options: {
     desktopIsV4,
     async v4Connection(localOrigin) {
       if (desktopIsV4(localOrigin) || !(await v4Connected())) return { connected: false };
-      const { ok, status, error } = await askProfile();
-      return ok ? { connected: true } : { connected: true, trouble: error ?? `Quorvel request failed (${status})` };
+      const { ok, status, error, signedOut } = await askProfile();
+      if (ok) return { connected: true };
+      return { connected: true, trouble: error ?? `Quorvel request failed (${status})`, ...(signedOut && { signedOut }) };
     },
     async dataRequest(localOrigin, { source, ...call }, onLocalSignedOut) {
       if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix)))
