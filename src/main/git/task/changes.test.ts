@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
@@ -112,6 +112,19 @@ test('a commit holds the chosen files and nothing else', async () => {
   expect(repo.committed()).toEqual(['fresh', 'moved', 'moved-to', 'reused-to']);
   expect(repo.git('diff', '--cached', '--name-only')).toContain('staged');
   expect(repo.read('reused')).toBe('another file');
+});
+
+test("files and folders that have taken each other's place are committed together", async () => {
+  const repo = taskRepository({ page: 'p', 'list/a': 'a', 'list/b': 'b', moved: 'm\n'.repeat(9), other: '1' });
+  for (const path of ['page', 'list']) rmSync(join(repo.folder, path), { recursive: true });
+  repo.write({ 'page/index': 'p', list: 'l', other: '2' });
+  repo.git('mv', 'moved', 'aside');
+  mkdirSync(join(repo.folder, 'moved'));
+  repo.git('mv', 'aside', 'moved/here');
+  await expect(repo.commitOnly('page')).rejects.toThrow('page cannot be committed without page/index. Choose both.');
+  await repo.commitOnly('page', 'page/index', 'list', 'list/a', 'list/b', 'moved/here');
+  expect(repo.git('ls-tree', '-r', '--name-only', 'HEAD').split('\n')).toEqual(['list', 'moved/here', 'other', 'page/index']);
+  expect(repo.git('status', '--porcelain')).toBe(' M other');
 });
 
 test('a commit stands although its push fails', async () => {

@@ -33,29 +33,34 @@ const noChanges = (path: string) => new Error(`${path} has no uncommitted change
 /** Git knows no such path once the deletion is staged, and would refuse the whole commit for it. */
 const isAddedThenDeleted = ({ index, worktree }: StatusEntry): boolean => worktree === 'D' && 'ARC'.includes(index);
 
+const isDeleted = ({ index, worktree }: StatusEntry): boolean => index === 'D' || worktree === 'D';
+
 /** Which paths are staged and which are committed. Fails when the commit would not be exactly the choice. */
 function planCommit(status: StatusEntry[], chosen: string[]): { toStage: string[]; toCommit: string[] } {
   const entries = new Map(status.map(entry => [entry.path, entry]));
   const toStage: string[] = [];
-  const toCommit: string[] = [];
+  const present: string[] = [];
+  const deleted: string[] = [];
   for (const path of chosen) {
     const entry = entries.get(path);
     if (!entry) throw noChanges(path);
     if (entry.conflicted) throw new Error(`${path} has merge conflicts. Resolve them first.`);
     if (entry.unstaged || entry.untracked) toStage.push(path);
-    if (!isAddedThenDeleted(entry)) toCommit.push(path);
+    if (!isAddedThenDeleted(entry)) (isDeleted(entry) ? deleted : present).push(path);
     // An old path with an entry of its own is another file by now, which is committed only when it is chosen too.
-    if (entry.oldPath && !entries.has(entry.oldPath)) toCommit.push(entry.oldPath);
+    if (entry.oldPath && !entries.has(entry.oldPath)) deleted.push(entry.oldPath);
   }
-  if (toCommit.length === 0) throw noChanges(chosen[0]!);
+  if (present.length + deleted.length === 0) throw noChanges(chosen[0]!);
 
   // Where a file and a folder have swapped places, git takes the path for all that lies below it too.
-  const named = new Set([...toStage, ...toCommit]);
+  const named = new Set([...toStage, ...present, ...deleted]);
   for (const { path } of status.filter(entry => !named.has(entry.path))) {
     const above = parentsOf(path).find(parent => named.has(parent));
     if (above) throw new Error(`${above} cannot be committed without ${path}. Choose both.`);
   }
-  return { toStage, toCommit };
+  // Git fails on a deleted file in whose place there is a folder now. It drops the file with the commit of what is in there.
+  const folders = new Set(present.flatMap(parentsOf));
+  return { toStage, toCommit: [...present, ...deleted.filter(path => !folders.has(path))] };
 }
 
 export async function taskCommit(folder: string, task: TaskIdentity, input: CommitInput): Promise<CommitResult> {
