@@ -169,6 +169,27 @@ test('nothing is deleted through a link, and a submodule is listed but left alon
   expect([outside.read('keep'), submodule.read('two')]).toEqual(['mine', '2']);
 });
 
+test('files outside a sparse checkout, and line ends that git would refuse, are no obstacle', async () => {
+  const repo = localRepository({ 'in/a': '1', 'out/b': '1', 'out/c': '1' });
+  repo.git('sparse-checkout', 'set', 'in');
+  repo.git('config', 'core.autocrlf', 'input');
+  repo.git('config', 'core.safecrlf', 'true');
+  const [then, now] = [
+    { 'in/a': 'then', 'out/b': 'then', 'out/new': 'then' },
+    { 'in/a': 'now', 'out/b': 'now', 'out/new': 'now' },
+  ];
+  repo.write({ ...then, dos: 'line\r\n' });
+  const terminal = terminalIn(repo.folder);
+  await terminal.save();
+  repo.write(now);
+  const contents = () => Object.keys(now).map(repo.read);
+  expect(await terminal.revert(1)).toEqual({ restored: 3, removed: 0, undo: 2 });
+  expect(contents()).toEqual(['then', 'then', 'then']);
+  await terminal.revert(2);
+  expect(contents()).toEqual(['now', 'now', 'now']);
+  expect(existsSync(join(repo.folder, 'out/c'))).toBe(false);
+});
+
 test('an edit of equal length in the second of its git add is recorded', async () => {
   const repo = localRepository({});
   repo.git('config', 'core.trustctime', 'false');

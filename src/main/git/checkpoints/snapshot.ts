@@ -19,11 +19,18 @@ export interface TreeChange {
 export const writeTree = async (top: string, index: IndexEnvironment): Promise<string> =>
   (await checkpointGit(top, ['write-tree'], { env: index })).trim();
 
+/** Git else refuses files outside a sparse checkout, which an agent may well create. Older versions know neither. */
+async function sparseFlag(top: string): Promise<string[]> {
+  const isSparse = await checkpointGit(top, ['config', '--type=bool', 'core.sparseCheckout']).catch(() => '');
+  return isSparse.trim() === 'true' ? ['--sparse'] : [];
+}
+
 /** Runs `work` with a temporary index that holds every tracked and untracked file of the target, but no ignored one. */
 export const withSnapshot = <T>({ top, pathspec }: Target, work: (index: IndexEnvironment) => Promise<T>): Promise<T> =>
   withIndexCopy(top, async index => {
     const env = { ...index, ...LITERAL_PATHSPECS };
-    await checkpointGit(top, ['add', '-A', '--', pathspec], { env, timeLimit: SNAPSHOT_TIMEOUT_MS });
+    const args = ['-c', 'core.safecrlf=false', 'add', '-A', ...(await sparseFlag(top)), '--', pathspec];
+    await checkpointGit(top, args, { env, timeLimit: SNAPSHOT_TIMEOUT_MS });
     return work(index);
   });
 
