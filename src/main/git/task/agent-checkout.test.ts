@@ -65,6 +65,14 @@ test('a deleted worktree is made again, unless it is locked as one on an absent 
   expect(repo.git('worktree', 'list')).toContain('locked');
 });
 
+test("a task's worktree that is in the middle of a bisect says so", async () => {
+  const repo = localRepository({ a: '1' });
+  for (const text of ['2', '3']) repo.commit(text, { a: text });
+  const { path } = await ensureTaskWorktree(repo.folder, task);
+  checkoutAt(path).git('bisect', 'start', 'HEAD', 'HEAD~2');
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`${path} has no branch checked out`);
+});
+
 test('the marker is not written through a link that the branch brings', async () => {
   const repo = localRepository({});
   const outside = newFolder();

@@ -39,6 +39,8 @@ async function isNewBranch(root: string, branch: string): Promise<boolean> {
 }
 
 async function addWorktree(root: string, listed: Worktree[], path: string, branch: string, start: string): Promise<void> {
+  if (listed.some(other => other.exists && other.path === path && other.branch === null))
+    throw new Error(`${path} has no branch checked out, as in a rebase or a bisect. Finish it or check out ${branch} there.`);
   if (await isOccupied(path)) throw new Error(`${path} already exists and is not a worktree of this repository.`);
   // Git holds on to the branch and the path of a worktree whose folder was deleted. It refuses to forget a locked one.
   for (const stale of listed.filter(other => !other.exists && (other.branch === branch || other.path === path)))
