@@ -1,5 +1,6 @@
 import { validBranchName } from './branches.js';
-import { localRef } from './refs.js';
+import { fetchFailure } from './fetch.js';
+import { aheadBehind, localRef, originRef } from './refs.js';
 import { repository } from './repository.js';
 import { NETWORK_TIMEOUT_MS, git } from './run.js';
 
@@ -8,5 +9,8 @@ export async function pushBranch(folder: string, branch: string): Promise<{ bran
   const repo = await repository(folder);
   if (!repo || !(await validBranchName(repo.root, branch))) throw new Error('Unknown branch.');
   await git(repo.root, ['push', '-u', 'origin', `${localRef(branch)}:${localRef(branch)}`], NETWORK_TIMEOUT_MS);
+  // Git notes the push only for branches that the clone follows. A shallow clone, for one, follows no other than the default.
+  const { ahead } = await aheadBehind(repo.root, localRef(branch), originRef(branch));
+  if (ahead !== 0) await fetchFailure(repo, `+${localRef(branch)}:${originRef(branch)}`);
   return { branch };
 }

@@ -75,11 +75,25 @@ export const linesOf = (output: string): string[] => output.split(/\r?\n/).filte
 
 export const lastLines = (output: string, count: number): string => linesOf(output.trim()).slice(-count).join(' ');
 
-/** Git follows some errors with advice, whose last line makes no sense alone. */
-const ADVICE = /^(?:hint:.*|Please make sure you have the correct access rights|and the repository exists\.)$/gm;
+/** What git prints after the reason of a failure: advice, and that it has therefore failed. */
+const AFTER_THE_REASON = new RegExp(
+  [
+    'hint:.*',
+    'Another git process seems to be running[^]*',
+    'Please make sure you have the correct access rights',
+    'and the repository exists\\.',
+    'fatal: Could not read from remote repository\\.',
+    'error: failed to push some refs to .*',
+    'fatal: failed to write commit object',
+  ]
+    .map(text => `^${text}$`)
+    .join('|'),
+  'gm',
+);
 
-/** Git's last error line. */
-export const gitErrorLine = (stderr: string): string => lastLines(stderr.replace(ADVICE, ''), 1);
+/** The reason of a failure, which is git's last error line that is more than advice. */
+export const gitErrorLine = (stderr: string): string =>
+  lastLines(stderr.replace(AFTER_THE_REASON, ''), 1) || lastLines(stderr, 1);
 
 /** The fields of a listing made with `-z`. A last field without its zero byte was cut off, and is dropped. */
 export const splitAtZeros = (output: string): string[] => output.split('\0').slice(0, -1);

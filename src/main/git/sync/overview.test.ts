@@ -82,7 +82,7 @@ test('a clone without origin, detached and in conflict, still has its overview',
   const overview = await gitSync({ shop: repo.folder }).overview();
   expect(overview).toMatchObject({
     fetchedAt: null,
-    fetchError: 'fatal: Could not read from remote repository.',
+    fetchError: "fatal: 'origin' does not appear to be a git repository",
     current: { branch: null, detached: true, aheadOfDefault: null, tree: { conflicts: 1, modified: 1, staged: 0 } },
     github: { available: false },
     suggestions: [{ code: 'conflicts', branch: null }, { code: 'uncommitted' }],

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import { ghState } from '../gh-state.js';
+import { pushBranch } from '../push.js';
 import { pullRequestChecks } from './checks.js';
 import { taskBranch } from './naming.js';
 import { createPullRequest, mergePullRequest } from './pull-requests.js';
@@ -82,6 +83,25 @@ test('the branch stays on origin while the merge is only queued, or cannot be re
   expect(await mergePullRequest(folder, merge)).toBeNull();
   expect(origin.pulls[0]?.state).toBe('MERGED');
   expect(await origin.git('branch', '--list', BRANCH)).toContain(BRANCH);
+});
+
+test('a push from a shallow clone, which follows only main, is noticed, and a refused one says why', async () => {
+  const { clone, at, origin } = await githubRepository();
+  const parent = at(newFolder());
+  parent.git('clone', '--quiet', '--depth=1', origin.url, 'shallow');
+  const shallow = at(join(parent.folder, 'shallow'));
+  shallow.git('switch', '--quiet', '-c', BRANCH);
+  for (const work of ['1', '2']) {
+    shallow.commit('Work', { work });
+    await pushBranch(shallow.folder, BRANCH);
+    expect(await taskGitState(shallow.folder, task)).toMatchObject({ branch: { remote: true, ahead: 0 } });
+  }
+  const colleague = clone();
+  colleague.git('switch', '--quiet', BRANCH);
+  colleague.commit('Theirs');
+  colleague.git('push', '--quiet');
+  shallow.commit('Ours');
+  await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow('(fetch first)');
 });
 
 test('GitHub is not asked while gh is signed out or missing, which is remembered for a minute', async () => {
