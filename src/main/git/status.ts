@@ -32,8 +32,8 @@ function parseStatus(output: string): StatusEntry[] {
 export const readStatus = async (checkout: string, untrackedFiles: 'all' | 'normal'): Promise<StatusEntry[]> =>
   parseStatus(await gitOutput(checkout, ['status', '--porcelain=v1', '-z', `--untracked-files=${untrackedFiles}`]));
 
-/** One line for each entry, as git prints it for people; null when git fails. */
+/** One line for each entry, as git prints it for people, whatever the user's configuration hides. Null when git fails. */
 export async function statusLines(checkout: string, options?: CommandOptions): Promise<string[] | null> {
-  const { ok, out } = await runRaw('git', checkout, ['status', '--porcelain=v1'], options);
+  const { ok, out } = await runRaw('git', checkout, ['status', '--porcelain=v1', '--untracked-files=normal'], options);
   return ok ? linesOf(out) : null;
 }

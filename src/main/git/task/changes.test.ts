@@ -127,6 +127,15 @@ test("files and folders that have taken each other's place are committed togethe
   expect(repo.git('status', '--porcelain')).toBe(' M other');
 });
 
+test('a commit that another git holds up names the lock, and hidden untracked files still count', async () => {
+  const repo = taskRepository({});
+  repo.git('config', 'status.showUntrackedFiles', 'no');
+  repo.write({ a: 'a', '.git/index.lock': '' });
+  await expect(repo.commitOnly('a')).rejects.toThrow(/index\.lock': File exists\.$/);
+  expect(await taskGitState(repo.folder, task)).toMatchObject({ branch: { changed: 1 } });
+  expect(await gitInfo(repo.folder)).toMatchObject({ changedCount: 1 });
+});
+
 test('a commit stands although its push fails', async () => {
   const repo = taskRepository({});
   repo.write({ a: 'a' });
