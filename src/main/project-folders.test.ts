@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
 import type { Dialogs } from '../platform/platform.js';
+import { taskGitState } from './git/task/state.js';
 import { createProjectFolders, type ProjectFolders } from './project-folders.js';
 import { openSettings, type Settings } from './settings.js';
 
@@ -91,6 +92,16 @@ test('the one repository in a linked folder takes its place; of several the user
   expect(folders.projectFolders()['p2']).toBe(parent);
   expect(await folders.useProjectRepository('p2', tools)).toBe(tools);
   expect(folders.projectFolders()).toEqual({ p1: shop, p2: tools });
+});
+
+test('a repository that git cannot read keeps its link, whatever lies in it', async () => {
+  const shop = repositoryAt('shop');
+  repositoryAt('shop', 'library');
+  await link('p1', shop);
+  writeFileSync(join(shop, '.git/config'), 'broken [');
+  expect(await folders.resolveProjectFolder('p1')).toEqual({ folder: shop });
+  expect(folders.projectFolders()).toEqual({ p1: shop });
+  await expect(taskGitState(shop, { taskUniqId: 'u', caseNo: 1, title: '' })).rejects.toThrow('bad config line 1');
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Handlers } from '../contract/channels.js';
 import { recordOf, textOf } from '../contract/values.js';
 import type { AppWindow, Dialogs } from '../platform/platform.js';
-import { repositoriesBelow, topFolder } from './git/repository.js';
+import { repositoriesBelow, repositoryProblem, topFolder } from './git/repository.js';
 import type { Settings } from './settings.js';
 
 const SETTING = 'projectFolders';
@@ -45,7 +45,8 @@ export function createProjectFolders(options: {
 
   async function resolveProjectFolder(projectKey: string): Promise<FolderResolution> {
     const folder = projectFolder(projectKey);
-    if (!folder || (await topFolder(folder))) return { folder };
+    // A repository that git cannot read just now must not lose its link to one that lies in it, such as a submodule.
+    if (!folder || (await topFolder(folder)) || (await repositoryProblem(folder))) return { folder };
     const candidates = (await repositoriesBelow(folder)).map(found => found.root);
     const [only] = candidates;
     if (only === undefined || candidates.length > 1) return { folder, candidates };

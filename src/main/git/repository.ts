@@ -4,7 +4,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { RepositoryFacts } from '../../contract/taskgit.js';
 import { refExists } from './refs.js';
-import { run } from './run.js';
+import { linesOf, run, runRaw } from './run.js';
 
 /** Folders looked at in search of repositories. */
 const REPO_SCAN_MAX = 40;
@@ -45,6 +45,16 @@ export async function topFolder(folder: string | null): Promise<string | null> {
   return top.ok ? resolve(top.stdout) : null; // git writes "/" on Windows too
 }
 
+/**
+ * Why git cannot read the repository around the folder, such as one that belongs to another user.
+ * Null when there is none, which git says in English here, or no git.
+ */
+export async function repositoryProblem(folder: string): Promise<string | null> {
+  const { ok, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel'], { env: { LC_ALL: 'C' } });
+  const isNone = ok || stopped === 'missing' || /not a git repository|must be run in a work tree/.test(err);
+  return isNone ? null : linesOf(err).join(' ');
+}
+
 export async function repository(folder: string | null): Promise<RepositoryFacts | null> {
   const root = await topFolder(folder);
   if (!root) return null;
@@ -67,7 +77,7 @@ export const NOT_A_REPOSITORY = 'The project folder is not a git repository.';
 
 export async function requireRepository(folder: string): Promise<RepositoryFacts> {
   const repo = await repository(folder);
-  if (!repo) throw new Error(NOT_A_REPOSITORY);
+  if (!repo) throw new Error((await repositoryProblem(folder)) ?? NOT_A_REPOSITORY);
   return repo;
 }
 

@@ -6,7 +6,7 @@ import { numberOf, recordOf } from '../../../contract/values.js';
 import type { Settings } from '../../settings.js';
 import { fetchFailure } from '../fetch.js';
 import { originRef, refExists } from '../refs.js';
-import { repository } from '../repository.js';
+import { repository, repositoryProblem } from '../repository.js';
 import { githubState, pullRequestOf } from './github.js';
 import { currentState, defaultBranchState, localBranches, remoteOnlyBranches } from './local.js';
 import { buildSuggestions, type OverviewFacts } from './suggestions.js';
@@ -77,7 +77,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
       const folder = folders.projectFolder(projectKey);
       if (!folder) throw new Error('This project has no linked code folder. Link one in Settings, Folders.');
       const repo = await repository(folder);
-      if (!repo) throw new Error('The linked folder is not a git repository.');
+      if (!repo) throw new Error((await repositoryProblem(folder)) ?? 'The linked folder is not a git repository.');
       const cached = overviews.get(repo.root);
       if (cached && !fetch) return cached;
       const overview = await buildOverview(repo);

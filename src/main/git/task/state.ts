@@ -5,7 +5,7 @@ import { branches } from '../branches.js';
 import { ghState } from '../gh-state.js';
 import { pullRequestFor } from '../pull-request-view.js';
 import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef } from '../refs.js';
-import { repository } from '../repository.js';
+import { repository, repositoryProblem } from '../repository.js';
 import { statusLines } from '../status.js';
 import { checkoutOf, refOf } from './branch.js';
 import { assertTask, branchFor, taskBranch, type TaskBranch } from './naming.js';
@@ -30,12 +30,16 @@ async function pullRequestState(repo: RepositoryFacts, head: string) {
   }
 }
 
-/** Fails only for an unknown task: what git or GitHub cannot tell is null. */
+/** Fails for an unknown task and an unreadable repository. Anything else that git or GitHub cannot tell is null. */
 export async function taskGitState(folder: string | null, task: TaskIdentity): Promise<TaskGitState> {
   if (!folder) return { folder: null, repo: null };
   assertTask(task);
   const repo = await repository(folder);
-  if (!repo) return { folder, repo: null };
+  if (!repo) {
+    const problem = await repositoryProblem(folder);
+    if (problem) throw new Error(problem);
+    return { folder, repo: null };
+  }
 
   const [list, gh] = await Promise.all([branches(repo.root), ghState()]);
   const facts = { folder, repo, branches: list, gh, suggestedBranch: branchFor(task) };
