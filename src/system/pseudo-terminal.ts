@@ -1,5 +1,6 @@
 // A program in a pseudo-terminal: no output is lost at its end, and nothing in its foreground outlives it.
 import { closeSync, constants, openSync } from 'node:fs';
+import type { ReadStream } from 'node:tty';
 import type { IPty } from '@lydell/node-pty';
 import type { Command } from './command.js';
 import { processGroups, sendSignal } from './process-groups.js';
@@ -41,6 +42,31 @@ function holdOpen(pty: IPty): () => void {
   }
 }
 
+/** After this long without output, everything has been read. */
+const SILENCE_MS = 50;
+/** More than the system keeps for a reader. What comes after that is from a program that was left in the background. */
+const REST_BYTES = 65_536;
+
+/**
+ * The library closes its side 200 ms after the end of the program, read or not: on a busy machine the rest would be lost. So the
+ * close waits until nothing more comes. However late the timer is, the event loop gets to read once more before the look.
+ */
+function readToEnd(pty: IPty): void {
+  if (IS_WINDOWS) return;
+  const { _socket: socket } = pty as IPty & { _socket: ReadStream };
+  const close = socket.destroy.bind(socket);
+  socket.destroy = error => {
+    const end = socket.bytesRead + REST_BYTES;
+    const closeAfterSilence = (bytesBefore: number) => {
+      if (socket.bytesRead === bytesBefore || socket.bytesRead > end) return void close(error);
+      const { bytesRead } = socket;
+      setTimeout(() => setImmediate(closeAfterSilence, bytesRead), SILENCE_MS);
+    };
+    closeAfterSilence(-1);
+    return socket;
+  };
+}
+
 export class PseudoTerminal {
   readonly #pty: IPty;
   readonly #data = new Signal<[text: string]>();
@@ -55,6 +81,7 @@ export class PseudoTerminal {
   constructor(pty: IPty) {
     this.#pty = pty;
     const release = holdOpen(pty);
+    readToEnd(pty);
     const forget = noteTerminalHandle((pty as IPty & { fd: number }).fd);
     pty.onData(text => this.#data.emit(text));
     pty.onExit(({ exitCode, signal }) => {

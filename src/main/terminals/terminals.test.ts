@@ -99,6 +99,16 @@ test('short programs lose none of their output, and an end by signal is no succe
   expect((await runToEnd('kill -9 $$')).exitCode).toBe(137);
 });
 
+test('a busy app reads the last output too, and a program left in the background does not hold up the end', async () => {
+  const { runToEnd } = setUp();
+  const keepBusy = setInterval(() => {
+    for (const end = performance.now() + 250; performance.now() < end;);
+  });
+  const { text } = await runToEnd('seq 5000').finally(() => clearInterval(keepBusy));
+  expect(text.slice(-6)).toBe('5000\r\n');
+  expect((await runToEnd('(trap "" HUP; exec yes) & sleep 0.1; exit 4')).exitCode).toBe(4);
+});
+
 test('a page that lags holds a flood back, and still gets all of it before the exit', async () => {
   const { start, output, exits, ended, acknowledgeOutput, runToEnd } = setUp({ lagging: true });
   const { id } = await start('seq 300000');
