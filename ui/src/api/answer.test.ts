@@ -24,6 +24,21 @@ test('only the answer about what is shown counts; a reload keeps the old one in 
   expect(result.current).toMatchObject({ value: undefined, error: undefined, loading: true });
 });
 
+test('a change of `reloadOn` asks again, drops the answer under way and keeps the value in sight', async () => {
+  const calls: Call[] = [];
+  const ask = () => new Promise<string>((resolve, reject) => calls.push({ resolve, reject }));
+  const { result, rerender } = renderHook(({ reloadOn }) => useAnswer(ask, [], { reloadOn }), { initialProps: { reloadOn: 1 } });
+  expect(calls).toHaveLength(1);
+  await act(async () => calls[0]!.resolve('first'));
+  rerender({ reloadOn: 2 });
+  expect(result.current).toMatchObject({ value: 'first', loading: true });
+  rerender({ reloadOn: 3 });
+  await act(async () => calls[1]!.resolve('second'));
+  expect(result.current).toMatchObject({ value: 'first', loading: true });
+  await act(async () => calls[2]!.resolve('third'));
+  expect(result.current).toMatchObject({ value: 'third', loading: false });
+});
+
 test('a request is overtaken by the next one and by the end of its component', () => {
   const { result, unmount } = renderHook(() => useNewest());
   const first = result.current.begin();

@@ -35,20 +35,26 @@ export interface Answer<T> {
   patch: (change: (value: T) => T) => void;
 }
 
+export interface AnswerOptions extends PollOptions {
+  /** A change of this value reloads. */
+  reloadOn?: unknown;
+}
+
 /**
- * Asks when the component mounts, whenever `about` changes, and at the interval of `poll`; an answer about something else
+ * Asks when the component mounts, whenever `about` changes, and at the interval of a poll; an answer about something else
  * is never shown. Reloading keeps the value in sight until the new one is there, and a poll that brings the same JSON
  * renders nothing. Nothing is asked while `ask` is missing.
  */
 export function useAnswer<T>(
   ask: (() => Promise<T>) | null | undefined | false,
   about: readonly unknown[],
-  poll: PollOptions = {},
+  { reloadOn, ...poll }: AnswerOptions = {},
 ): Answer<T> {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
-  const [round, setRound] = useState(0);
-  const [last, setLast] = useState<{ subject: object; round: number; value?: T | undefined; error?: string }>();
+  const [reloads, setReloads] = useState(0);
+  const round = useMemo(() => ({ subject, reloads, reloadOn }), [subject, reloads, reloadOn]);
+  const [last, setLast] = useState<{ round: { subject: object }; value?: T | undefined; error?: string }>();
   const underWay = useRef<object>(null);
 
   async function load(polled: boolean): Promise<void> {
@@ -61,9 +67,9 @@ export function useAnswer<T>(
     if (underWay.current !== question) return;
     underWay.current = null;
     setLast(old => {
-      const kept = old?.subject === subject ? old : undefined;
-      if ('error' in outcome) return { subject, round, value: kept?.value, error: outcome.error };
-      return polled && kept && !kept.error && isSameJson(kept.value, outcome.value) ? kept : { subject, round, ...outcome };
+      const kept = old?.round.subject === subject ? old : undefined;
+      if ('error' in outcome) return { round, value: kept?.value, error: outcome.error };
+      return polled && kept && !kept.error && isSameJson(kept.value, outcome.value) ? kept : { round, ...outcome };
     });
   }
   useEffect(() => {
@@ -73,21 +79,21 @@ export function useAnswer<T>(
     };
     // `ask` is a new function at each render, but asks the same as long as `about` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
-  }, [subject, round]);
+  }, [round]);
   // A poll that falls due while a question is under way is left out.
   usePoll(() => (underWay.current ? undefined : load(true)), poll);
 
-  const reload = useCallback(() => setRound(n => n + 1), []);
+  const reload = useCallback(() => setReloads(n => n + 1), []);
   const patch = useCallback(
     (change: (value: T) => T) => {
-      setLast(old => (old?.subject === subject && old.value !== undefined ? { ...old, value: change(old.value) } : old));
+      setLast(old => (old?.round.subject === subject && old.value !== undefined ? { ...old, value: change(old.value) } : old));
       if (!underWay.current) return;
       underWay.current = null;
       reload();
     },
     [subject, reload],
   );
-  const own = last?.subject === subject ? last : undefined;
+  const own = last?.round.subject === subject ? last : undefined;
   return { value: own?.value, error: own?.error, loading: Boolean(ask) && own?.round !== round, reload, patch };
 }
 

@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { useAnswer } from '../api/answer.js';
 import { loadProjects, resolveProject, type ProjectDetail } from '../api/projects.js';
 import { useWorkbench } from './workbench.js';
@@ -14,12 +13,10 @@ interface CurrentProject {
 export function useProject(): CurrentProject {
   const current = useWorkbench(state => state.project);
   const uniqId = current?.uniqId;
-  // The request depends on the project's id only, because reloading the lists gives a new object for the same project.
-  const { value, error, reload } = useAnswer(uniqId !== undefined && (() => resolveProject(uniqId)), [uniqId]);
-  useEffect(() => {
-    if (error !== undefined) reload(); // a new record came from a server that answers again
-    // oxlint-disable-next-line react/exhaustive-deps
-  }, [current]);
+  // Reloading the lists gives a new object for the same project. It stays in sight, and is read again if that had failed.
+  const { value, error, reload } = useAnswer(uniqId !== undefined && (() => resolveProject(uniqId)), [uniqId], {
+    reloadOn: current,
+  });
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
 

@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { Bot } from 'lucide-react';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
 import { fetchBoard } from '../../api/agent-board.js';
@@ -35,8 +34,8 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
   const [scope, setScope] = useStoredChoice('qv.agentActivity.scope', SCOPES, 'all');
   const v4 = isV4(project);
   const { uniqId } = project;
-  const { value, error, loading, reload } = useAnswer(!v4 && (() => fetchBoard(uniqId, 14, scope)), [uniqId, scope]);
-  useEffect(() => reload, [tabId, reload]); // the clean-up reloads on each change of tab, but not on mount
+  const ask = () => fetchBoard(uniqId, 14, scope);
+  const { value, error, loading, reload } = useAnswer(!v4 && ask, [uniqId, scope], { reloadOn: tabId });
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
   return (

@@ -6,12 +6,7 @@ const PROJECT_KEY = 'qv.repoSync.project';
 
 /** The linked repositories, read again whenever the tab comes to the front. Null until the first answer. */
 function useLinkedRepos(active: boolean) {
-  const [shown, setShown] = useState({ active, ever: active });
-  const { value, error, loading, reload } = useAnswer(shown.ever && (() => window.qv.repoSync.repos()), []);
-  if (shown.active !== active) {
-    setShown({ active, ever: true });
-    if (active) reload();
-  }
+  const { value, error, loading, reload } = useAnswer(active && (() => window.qv.repoSync.repos()), [], { reloadOn: active });
   return { repos: error ? [] : (value ?? null), reposError: error, reposLoading: loading, reloadRepos: reload };
 }
 

@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { projectSource, type Source } from '../../api/source.js';
 import { fetchTaskDetail, taskKeyOf } from '../../api/tasks.js';
@@ -17,12 +16,11 @@ async function loadTerminalTask(taskId: number, source: Source): Promise<Termina
   return { id: task.id, key: taskKeyOf(task), title: task.title, source };
 }
 
-/** The source is known once the projects have loaded. A task that cannot be read is missing. */
+/** The source is known once the projects have loaded. A task that cannot be read is missing until they load again. */
 export function useTerminalTask(taskId: number | undefined, projectKey: string | undefined) {
   const projects = useWorkbench(state => state.projects);
   const source = projectKey ? projectSource(projectKey) : undefined;
-  const { value: task, reload } = useAnswer(taskId && source ? () => loadTerminalTask(taskId, source) : null, [taskId, source]);
-  // The clean-up reloads on each new list of projects. The task stays meanwhile, and with it an open Hand off dialog.
-  useEffect(() => reload, [projects, reload]);
+  const ask = taskId && source ? () => loadTerminalTask(taskId, source) : null;
+  const { value: task } = useAnswer(ask, [taskId, source], { reloadOn: projects });
   return { task, source };
 }

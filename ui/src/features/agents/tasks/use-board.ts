@@ -1,5 +1,5 @@
 // What the Tasks mode loads. A value keeps its identity while its content is the same, so an idle poll redraws nothing.
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { BoardScope } from '../../../api/agent-board-records.js';
 import { fetchBoard } from '../../../api/agent-board.js';
 import { isSameJson, useAnswer } from '../../../api/answer.js';
@@ -32,11 +32,6 @@ export function useBoard(project: string, days: number, scope: BoardScope) {
 /** A look-up that is made on mount and again whenever `refreshKey` changes. Until its first answer, and after a failure, it is empty. */
 export function useLookup<Key, Value>(ask: () => Promise<Map<Key, Value>>, refreshKey: unknown): ReadonlyMap<Key, Value> {
   const [empty] = useState(() => new Map<Key, Value>());
-  const { value = empty, reload } = useAnswer(() => ask().catch(() => empty), []);
-  const askedFor = useRef(refreshKey);
-  useEffect(() => {
-    if (askedFor.current !== refreshKey) reload();
-    askedFor.current = refreshKey;
-  }, [refreshKey, reload]);
+  const { value = empty } = useAnswer(() => ask().catch(() => empty), [], { reloadOn: refreshKey });
   return useUnchanged(value);
 }

@@ -1,4 +1,4 @@
-import { use, useEffect, useRef, type ReactNode } from 'react';
+import { use, type ReactNode } from 'react';
 import { ArrowRight } from 'lucide-react';
 import { fetchBoard } from '../../../api/agent-board.js';
 import { useAnswer } from '../../../api/answer.js';
@@ -26,14 +26,7 @@ const Note = ({ children }: { children: ReactNode }) => (
 /** The Home tab stays mounted all day, so a widget asks whenever it comes into sight, and never while it is out of sight. */
 function useAnswerWhenShown<T>(ask: (() => Promise<T>) | null, about: readonly unknown[]) {
   const shown = use(InSight);
-  const answer = useAnswer(shown && ask, about);
-  const { reload } = answer;
-  const wasShown = useRef(shown);
-  useEffect(() => {
-    if (shown && !wasShown.current) reload();
-    wasShown.current = shown;
-  }, [shown, reload]);
-  return answer;
+  return useAnswer(shown && ask, about, { reloadOn: shown });
 }
 
 export function DueTasksWidget({ kind }: { kind: DueKind }) {

@@ -12,13 +12,10 @@ import { DockerCard } from './DockerCard.js';
 
 /** Read again whenever the user comes back: from another window, or from the tab in which the agent wrote it. */
 function useCleanupReport() {
-  const report = useAnswer(() => window.qv.storage.report(), []);
   const inSight = use(InSight);
+  const report = useAnswer(inSight && (() => window.qv.storage.report()), [], { reloadOn: inSight });
   const { reload } = report;
-  const wasAway = useRef(false);
   useEffect(() => {
-    if (inSight && wasAway.current) reload();
-    wasAway.current = !inSight;
     if (!inSight) return;
     window.addEventListener('focus', reload);
     return () => window.removeEventListener('focus', reload);

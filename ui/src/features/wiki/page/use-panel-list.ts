@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { useAnswer, type Answer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 
@@ -14,10 +13,5 @@ export function usePanelList<T>(
   ask: (docId: number, source: Source) => Promise<T>,
   { docId, source, reloads }: PanelPage,
 ): Answer<T> {
-  const list = useAnswer(() => ask(docId, source), [docId, source]);
-  const { reload } = list;
-  useEffect(() => {
-    if (reloads > 0) reload();
-  }, [reloads, reload]);
-  return list;
+  return useAnswer(() => ask(docId, source), [docId, source], { reloadOn: reloads });
 }
