@@ -126,6 +126,8 @@ test('two panes show the same task after a change in one of them, and after that
   await expect.poll(() => ticked.count()).toBe(before + 2);
   await agent.call('create_subtask', { parent_task_id: '4', title: 'Found on the way', source: 'qd' });
   await expect.poll(() => page.getByText('Found on the way').count()).toBeGreaterThanOrEqual(2);
+  await agent.call('update_task', { task_id: '5', title: 'Renamed subtask', source: 'qd' });
+  await expect.poll(() => page.getByRole('button', { name: 'Renamed subtask' }).count()).toBe(2);
 });
 
 test('from the palette to a changed status and a written comment by keyboard alone', async () => {

@@ -24,7 +24,13 @@ export function useTask(taskId: number, source: Source) {
     detail.reload();
     statuses.reload();
   };
-  useTaskUpdated(reload, taskId, source);
+  useTaskUpdated(
+    id => {
+      if (id === taskId || task?.subtasks.some(subtask => subtask.id === id)) reload();
+    },
+    undefined,
+    source,
+  );
   useAgentToolUsed(TOOLS_WITHOUT_TASK, reload);
   const patch = useCallback<PatchTask>(fields => change(old => ({ ...old, ...fields })), [change]);
   const addComment = useCallback(
