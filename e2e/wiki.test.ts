@@ -1,4 +1,5 @@
 // The wiki in the running app.
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { addComment, addReview } from '../dev/server/wiki-changes.js';
 import { Clock } from '../dev/server/core/clock.js';
@@ -204,4 +205,36 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await page.getByRole('tab', { name: titles[0]! }).click();
   await button('Reload page').click();
   await page.getByText('This page no longer exists, or it was archived.').waitFor();
+});
+
+test('a server that is down is never taken for an empty wiki', async () => {
+  const fail = (server: StandIn, ...paths: string[]) => {
+    for (const path of paths) server.fail({ path: `${API}/${path}` }, { status: 500, error: 'The wiki is down.' });
+  };
+  const said = (where: Locator | typeof page = page) => where.getByText('The wiki is down.').first().waitFor();
+  await startAnew();
+  await button('Wiki').click();
+  await page.getByText('Nothing to review.').waitFor();
+  fail(v4, 'my-work');
+  await button('Reload').click();
+  await page.getByText('v4 production: The wiki is down.').waitFor();
+  expect(await page.getByText('Nothing to review.').count()).toBe(0);
+  await page.getByRole('alert').getByRole('button', { name: 'Retry' }).waitFor();
+  v4.reset();
+  await page.getByRole('alert').getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('Nothing to review.').waitFor();
+
+  fail(desktop, 'explorer/children', 'explorer/search');
+  fail(v4, 'explorer/search');
+  await page.getByRole('button', { name: 'Alpha', exact: true }).last().click();
+  await said(page.getByRole('alert'));
+  await page.getByRole('textbox', { name: 'Search the wiki' }).fill('How');
+  await page.getByText('Desktop server: The wiki is down. v4 production: The wiki is down.').waitFor();
+
+  fail(desktop, 'backlinks/1', 'attachments/1', 'review/1/events', 'mention');
+  await openFirstPage();
+  await showPanel('Links');
+  await expect.poll(() => page.getByRole('alert').filter({ hasText: 'The wiki is down.' }).count()).toBe(2);
+  await showPanel('Review');
+  await said(page.getByRole('alert'));
 });

@@ -49,7 +49,7 @@ function Explorer({ node, nodeSource = SOURCE_DESKTOP, at }: WikiViewProps) {
   const text = search.trim();
   const sources = overview.value?.shelves.map(({ source }) => source) ?? [];
   const question = text && sources.length > 0 ? `${sources.join()} ${text}` : '';
-  const { hits } = useSearch(question, () => searchAllWikis(text, sources), SEARCH_DEBOUNCE_MS);
+  const { hits: answers } = useSearch(question, () => searchAllWikis(text, sources), SEARCH_DEBOUNCE_MS);
 
   function select(entry: WikiNode | undefined): void {
     tree.select(entry);
@@ -69,11 +69,17 @@ function Explorer({ node, nodeSource = SOURCE_DESKTOP, at }: WikiViewProps) {
       actions: known.actions.filter(({ id, source }) => id !== done.id || source !== done.source),
     }));
 
-  const results = text && hits && <WikiResults text={text} hits={hits} severalSources={sources.length > 1} onOpen={open} />;
+  const results = text && answers && <WikiResults text={text} answers={answers} onOpen={open} />;
   const selection = tree.selected ? (
-    <WikiContents node={tree.selected} entries={tree.childrenOf(tree.selected)} onOpen={open} />
+    <WikiContents
+      node={tree.selected}
+      entries={tree.childrenOf(tree.selected)}
+      error={tree.failureOf(tree.selected)}
+      reload={() => select(tree.selected)}
+      onOpen={open}
+    />
   ) : (
-    <WikiHome overview={overview.value} onDone={dropAction} />
+    <WikiHome overview={overview.value} loading={overview.loading} reload={reload} onDone={dropAction} />
   );
 
   const list = (

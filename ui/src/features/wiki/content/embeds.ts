@@ -1,4 +1,6 @@
 // Other pages, and named parts of them, shown inside a page.
+import { ApiError } from '../../../api/request.js';
+import { sentenceOf } from '../../../api/sentence.js';
 import { wikiExcerpt, wikiPageContent } from '../../../api/wiki.js';
 import { iconAndTitle } from '../icon-and-title.js';
 import { labelCodeBlocks } from './code-blocks.js';
@@ -20,16 +22,20 @@ function fillNested(body: HTMLElement, html: string, context: WikiRenderContext)
   void renderWikiDiagrams(body, context);
 }
 
-const missing = (message: string) => element('div', 'wkd-inc-missing', message);
+/** Only a server that works can know that something does not exist. Otherwise its failure is shown. */
+function missing(e: unknown, notFound: string): HTMLElement {
+  const isRefusal = e instanceof ApiError && e.status > 0 && e.status < 500;
+  return element('div', 'wkd-inc-missing', isRefusal ? notFound : sentenceOf(e));
+}
 
 async function embedPage(block: HTMLElement, context: WikiRenderContext): Promise<void> {
   const id = Number(block.dataset['doc']);
   const head = element('div', 'wkd-pe-head', 'Embedded page');
   const body = element('div', 'wkd-pe-body', 'Loading...');
   block.replaceChildren(head, body);
-  const page = await wikiPageContent(id, context.source).catch(() => null);
+  const page = await wikiPageContent(id, context.source).catch((e: unknown) => missing(e, 'Page not found.'));
   if (context.cancelled()) return;
-  if (!page) return body.replaceChildren(missing('Page not found.'));
+  if (page instanceof HTMLElement) return body.replaceChildren(page);
   const open = element('a', 'wkd-pe-open', 'Open');
   open.dataset['docref'] = String(id);
   head.replaceChildren(iconAndTitle(page), open);
@@ -41,9 +47,11 @@ async function includeExcerpt(block: HTMLElement, context: WikiRenderContext): P
   const { doc, name = '' } = block.dataset;
   const body = element('div', 'wkd-inc-body', 'Loading...');
   block.replaceChildren(element('div', 'wkd-inc-head', `Included excerpt: ${name}`), body);
-  const excerpt = await wikiExcerpt(Number(doc), name, context.source).catch(() => null);
+  const excerpt = await wikiExcerpt(Number(doc), name, context.source).catch((e: unknown) =>
+    missing(e, 'Excerpt not found on the source page.'),
+  );
   if (context.cancelled()) return;
-  if (!excerpt) return body.replaceChildren(missing('Excerpt not found on the source page.'));
+  if (excerpt instanceof HTMLElement) return body.replaceChildren(excerpt);
   fillNested(body, excerpt.content, context);
   makeLinksFocusable(block);
 }

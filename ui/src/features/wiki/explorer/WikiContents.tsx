@@ -16,11 +16,14 @@ interface WikiContentsProps {
   node: WikiNode;
   /** Missing while they load. */
   entries: readonly WikiNode[] | undefined;
+  /** Why they are missing. */
+  error: string | undefined;
+  reload: () => void;
   onOpen: (node: WikiNode) => void;
 }
 
 /** What lies directly in a book or a folder. */
-export const WikiContents = ({ node, entries, onOpen }: WikiContentsProps) => (
+export const WikiContents = ({ node, entries, error, reload, onOpen }: WikiContentsProps) => (
   <>
     <ViewHeader
       title={
@@ -32,6 +35,8 @@ export const WikiContents = ({ node, entries, onOpen }: WikiContentsProps) => (
     />
     <ViewState
       value={entries}
+      error={error}
+      reload={reload}
       placeholder={<BlocksPlaceholder heights={[58]} />}
       empty={entries?.length === 0 && <EmptyState icon={<FolderOpen />} title="Nothing here yet." />}
     >

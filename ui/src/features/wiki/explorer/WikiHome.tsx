@@ -21,11 +21,20 @@ const RECENT_SHOWN = 8;
 
 export type OwnAction = WikiMyWork['actions'][number];
 
-const HomeSection = ({ title, empty, children }: { title: string; empty: string; children: ReactNode[] }) => (
-  <SectionCard title={title} count={children.length || undefined} flush>
-    {children.length === 0 ? <p className="px-3 py-1.5 text-muted-foreground">{empty}</p> : <List>{children}</List>}
-  </SectionCard>
-);
+interface HomeSectionProps {
+  title: string;
+  empty: string;
+  /** Whether a server has failed to send its part: then nobody knows that the list is empty. */
+  incomplete: boolean;
+  children: ReactNode[];
+}
+
+const HomeSection = ({ title, empty, incomplete, children }: HomeSectionProps) =>
+  (children.length > 0 || !incomplete) && (
+    <SectionCard title={title} count={children.length || undefined} flush>
+      {children.length === 0 ? <p className="px-3 py-1.5 text-muted-foreground">{empty}</p> : <List>{children}</List>}
+    </SectionCard>
+  );
 
 function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction) => void }) {
   const [saving, save] = useSaving();
@@ -55,7 +64,18 @@ function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction
   );
 }
 
-export function WikiHome({ overview, onDone }: { overview: WikiOverview | undefined; onDone: (item: OwnAction) => void }) {
+interface WikiHomeProps {
+  overview: WikiOverview | undefined;
+  loading: boolean;
+  reload: () => void;
+  onDone: (item: OwnAction) => void;
+}
+
+/** There is nothing to show but the failure. */
+const isUnknown = ({ workProblem, pagesProblem, reviews, actions, drafts, recent }: WikiOverview) =>
+  workProblem && pagesProblem && [reviews, actions, drafts, recent].every(list => list.length === 0);
+
+export function WikiHome({ overview, loading, reload, onDone }: WikiHomeProps) {
   const now = useNow(60_000);
   const severalSources = overview !== undefined && overview.shelves.length > 1;
   const pageRow = (page: { id: number; title: string; icon: string; source: Source }, sideText = '') => (
@@ -75,21 +95,27 @@ export function WikiHome({ overview, onDone }: { overview: WikiOverview | undefi
   return (
     <>
       <ViewHeader title="Wiki" />
-      <ViewState value={overview} placeholder={<BlocksPlaceholder heights={[70, 130, 70, 130]} />}>
-        {({ reviews, actions, drafts, recent }) => (
+      <ViewState
+        value={overview && isUnknown(overview) ? null : overview}
+        error={overview?.workProblem ?? overview?.pagesProblem}
+        loading={loading}
+        reload={reload}
+        placeholder={<BlocksPlaceholder heights={[70, 130, 70, 130]} />}
+      >
+        {({ reviews, actions, drafts, recent, workProblem, pagesProblem }) => (
           <ViewBody>
-            <HomeSection title="Waiting for your review" empty="Nothing to review.">
+            <HomeSection title="Waiting for your review" empty="Nothing to review." incomplete={Boolean(workProblem)}>
               {reviews.map(page => pageRow(page, page.space))}
             </HomeSection>
-            <HomeSection title="Your action items" empty="No open action items.">
+            <HomeSection title="Your action items" empty="No open action items." incomplete={Boolean(workProblem)}>
               {actions.map(item => (
                 <ActionRow key={`${item.source}-${item.id}`} item={item} onDone={onDone} />
               ))}
             </HomeSection>
-            <HomeSection title="Your drafts" empty="No drafts.">
+            <HomeSection title="Your drafts" empty="No drafts." incomplete={Boolean(workProblem)}>
               {drafts.map(page => pageRow(page, formatWikiDate(page.modified, now).short))}
             </HomeSection>
-            <HomeSection title="Recently viewed" empty="Pages you open show here.">
+            <HomeSection title="Recently viewed" empty="Pages you open show here." incomplete={Boolean(pagesProblem)}>
               {recent
                 .filter(isLeaf)
                 .slice(0, RECENT_SHOWN)

@@ -33,7 +33,7 @@ export function WikiShelves({ overview, ...treeProps }: WikiShelvesProps) {
           <WikiTree nodes={favourites} {...treeProps} />
         </section>
       )}
-      {shelves.map(({ source, books, error }) => {
+      {shelves.map(({ source, value: books = [], error }) => {
         const title = shelves.length > 1 ? wikiSourceLabel(source) : 'Books';
         return (
           <section key={source} aria-label={title} className="mt-2">

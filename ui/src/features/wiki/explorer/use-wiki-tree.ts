@@ -19,6 +19,9 @@ export interface RevealRequest {
   at: number | undefined;
 }
 
+const without = <T>(known: ReadonlyMap<string, T>, key: string): ReadonlyMap<string, T> =>
+  new Map([...known].filter(([other]) => other !== key));
+
 type Levels = (readonly [nodeKey: string, children: WikiNode[]])[];
 
 /** The children of each parent; a parent whose children cannot be loaded is left out. */
@@ -43,15 +46,20 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
   const [children, setChildren] = useState<ReadonlyMap<string, WikiNode[]>>(new Map());
   const [expanded, setExpanded] = useState<ReadonlyMap<string, WikiNode>>(new Map());
   const [selected, setSelected] = useState<WikiNode>();
+  /** Why the children of an entry are missing. */
+  const [failures, setFailures] = useState<ReadonlyMap<string, string>>(new Map());
 
   const keep = (levels: Levels) => setChildren(known => new Map([...known, ...levels]));
   const expandAll = (entries: WikiNode[]) =>
     setExpanded(known => new Map([...known, ...entries.map(entry => [nodeKey(entry), entry] as const)]));
+  const collapse = (entry: WikiNode) => setExpanded(known => without(known, nodeKey(entry)));
 
   const show = useEffectEvent(({ entry, chain, levels }: Awaited<ReturnType<typeof findInTree>>) => {
+    const loaded = new Map(levels);
     keep(levels);
-    expandAll(chain);
+    expandAll(chain.filter(node => loaded.has(nodeKey(node))));
     setSelected(entry);
+    if (entry && !loaded.has(nodeKey(entry))) expand(entry);
     onRevealed();
   });
   useEffect(() => {
@@ -67,11 +75,18 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
   }, [node, source, at]);
 
   function expand(entry: WikiNode): void {
+    const key = nodeKey(entry);
     expandAll([entry]);
-    if (children.has(nodeKey(entry))) return;
+    if (children.has(key)) return;
+    setFailures(known => without(known, key));
     wikiExplorerChildren(entry.key, entry.source).then(
-      loaded => keep([[nodeKey(entry), loaded]]),
-      (e: unknown) => toast.error(sentenceOf(e)),
+      loaded => keep([[key, loaded]]),
+      (e: unknown) => {
+        const failure = sentenceOf(e);
+        toast.error(failure);
+        setFailures(known => new Map([...known, [key, failure]]));
+        collapse(entry); // the next expansion tries again
+      },
     );
   }
 
@@ -81,9 +96,10 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
     selected,
     /** Undefined until they are loaded. */
     childrenOf: (entry: WikiNode) => children.get(nodeKey(entry)),
+    failureOf: (entry: WikiNode) => failures.get(nodeKey(entry)),
     isExpanded,
     toggle(entry: WikiNode): void {
-      if (isExpanded(entry)) setExpanded(new Map([...expanded].filter(([key]) => key !== nodeKey(entry))));
+      if (isExpanded(entry)) collapse(entry);
       else expand(entry);
     },
     /** Nothing selects the home. */
@@ -92,7 +108,10 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
       if (entry) expand(entry);
     },
     /** Reads the expanded levels again. They stay in sight meanwhile. */
-    refresh: () => void loadLevels([...expanded.values()]).then(keep),
+    refresh(): void {
+      void loadLevels([...expanded.values()]).then(keep);
+      if (selected && !children.has(nodeKey(selected))) expand(selected);
+    },
   };
 }
 

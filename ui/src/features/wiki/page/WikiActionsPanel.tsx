@@ -7,15 +7,14 @@ import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { DateField } from '../../../kit/date-field.js';
 import { IconButton } from '../../../kit/icon-button.js';
-import { Select } from '../../../kit/select.js';
 import { TextField } from '../../../kit/text-field.js';
 import { ViewState } from '../../../kit/view-state.js';
 import { typedSince } from '../../../shared/fields/typed-since.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
 import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
+import { PersonSelect } from './PersonSelect.js';
 import { usePanelList, type PanelPage } from './use-panel-list.js';
-import { useWikiPeople } from './use-wiki-people.js';
 
 const NO_ASSIGNEE = 'nobody';
 
@@ -58,7 +57,6 @@ function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, ca
 }
 
 function ActionForm({ docId, source, onAdded }: { docId: number; source: Source; onAdded: () => void }) {
-  const people = useWikiPeople(source);
   const [text, setText] = useState('');
   const [assignee, setAssignee] = useState(NO_ASSIGNEE);
   const [dueDate, setDueDate] = useState<string | null>(null);
@@ -84,9 +82,10 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
         value={text}
         onChange={event => setText(event.target.value)}
       />
-      <Select
+      <PersonSelect
         aria-label="Assignee"
-        options={[{ value: NO_ASSIGNEE, label: 'No assignee' }, ...people]}
+        source={source}
+        nobody={{ value: NO_ASSIGNEE, label: 'No assignee' }}
         value={assignee}
         onChange={setAssignee}
       />

@@ -1,12 +1,13 @@
 import type { ReactNode } from 'react';
 import { Download, Link2, Paperclip } from 'lucide-react';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswer, type Answer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiAttachment, WikiLink } from '../../../api/wiki-records.js';
 import { wikiAttachmentPath, wikiAttachments, wikiBacklinks } from '../../../api/wiki.js';
 import { Badge } from '../../../kit/badge.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { List, ListRow } from '../../../kit/list.js';
+import { ViewState } from '../../../kit/view-state.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { formatBytes } from '../../../shared/format/format-number.js';
 import { openExternal } from '../../../shared/tabs/open-external.js';
@@ -31,21 +32,32 @@ function getFile(file: WikiAttachment, source: Source): void {
   else void saveWithToast(() => window.qv.downloadTaskFile(wikiAttachmentPath(file), source, file.file_name));
 }
 
-/** `rows` are missing while they load. */
-const Section = ({ title, empty, rows }: { title: string; empty: string; rows: ReactNode[] | undefined }) => (
+interface SectionProps {
+  title: string;
+  empty: string;
+  /** Missing while they load, and when they could not be loaded. */
+  rows: ReactNode[] | undefined;
+  /** How their loading went. */
+  answer?: Pick<Answer<unknown>, 'error' | 'loading' | 'reload'>;
+}
+
+const Section = ({ title, empty, rows, answer }: SectionProps) => (
   <section aria-label={title} className="not-last:border-b">
     <SectionTitle title={title} count={rows?.length ?? 0} />
-    {rows?.length === 0 ? (
-      <PanelNote>{empty}</PanelNote>
-    ) : (
-      <List className="py-1.5">{rows ?? <PanelPlaceholder rows={1} />}</List>
-    )}
+    <ViewState
+      {...answer}
+      value={rows}
+      placeholder={<PanelPlaceholder rows={1} />}
+      empty={rows?.length === 0 && <PanelNote>{empty}</PanelNote>}
+    >
+      <List className="py-1.5">{rows}</List>
+    </ViewState>
   </section>
 );
 
 export function WikiLinksPanel({ docId, source, links }: { docId: number; source: Source; links: readonly WikiLink[] }) {
-  const backlinks = useAnswer(() => wikiBacklinks(docId, source).catch(() => []), [docId, source]);
-  const files = useAnswer(() => wikiAttachments(docId, source).catch(() => []), [docId, source]);
+  const backlinks = useAnswer(() => wikiBacklinks(docId, source), [docId, source]);
+  const files = useAnswer(() => wikiAttachments(docId, source), [docId, source]);
   return (
     <>
       <Section
@@ -65,6 +77,7 @@ export function WikiLinksPanel({ docId, source, links }: { docId: number; source
       <Section
         title="Linked from"
         empty="No other page links here."
+        answer={backlinks}
         rows={backlinks.value?.map(page => (
           <ListRow
             key={page.id}
@@ -78,6 +91,7 @@ export function WikiLinksPanel({ docId, source, links }: { docId: number; source
       <Section
         title="Files"
         empty="No files attached."
+        answer={files}
         rows={files.value?.map(file => (
           <ListRow
             key={`${file.source}-${file.id}`}

@@ -5,15 +5,15 @@ import type { WikiPage, WikiReviewEvent } from '../../../api/wiki-records.js';
 import { decideWikiReview, submitWikiReview, wikiReviewEvents, type WikiReviewDecision } from '../../../api/wiki-teamwork.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
-import { Select } from '../../../kit/select.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
+import { ViewState } from '../../../kit/view-state.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { reviewStatusLabel } from '../../../shared/format/labels.js';
 import { WikiTime } from '../WikiTime.js';
 import { PanelNote, PanelPlaceholder, SectionTitle } from './panel-parts.js';
+import { PersonSelect } from './PersonSelect.js';
 import { reviewTone } from './review-tone.js';
-import { useWikiPeople } from './use-wiki-people.js';
 
 const REVIEW_EVENT_LABELS = new Map([
   ['submit', 'asked for a review'],
@@ -64,7 +64,6 @@ function DecisionForm({ docId, source, onSent }: FormProps) {
 }
 
 function RequestForm({ docId, source, onSent }: FormProps) {
-  const people = useWikiPeople(source);
   const [reviewer, setReviewer] = useState<string>();
   const [note, setNote] = useState('');
   const [busy, save] = useSaving();
@@ -79,7 +78,13 @@ function RequestForm({ docId, source, onSent }: FormProps) {
   return (
     <div className="flex flex-col gap-2 border-b p-3">
       <h2 className="font-medium">Ask for a review</h2>
-      <Select aria-label="Reviewer" placeholder="Choose a reviewer" options={people} value={reviewer} onChange={setReviewer} />
+      <PersonSelect
+        aria-label="Reviewer"
+        source={source}
+        placeholder="Choose a reviewer"
+        value={reviewer}
+        onChange={setReviewer}
+      />
       <NoteField label="What should they look at? (optional)" value={note} onChange={setNote} />
       <Button kind="primary" className="self-end" disabled={!reviewer || busy} onClick={ask}>
         Request review
@@ -88,26 +93,22 @@ function RequestForm({ docId, source, onSent }: FormProps) {
   );
 }
 
-function ReviewHistory({ events, now }: { events: WikiReviewEvent[] | undefined; now: number }) {
-  if (!events) return <PanelPlaceholder rows={1} />;
-  if (events.length === 0) return <PanelNote>No reviews yet.</PanelNote>;
-  return (
-    <ol className="flex flex-col gap-2.5 p-3">
-      {events.map(({ actor, action, reviewer, note, created }, index) => (
-        <li key={index}>
-          <div className="flex items-baseline justify-between gap-2">
-            <p className="min-w-0">
-              <b className="font-semibold">{actor}</b> {REVIEW_EVENT_LABELS.get(action) ?? action}
-              {action === 'submit' && reviewer && ` from ${reviewer}`}
-            </p>
-            <WikiTime at={created} now={now} className="flex-none text-sm text-muted-foreground" />
-          </div>
-          <Note text={note} />
-        </li>
-      ))}
-    </ol>
-  );
-}
+const ReviewHistory = ({ events, now }: { events: WikiReviewEvent[]; now: number }) => (
+  <ol className="flex flex-col gap-2.5 p-3">
+    {events.map(({ actor, action, reviewer, note, created }, index) => (
+      <li key={index}>
+        <div className="flex items-baseline justify-between gap-2">
+          <p className="min-w-0">
+            <b className="font-semibold">{actor}</b> {REVIEW_EVENT_LABELS.get(action) ?? action}
+            {action === 'submit' && reviewer && ` from ${reviewer}`}
+          </p>
+          <WikiTime at={created} now={now} className="flex-none text-sm text-muted-foreground" />
+        </div>
+        <Note text={note} />
+      </li>
+    ))}
+  </ol>
+);
 
 interface WikiReviewPanelProps {
   doc: WikiPage;
@@ -117,7 +118,7 @@ interface WikiReviewPanelProps {
 }
 
 export function WikiReviewPanel({ doc: { id, review, review_state, caps }, source, now, onChanged }: WikiReviewPanelProps) {
-  const events = useAnswer(() => wikiReviewEvents(id, source).catch(() => []), [id, source, review_state]);
+  const events = useAnswer(() => wikiReviewEvents(id, source), [id, source, review_state]);
   const inReview = review_state === 'in_review';
   const onSent = () => {
     events.reload();
@@ -135,7 +136,13 @@ export function WikiReviewPanel({ doc: { id, review, review_state, caps }, sourc
       {inReview && review.is_reviewer && <DecisionForm docId={id} source={source} onSent={onSent} />}
       {!inReview && caps.edit && <RequestForm docId={id} source={source} onSent={onSent} />}
       <SectionTitle title="History" />
-      <ReviewHistory events={events.value} now={now} />
+      <ViewState
+        {...events}
+        placeholder={<PanelPlaceholder rows={1} />}
+        empty={events.value?.length === 0 && <PanelNote>No reviews yet.</PanelNote>}
+      >
+        {value => <ReviewHistory events={value} now={now} />}
+      </ViewState>
     </>
   );
 }
