@@ -1,6 +1,7 @@
 // The sprint board in the running app: what it shows, how cards are moved, and a server in trouble.
 import { beforeEach, describe, expect, test } from 'vitest';
-import { button, desktop, goTo, hasFocus, page, press, startAnew, tabTo, v4 } from './signed-in.js';
+import { connectAgent } from '../dev/bridge.js';
+import { app, button, desktop, goTo, hasFocus, page, press, startAnew, tabTo, v4 } from './signed-in.js';
 
 const column = (name: string) => page.getByRole('region', { name, exact: true });
 /** The cards by their numbers, column by column. */
@@ -102,6 +103,17 @@ test('the board is narrowed down by sprint, text, person and state, as far as th
   await choose('Sprint', 'S1');
   await goTo('Beta');
   await expect.poll(() => page.getByRole('combobox', { name: 'Sprint' }).innerText()).toBe('All sprints');
+});
+
+test('a sprint that an agent completes is no longer offered', async () => {
+  const { url, headers } = await app.bridgeAddress();
+  const agent = await connectAgent(url, headers);
+  await page.getByRole('combobox', { name: 'Sprint' }).click();
+  const offered = () => page.getByRole('option').allInnerTexts();
+  await expect.poll(offered).toEqual(['All sprints', 'S1', 'S2']);
+  await agent.call('complete_sprint', { sprint_id: '21', source: 'qd' });
+  await expect.poll(offered).toEqual(['All sprints', 'S2']);
+  await page.keyboard.press('Escape');
 });
 
 test('further tasks of a group come once each, until a change begins anew', async () => {

@@ -44,8 +44,8 @@ export interface Sprint {
   completed_date?: string | null;
 }
 
-/** Makes every screen that shows tasks load them again. */
-export const notifyTaskUpdated = (taskId: number, source?: Source): void => tellPage('qv:task-updated', { taskId, source });
+/** Makes every screen that shows the task load it again; without a task, every screen that shows any. */
+export const notifyTaskUpdated = (taskId?: number, source?: Source): void => tellPage('qv:task-updated', { taskId, source });
 
 /** "PAX-412", or "#412" in a project without a short name. */
 export const taskKeyOf = (task: { case_no: number; project?: { short_name?: string | null } | null }): string =>

@@ -1,14 +1,19 @@
 import { notifyTaskUpdated } from '../api/tasks.js';
 import { flushChats, useHomeChat } from '../stores/chat/home-chat.js';
 
+/** These agent tools change tasks that they do not name: the owner of a checklist item, a new subtask's parent, a sprint's tasks. */
+const CHANGES_OTHER_TASKS = /checklist|feature|sprint|subtask/;
+
 /** Connects what agents do to the page, for as long as it lives. */
 export function subscribeChatAndActivity(): void {
   if (!window.qv) return;
   window.qv.chat.onEvent(useHomeChat.getState().apply);
   window.addEventListener('pagehide', flushChats);
   // Screens read a task again when an agent has changed it through the app's tools.
-  window.qv.onAgentActivity(({ ok, kind, item, taskId, source }) => {
+  window.qv.onAgentActivity(({ ok, kind, tool, item, taskId, source }) => {
+    if (!ok || kind === 'read' || !source || source === 'both') return;
     const changed = item?.id || taskId;
-    if (ok && kind !== 'read' && changed && source && source !== 'both') notifyTaskUpdated(changed, source);
+    if (changed) notifyTaskUpdated(changed, source);
+    if (CHANGES_OTHER_TASKS.test(tool)) notifyTaskUpdated(undefined, source);
   });
 }

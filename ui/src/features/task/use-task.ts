@@ -4,11 +4,8 @@ import type { Source } from '../../api/source.js';
 import type { PatchTask, TaskComment } from '../../api/task-record.js';
 import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks.js';
 import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
-import { useAgentToolUsed } from './sections/use-agent-tool-used.js';
 
 const NO_STATUSES: readonly TaskStatus[] = [];
-/** Nothing names the task that these agent tools change: they take an item's number, or answer with the new subtask. */
-const TOOLS_WITHOUT_TASK = ['checklist_item', 'checklist_group', 'create_subtask'];
 
 /**
  * The one copy of a task that all panels of its tab show, read again whenever any part of the app has changed it.
@@ -26,12 +23,11 @@ export function useTask(taskId: number, source: Source) {
   };
   useTaskUpdated(
     id => {
-      if (id === taskId || task?.subtasks.some(subtask => subtask.id === id)) reload();
+      if (id === undefined || id === taskId || task?.subtasks.some(subtask => subtask.id === id)) reload();
     },
     undefined,
     source,
   );
-  useAgentToolUsed(TOOLS_WITHOUT_TASK, reload);
   const patch = useCallback<PatchTask>(fields => change(old => ({ ...old, ...fields })), [change]);
   const addComment = useCallback(
     // A reload may have brought the comment already.

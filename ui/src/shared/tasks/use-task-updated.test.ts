@@ -12,9 +12,12 @@ test('a screen hears of its own task, on its own server', () => {
   tellPage('qv:task-updated', { taskId: '12' as unknown as number });
   tellPage('qv:task-updated', { taskId: 12, source: 'qd' });
   tellPage('qv:task-updated', { taskId: 13, source: 'v4' });
-  expect(all).toHaveBeenCalledTimes(4);
+  tellPage('qv:task-updated', { source: 'v4' });
+  tellPage('qv:task-updated', { source: 'qd' });
+  expect(all).toHaveBeenCalledTimes(6);
   expect(one.mock.calls).toEqual([
     [12, 'v4'],
     [12, undefined],
+    [undefined, 'v4'],
   ]);
 });

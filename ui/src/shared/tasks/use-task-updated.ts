@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { onPageEvent } from '../../api/page-events.js';
 import type { Source } from '../../api/source.js';
 
-type Handler = (taskId: number, source: Source | undefined) => void;
+type Handler = (taskId: number | undefined, source: Source | undefined) => void;
 
 /** Hears of every task that was changed anywhere in the page, or of one task of one server. */
 export function useTaskUpdated(handler: Handler, taskId?: number, source?: Source): void {
@@ -10,8 +10,9 @@ export function useTaskUpdated(handler: Handler, taskId?: number, source?: Sourc
   useEffect(
     () =>
       onPageEvent('qv:task-updated', detail => {
-        const id = Number(detail.taskId);
-        const meant = (taskId === undefined || id === taskId) && (!source || !detail.source || detail.source === source);
+        const id = detail.taskId === undefined ? undefined : Number(detail.taskId);
+        const isTask = taskId === undefined || id === undefined || id === taskId;
+        const meant = isTask && (!source || !detail.source || detail.source === source);
         if (meant) handle(id, detail.source);
       }),
     [taskId, source],
