@@ -100,14 +100,18 @@ test('follow-ups go one by one with the choices of their moment, and wait after 
   expect(active()).toMatchObject({ queuePaused: true, queue: [{ text: 'fourth' }] });
 });
 
-test('a restart ends the turn, expires its card and drops the follow-up whose image is gone', () => {
+test('a restart stops the turn, expires its card and drops the follow-up whose image is gone', () => {
   store().send('first', null);
   tell({ type: 'prompt', promptId: 'p', kind: 'question', questions: [] });
   store().enqueue('look', [IMAGE]);
   store().enqueue('words');
   expect(localStorage.getItem('qv.home.chats')).not.toContain(IMAGE.data);
   restart();
-  expect(active()).toMatchObject({ running: false, queuePaused: true, messages: [{}, { parts: [{ state: 'expired' }] }] });
+  expect(active()).toMatchObject({
+    running: false,
+    queuePaused: true,
+    messages: [{ error: null }, { error: 'Stopped.', parts: [{ state: 'expired' }] }],
+  });
   store().resumeQueue(active().id);
   expect(sent.map(({ text }) => text)).toEqual(['first', 'words']);
   expect(warnings).toHaveBeenCalledOnce();

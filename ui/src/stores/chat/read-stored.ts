@@ -1,6 +1,14 @@
 // The chats and choices of earlier runs. Whatever has the wrong form is dropped, and nothing else with it.
 import { ACCOUNT_ID_PATTERN } from '#contract/accounts.js';
-import { CHAT_EFFORTS, CONTEXT_SOURCES, isChatCli, type ChatAccess, type ChatContext, type ChatUsage } from '#contract/chat.js';
+import {
+  CHAT_EFFORTS,
+  CONTEXT_SOURCES,
+  isChatCli,
+  STOPPED,
+  type ChatAccess,
+  type ChatContext,
+  type ChatUsage,
+} from '#contract/chat.js';
 import { isRecord, listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import { settled } from './apply-event.js';
 import {
@@ -54,14 +62,15 @@ function isPart(stored: unknown): stored is MessagePart {
 }
 
 function readMessage(stored: unknown): ChatMessage | undefined {
-  const { id, role, parts, at, error, costUsd, doneAt } = recordOf(stored);
+  const { id, role, parts, at, pending, error, costUsd, doneAt } = recordOf(stored);
   if (typeof id !== 'string' || (role !== 'user' && role !== 'assistant')) return undefined;
   return settled({
     id,
     role,
     parts: listOf(parts).filter(isPart),
     at: textOf(at),
-    error: textOf(error) || null,
+    // The turn has ended with the page, and half an answer would pass for a whole one.
+    error: pending === true ? STOPPED : textOf(error) || null,
     costUsd: numberOf(costUsd),
     doneAt: textOf(doneAt) || undefined,
   });
