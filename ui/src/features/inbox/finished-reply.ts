@@ -8,16 +8,19 @@ export interface FinishedReply {
   failure: string | null;
 }
 
-/** Hears of every turn that ends in a Home chat, but not in a side chat. Returns the function that stops listening. */
+/**
+ * Hears of every turn that ends in a thread of the Home chat. Those of side chats and of threads that were deleted meanwhile
+ * concern nobody. Returns the function that stops listening.
+ */
 export const onFinishedReply = (take: (reply: FinishedReply) => void): (() => void) =>
   window.qv.chat.onEvent(event => {
     if (event.type !== 'done') return;
     const chat = findChat(useHomeChat.getState(), event.chatId);
-    if (chat?.side) return;
+    if (!chat || chat.side) return;
     take({
       chatId: event.chatId,
-      chatTitle: chat?.title || 'Home chat',
-      projectName: chat?.projectName ?? undefined,
+      chatTitle: chat.title || 'Home chat',
+      projectName: chat.projectName ?? undefined,
       failure: event.ok ? null : event.error || 'It stopped with an error.',
     });
   });
