@@ -109,8 +109,8 @@ export const storage = {
   getTemplate: request('storage:get-template').as<() => TemplateInfo>(),
   /** The empty text brings back the built-in template. */
   setTemplate: request('storage:set-template', text).as<(text: string) => TemplateInfo>(),
-  /** For the copy that the main process keeps of the page's storage. */
-  copy: message('storage:copy').as<(changes: StoredValues) => void>(),
+  /** For the copy that the main process keeps of the page's storage: a value, or the next piece of a long one. Null for one that was removed. */
+  copy: message('storage:copy').as<(key: string, piece: string | null, isLast: boolean) => void>(),
   /** Asked once by each page. The answer is that copy when the browser may have lost something, and else empty. */
   restore: request('storage:restore', flag).as<(isIntact: boolean) => StoredValues>(),
   /** The last moment to send changes for that copy. */

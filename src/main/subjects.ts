@@ -82,7 +82,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
 
   // Settings
   const saver = createFileSaver();
-  process.once('exit', saver.retry);
+  process.once('exit', saver.finish);
   const settings = openSettings(join(app.dataDir, 'settings.json'), saver);
   /** Read at each use, so that a change of server counts at once. */
   function serverOrigin(): string {

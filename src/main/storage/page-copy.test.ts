@@ -7,12 +7,17 @@ import { openPageCopy } from './page-copy.js';
 
 const nextRun = (folder: string) => openPageCopy(folder, createFileSaver());
 
-test('the copy comes back after a loss and at the start after that, and else stays away', () => {
+test('the copy comes back after a loss and at the start after that, and else stays away', async () => {
   const folder = newFolder();
   const copy = nextRun(folder);
-  copy.update({ chats: '[1]', '../odd/key': '', gone: 'soon' });
-  copy.update({ gone: null });
-  const saved = { chats: '[1]', '../odd/key': '' };
+  await copy.update('chats', '[1', false);
+  copy.restore(true); // the page has crashed within a value
+  await copy.update('chats', '[1, ', false);
+  await copy.update('chats', '2]', true);
+  await copy.update('../odd/key', '', true);
+  await copy.update('gone', 'soon', true);
+  await copy.update('gone', null, true);
+  const saved = { chats: '[1, 2]', '../odd/key': '' };
 
   expect(nextRun(folder).restore(true)).toEqual({});
   expect(nextRun(folder).restore(false)).toEqual(saved);
@@ -20,17 +25,17 @@ test('the copy comes back after a loss and at the start after that, and else sta
   expect(nextRun(folder).restore(true)).toEqual({});
 });
 
-test('what the disk refused is saved later, and given to the first page of the next run', () => {
+test('what the disk refused is saved later, and given to the first page of the next run', async () => {
   const folder = join(newFolder(), 'copy');
   writeFileSync(folder, 'in the way');
   const saver = createFileSaver();
   const told: string[] = [];
   saver.onFailed(() => void told.push('failed'));
   saver.onCaughtUp(() => void told.push('saved'));
-  openPageCopy(folder, saver).update({ chats: '[1]' });
-  saver.retry();
+  await openPageCopy(folder, saver).update('chats', '[1]', true);
+  saver.finish();
   rmSync(folder);
-  saver.retry();
+  saver.finish();
   expect(told).toEqual(['failed', 'failed', 'saved']);
 
   const copy = nextRun(folder);

@@ -2,7 +2,6 @@
 // it drops the change, and after some failures in a row it deletes all of it, with every chat.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { recordOf } from '../../contract/values.js';
 import type { FileSaver } from '../../system/file-saver.js';
 import { removeHalfWritten } from '../../system/write-file.js';
 
@@ -25,6 +24,8 @@ export function openPageCopy(folder: string, saver: FileSaver) {
   const aheadFile = join(folder, AHEAD_FILE);
   /** What the page has sent in this run, which the disk may not have taken yet. */
   const sent = new Map<string, string | null>();
+  /** The beginning of a value whose other pieces have yet to come. */
+  let begun = '';
   /** Only the first page of a run finds the storage as the browser has read it from the disk. */
   let wasAhead = existsSync(aheadFile);
   saver.onCaughtUp(() => saver.save(aheadFile, ''));
@@ -37,16 +38,16 @@ export function openPageCopy(folder: string, saver: FileSaver) {
   }
 
   return {
-    update(changes: unknown): void {
-      for (const [key, value] of Object.entries(recordOf(changes))) {
-        const text = typeof value === 'string' ? value : null;
-        const before = sent.has(key) ? sent.get(key) : textIn(fileOf(key));
-        sent.set(key, text);
-        if (text !== before) saver.save(fileOf(key), text);
-      }
+    async update(key: string, piece: string | null, isLast: boolean): Promise<void> {
+      const text = piece === null ? null : begun + piece;
+      begun = isLast ? '' : (text ?? '');
+      if (!isLast) return;
+      sent.set(key, text);
+      await saver.saveInBackground(fileOf(key), text);
     },
     /** What a page that starts has to put back; nothing as long as the browser has lost nothing. */
     restore(isIntact: boolean): Record<string, string | null> {
+      begun = ''; // the page before may have crashed within a value
       if (isIntact && !wasAhead) return {};
       const copy = readCopy();
       // A browser that could not open its storage goes on with one in memory, and finds the old one at the next start.

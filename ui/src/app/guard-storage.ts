@@ -6,35 +6,62 @@ import { flushChats } from '../stores/chat/home-chat.js';
 import { onStoredChange, readStored, restoreStored, storedKeys, writeStored } from '../stores/local-storage.js';
 
 const COPY_DELAY_MS = 3000;
-/** Sending megabytes of chats holds the page up, so a large round is followed by a longer delay: a minute for 3 MB. */
+/** Taken at once, megabytes of chats would hold up the main process, and with it every terminal. */
+const PIECE_CHARS = 200_000;
+const PIECE_PAUSE_MS = 20;
+/** A large round is followed by a longer delay, to spare the disk: a minute for 3 MB. */
 const CHARS_PER_MS = 50;
 const NOT_SAVED_TOAST = 'not-saved';
+
+type Piece = Parameters<typeof window.qv.storage.copy>;
+
+function piecesOf([key, value]: [key: string, value: string | null]): Piece[] {
+  if (!value) return [[key, value, true]];
+  const count = Math.ceil(value.length / PIECE_CHARS);
+  return Array.from({ length: count }, (_, i) => [key, value.slice(i * PIECE_CHARS, (i + 1) * PIECE_CHARS), i === count - 1]);
+}
 
 function startCopying(): void {
   /** The first round takes everything, since the last page may have ended before its copy was made. */
   const changes = new Map(storedKeys().map(key => [key, readStored(key)]));
   changes.delete(INTACT_KEY);
+  /** What is left of the round that is on its way. */
+  const pieces: Piece[] = [];
   let delay = COPY_DELAY_MS;
-  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(send, delay);
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function send(): void {
-    clearTimeout(timer);
-    timer = undefined;
-    window.qv.storage.copy(Object.fromEntries(changes));
-    const chars = [...changes.values()].reduce((sum, value) => sum + (value?.length ?? 0), 0);
-    delay = Math.max(COPY_DELAY_MS, chars / CHARS_PER_MS);
+  function takeChanges(): void {
+    pieces.push(...[...changes].flatMap(piecesOf));
     changes.clear();
   }
+  function startRound(): void {
+    takeChanges();
+    const chars = pieces.reduce((sum, [, piece]) => sum + (piece?.length ?? 0), 0);
+    delay = Math.max(COPY_DELAY_MS, chars / CHARS_PER_MS);
+    sendPiece();
+  }
+  function sendPiece(): void {
+    window.qv.storage.copy(...pieces.shift()!);
+    schedule();
+  }
+  function schedule(): void {
+    if (pieces.length > 0) timer = setTimeout(sendPiece, PIECE_PAUSE_MS);
+    else timer = changes.size > 0 ? setTimeout(startRound, delay) : undefined;
+  }
+  schedule();
 
   onStoredChange((key, value) => {
     changes.set(key, value);
-    timer ??= setTimeout(send, delay);
+    if (timer === undefined) schedule();
   });
 
   // What a page sends at "pagehide" no longer arrives.
   function sendRest(): void {
     flushChats();
-    send();
+    takeChanges();
+    clearTimeout(timer);
+    timer = undefined;
+    for (const piece of pieces.splice(0)) window.qv.storage.copy(...piece);
   }
   window.addEventListener('beforeunload', sendRest);
   window.qv.storage.onQuitting(sendRest);
