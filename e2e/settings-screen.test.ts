@@ -2,6 +2,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { DEFAULT_SHELL_ID } from '../src/contract/terminal.js';
 import { logIn } from './log-in.js';
 import { app, button, desktop, openTabs, page, press, restartApp, startAnew, v4 } from './signed-in.js';
 
@@ -120,6 +121,42 @@ test("an agent's report shows on return, and the prompt keeps its placeholder", 
   await button('Save').click();
   await page.getByText('Customized').waitFor();
   expect((await page.evaluate(() => window.qv.storage.cleanupPrompt())).prompt).toMatch(/^Write to .*cleanup-report\.json$/);
+});
+
+test('running work ends with the v4 connection or a reload only if the user agrees', async () => {
+  const running = () => page.evaluate(async () => (await window.qv.update.running()).terminals);
+  async function startWork(): Promise<void> {
+    await page.evaluate(async shell => {
+      const { id } = await window.qv.terminal.create({ toolId: shell });
+      window.qv.terminal.write(id, 'sleep 1000\n');
+    }, DEFAULT_SHELL_ID);
+    await expect.poll(running).toBe(1);
+  }
+  const isAsked = (question: string) => expect.poll(() => app.asked('zenity')).toContain(question);
+
+  await startWork();
+  await button('Disconnect').click();
+  await isAsked(
+    'Disconnect v4 and reload the window?\n\nReloading the window will stop:\n1 terminal with a running process (Terminal)',
+  );
+  await press('ctrl+r');
+  await isAsked('Reload the window?\n\nReloading');
+  expect(await running()).toBe(1);
+  await app.answer('zenity', 'Reload anyway');
+  await Promise.all([page.waitForEvent('load'), button('Disconnect').click()]);
+  await button('Connect').click({ trial: true });
+  expect(await running()).toBe(0);
+
+  // The connection stands, although the work goes on: the v4 projects are there without a reload.
+  await startWork();
+  await app.answer('zenity', '');
+  await button('Connect').click();
+  await logIn(app, v4, 'ann.lee@quorvel.test');
+  await isAsked('Reload the window to show your v4 projects?');
+  await button('Disconnect').waitFor();
+  await button(/^Alpha/).click();
+  await page.getByRole('menuitemradio', { name: 'Vega' }).waitFor();
+  expect(await running()).toBe(1);
 });
 
 test('what was set holds after a restart', async () => {

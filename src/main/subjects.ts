@@ -110,6 +110,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     openExternalSafely,
     previewSession: url => previewSession(url, openExternalSafely),
     mayClose: window => quitGuard.mayClose(window),
+    mayReload: (window, message) => quitGuard.mayReload(window, message),
     stopWork: () => quitGuard.stopWork(),
   });
   const { getWorkbench, push } = workbench;
@@ -339,6 +340,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     changeServer: () => session.signOut({ focusServer: true }),
     agentTracking: () => settings.get('agentTracking') === true,
     isWorkbench: w => w === getWorkbench(),
+    reloadWorkbench: workbench.reloadUi,
     checkForUpdatesInteractive: updater.checkForUpdatesInteractive,
   });
 

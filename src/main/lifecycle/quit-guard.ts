@@ -1,4 +1,4 @@
-// Asks before a quit or the closing of the workbench ends running work, and leaves no process behind.
+// Asks before a quit, or the closing or reloading of the workbench, ends running work, and leaves no process behind.
 import { counted } from '../../contract/counted.js';
 import type { RunningCounts } from '../../contract/update.js';
 import type { App, AppWindow, Dialogs } from '../../platform/platform.js';
@@ -23,6 +23,16 @@ function describe({ chats, terminals }: RunningWork): string {
     .join('\n');
 }
 
+/** What would end the work, in the words of the question. */
+interface Ending {
+  message: string;
+  doing: string;
+  button: string;
+}
+const QUIT: Ending = { message: 'Quit Quorvel?', doing: 'Quitting', button: 'Quit anyway' };
+const CLOSE: Ending = { message: 'Close the window?', doing: 'Closing the window', button: 'Close anyway' };
+const RELOAD: Ending = { message: 'Reload the window?', doing: 'Reloading the window', button: 'Reload anyway' };
+
 export type QuitGuard = ReturnType<typeof installQuitGuard>;
 
 /** A quit by force, as for an update that the user has chosen to install, asks nothing but stops the work too. */
@@ -39,8 +49,8 @@ export function installQuitGuard(options: {
   const { app } = options;
   /** The user has agreed to the quit, and is not asked again. */
   let leaving = false;
-  let asking: 'quit' | 'close' | null = null;
-  /** A quit came while the question about closing was open. */
+  let asking: Ending | null = null;
+  /** A quit came while the question about the window was open. */
   let pendingQuit = false;
 
   const runningWork = async (): Promise<RunningWork> => ({
@@ -53,15 +63,14 @@ export function installQuitGuard(options: {
   }
 
   /** What is to be stopped, or null when the user wants it to go on. */
-  async function agreed(closing: AppWindow | null): Promise<'nothing' | 'work' | null> {
+  async function agreed({ message, doing, button }: Ending, parent: AppWindow | null): Promise<'nothing' | 'work' | null> {
     const work = await runningWork();
     if (work.chats === 0 && work.terminals.length === 0) return 'nothing';
-    const parent = closing ?? options.getWindow();
     const pressed = await options.dialogs.message({
       kind: 'warning',
-      message: closing ? 'Close the window?' : 'Quit Quorvel?',
-      detail: `${closing ? 'Closing the window' : 'Quitting'} will stop:\n${describe(work)}`,
-      buttons: [closing ? 'Close anyway' : 'Quit anyway', 'Cancel'],
+      message,
+      detail: `${doing} will stop:\n${describe(work)}`,
+      buttons: [button, 'Cancel'],
       defaultId: BUTTON_CANCEL,
       cancelId: BUTTON_CANCEL,
       ...(parent && { parent }),
@@ -72,12 +81,12 @@ export function installQuitGuard(options: {
   app.onBeforeQuit(async () => {
     if (leaving) return true;
     if (asking) {
-      pendingQuit = asking === 'close';
+      pendingQuit = asking !== QUIT;
       return false;
     }
-    asking = 'quit';
+    asking = QUIT;
     try {
-      leaving = (await agreed(null)) !== null;
+      leaving = (await agreed(QUIT, options.getWindow())) !== null;
     } catch (e) {
       console.warn('[quit-guard] confirm dialog failed', e);
     } finally {
@@ -91,6 +100,27 @@ export function installQuitGuard(options: {
     stopWork();
   });
 
+  /** Stops the work before it answers true. */
+  async function mayEnd(window: AppWindow, ending: Ending): Promise<boolean> {
+    if (leaving) return true;
+    if (asking) return false;
+    asking = ending;
+    let stopped: Awaited<ReturnType<typeof agreed>> = null;
+    try {
+      stopped = await agreed(ending, window);
+    } catch (e) {
+      console.warn('[quit-guard] confirm dialog failed', e);
+    } finally {
+      asking = null;
+    }
+    const quit = pendingQuit;
+    pendingQuit = false;
+    if (stopped === null || window.closed) return false;
+    if (stopped === 'work') stopWork();
+    if (quit) void app.quit();
+    return true;
+  }
+
   return {
     runningWork,
     stopWork,
@@ -98,26 +128,9 @@ export function installQuitGuard(options: {
       const { chats, terminals } = await runningWork();
       return { chats, terminals: terminals.length };
     },
-
     /** Whether the workbench window may close. */
-    async mayClose(window: AppWindow): Promise<boolean> {
-      if (leaving) return true;
-      if (asking) return false;
-      asking = 'close';
-      let stopped: Awaited<ReturnType<typeof agreed>> = null;
-      try {
-        stopped = await agreed(window);
-      } catch (e) {
-        console.warn('[quit-guard] confirm dialog failed', e);
-      } finally {
-        asking = null;
-      }
-      const quit = pendingQuit;
-      pendingQuit = false;
-      if (stopped === null || window.closed) return false;
-      if (stopped === 'work') stopWork();
-      if (quit) void app.quit();
-      return true;
-    },
+    mayClose: (window: AppWindow) => mayEnd(window, CLOSE),
+    /** Whether its page may be loaded anew. The question can say what for. */
+    mayReload: (window: AppWindow, message = RELOAD.message) => mayEnd(window, { ...RELOAD, message }),
   };
 }

@@ -20,10 +20,12 @@ export const signInHandlers = ({
   'live:status': () => data.liveStatus(serverOrigin()),
   async 'live:sign-in'() {
     const connected = await windows.signInLive(workbench.getWorkbench(), serverOrigin());
-    if (connected) await workbench.reloadUi(); // every screen asks both servers anew
+    // Every screen asks both servers anew.
+    if (connected) await workbench.reloadUi({ message: 'Reload the window to show your v4 projects?' });
     return connected;
   },
   async 'live:sign-out'() {
+    if (!(await workbench.mayReload('Disconnect v4 and reload the window?'))) return;
     await data.signOutLive();
     await workbench.reloadUi();
   },

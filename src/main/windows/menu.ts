@@ -15,6 +15,7 @@ export function installMenu(
   options: MenuActions & {
     platform: Pick<Platform, 'app' | 'windows' | 'views'> & { dialogs: Pick<Dialogs, 'message'> };
     isWorkbench: (w: AppWindow) => boolean;
+    reloadWorkbench: (options: { fresh: boolean }) => unknown;
     openExternalSafely: (url: string) => unknown;
     checkForUpdatesInteractive: () => unknown;
     version: string;
@@ -47,7 +48,8 @@ export function installMenu(
       click: () => w.edit(command),
     });
     // In a window that only frames a server's page, it is that page which reloads.
-    const reload = (fresh: boolean) => (!options.isWorkbench(w) && views.in(w)[0]?.reload()) || w.reload({ fresh });
+    const reload = (fresh: boolean) =>
+      options.isWorkbench(w) ? options.reloadWorkbench({ fresh }) : (views.in(w)[0]?.reload() ?? w.reload({ fresh }));
     return [
       mac
         ? { label: 'Quorvel', menu: [about(w), update, null, ...account(), null, quit] }

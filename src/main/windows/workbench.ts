@@ -27,6 +27,8 @@ export function createWorkbench(options: {
   previewSession: (url: string) => ViewSetup | null;
   /** Asked when the user closes the window. */
   mayClose: (window: AppWindow) => Promise<boolean>;
+  /** Asked before the page is loaded anew. The message is the question, if work is running. */
+  mayReload: (window: AppWindow, message?: string) => Promise<boolean>;
   /** Ends the chats and terminals of somebody who signs out. */
   stopWork: () => void;
 }) {
@@ -35,7 +37,14 @@ export function createWorkbench(options: {
   const pageEnded = new Signal();
 
   const push: Push = async (channel, payload) => workbench.get()?.push(channel, payload);
-  const reloadUi = async () => void (await workbench.get()?.reload());
+
+  async function mayReload(message?: string): Promise<boolean> {
+    const window = workbench.get();
+    return window !== null && options.mayReload(window, message);
+  }
+  async function reloadUi({ message, fresh = false }: { message?: string; fresh?: boolean } = {}): Promise<void> {
+    if (await mayReload(message)) await workbench.get()?.reload({ fresh });
+  }
 
   async function showUiLoadError(url: string, name: string): Promise<void> {
     const pressed = await platform.dialogs.message({
@@ -88,6 +97,8 @@ export function createWorkbench(options: {
       options.stopWork();
       return workbench.destroy();
     },
+    mayReload,
+    /** Unless the user wants running work to go on. */
     reloadUi,
     async applyTheme(theme: string): Promise<{ dark: boolean }> {
       const known = THEME_SOURCES.includes(theme as ThemeSource) ? (theme as ThemeSource) : 'system';

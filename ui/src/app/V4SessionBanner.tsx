@@ -4,6 +4,7 @@ import { sentenceOf } from '../api/sentence.js';
 import { Button } from '../kit/button.js';
 import { Callout } from '../kit/callout.js';
 import { toast } from '../kit/toaster.js';
+import { refreshProjects } from '../stores/use-project.js';
 
 /** Between the tabs and the panes, when v4 production has ended the session. */
 export function V4SessionBanner() {
@@ -15,7 +16,10 @@ export function V4SessionBanner() {
   const reconnect = async () => {
     setReconnecting(true);
     try {
-      if (await window.qv.liveSignIn()) setEnded(false);
+      if (await window.qv.liveSignIn()) {
+        setEnded(false);
+        void refreshProjects();
+      }
     } catch (e) {
       toast.error(sentenceOf(e));
     }

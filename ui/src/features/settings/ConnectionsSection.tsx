@@ -3,6 +3,7 @@ import { fetchMyProfile } from '../../api/profile.js';
 import { Button } from '../../kit/button.js';
 import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
+import { refreshProjects } from '../../stores/use-project.js';
 import { RowWarning } from './RowWarning.js';
 
 function signedInTo(address: string, who: string | undefined): string {
@@ -16,10 +17,11 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
   const [busy, save] = useSaving();
   const v4 = status.value?.signedIn ? status.value : undefined;
   const [desktopEmail, v4Email] = [profile?.email, v4?.user?.email];
-  // The main process reloads the page when the connection has changed.
+  // The main process reloads the page when the connection has changed, unless the user wants running work to go on.
   const switchV4 = () =>
     save(async () => {
-      await (v4 ? window.qv.liveSignOut() : window.qv.liveSignIn());
+      if (v4) await window.qv.liveSignOut();
+      else if (await window.qv.liveSignIn()) void refreshProjects();
       status.reload();
     });
   const notConnected =
