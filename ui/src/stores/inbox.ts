@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import type { HandoffRecord } from '#contract/handoff-text.js';
-import { listOf, recordOf, textOf } from '#contract/values.js';
+import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import type { Source } from '../api/source.js';
 import { persistedIn } from './local-storage.js';
 import type { ResumeTarget } from './workbench.js';
@@ -52,6 +52,8 @@ interface Inbox {
   items: readonly InboxItem[];
   /** The events last cleared from the archive. Polls keep telling them, which must not bring them back. */
   cleared: readonly string[];
+  /** When the signed-in person took over from somebody else. What happened on this computer before is not theirs. */
+  ownSince: number;
   /**
    * Fields that the event does not carry stay as they are. `renotify` makes a known row unread again. An event that changes
    * nothing is neither stored nor told to subscribers.
@@ -69,18 +71,23 @@ const isItem = (value: unknown): value is InboxItem => {
   return typeof id === 'string' && typeof title === 'string' && typeof at === 'number';
 };
 
+/** The others tell what happened on this computer. */
+const SERVER_SOURCES: readonly InboxEvent['source'][] = ['handoff', 'wiki', 'task'];
+
 const eventKey = ({ id, at }: InboxEvent) => `${id}@${at}`;
 
 export const useInbox = create<Inbox>()(
-  persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared'>>(
+  persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared' | 'ownSince'>>(
     (set, get) => {
       const change = (fits: (item: InboxItem) => boolean, patch: Partial<InboxItem>) =>
         set(({ items }) => ({ items: items.map(item => (fits(item) ? { ...item, ...patch } : item)) }));
       return {
         items: [],
         cleared: [],
+        ownSince: 0,
         upsert(event, { renotify = false } = {}) {
-          const { items, cleared } = get();
+          const { items, cleared, ownSince } = get();
+          if (event.at < ownSince && !SERVER_SOURCES.includes(event.source)) return;
           const known = items.find(({ id }) => id === event.id);
           if (!known && !renotify && cleared.includes(eventKey(event))) return;
           const flags = known && !renotify ? {} : { read: false, archived: false };
@@ -102,10 +109,15 @@ export const useInbox = create<Inbox>()(
     },
     {
       name: 'qv.inbox.v2',
-      partialize: ({ items, cleared }) => ({ items, cleared }),
+      partialize: ({ items, cleared, ownSince }) => ({ items, cleared, ownSince }),
       merge(stored, current) {
-        const { items, cleared } = recordOf(stored);
-        return { ...current, items: listOf(items).filter(isItem), cleared: listOf(cleared).map(textOf) };
+        const { items, cleared, ownSince } = recordOf(stored);
+        return {
+          ...current,
+          items: listOf(items).filter(isItem),
+          cleared: listOf(cleared).map(textOf),
+          ownSince: numberOf(ownSince) ?? 0,
+        };
       },
       storage: persistedIn(),
     },

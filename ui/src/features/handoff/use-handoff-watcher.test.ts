@@ -6,6 +6,7 @@ import type { WorkbenchInfo } from '#contract/shell.js';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
+import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { handoffInstruction } from './ask-agent.js';
@@ -51,6 +52,7 @@ beforeEach(() => {
   useInbox.setState({ items: [] });
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
   localStorage.clear();
+  inboxClaim.forget();
   fakeQv({
     'api:request': request =>
       offline ? { ok: false, status: 0 } : { ok: true, status: 200, data: { success: true, ...answer(request) } },
@@ -114,6 +116,7 @@ test.each([
   stop();
   handOver('ready_for_qa');
   email = next;
+  inboxClaim.forget(); // the sign-in brings a new page
   stop = watchHandoffs();
   await pass(120_000);
   expect([useInbox.getState().items.length, spinoffs.length, offers().length]).toEqual([1, started, offered]);

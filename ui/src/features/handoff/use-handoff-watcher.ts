@@ -3,22 +3,19 @@ import { useEffect } from 'react';
 import type { HandoffRecord } from '#contract/handoff-text.js';
 import { myOpenHandoffs } from '../../api/handoffs.js';
 import { startPoll } from '../../api/poll.js';
-import { fetchMyProfile } from '../../api/profile.js';
-import { sharedLoad } from '../../api/shared-load.js';
 import { isV4 } from '../../api/source.js';
 import { fetchTaskDetail } from '../../api/tasks.js';
 import { connectedSources } from '../../api/wiki.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
+import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox, type MergedPullRequest } from '../../stores/inbox.js';
-import { readStored, readStoredJson, tryWriteStored, writeStored } from '../../stores/local-storage.js';
+import { readStoredJson, tryWriteStored } from '../../stores/local-storage.js';
 import { announceHandoff, handoffInboxItem } from './announce.js';
 import { useHandoffSettings } from './handoff-settings.js';
 
 const HANDOFF_POLL_MS = 60_000;
 const MERGE_POLL_MS = 180_000;
 const REMEMBERED_MAX = 500;
-/** The server and the person whose handoffs the list of seen ones holds. */
-const ACCOUNT_KEY = 'qv.handoff.account';
 
 /** In these states an agent would deploy, so none starts without asking. */
 const HANDOFF_ASK_FIRST_STATES: readonly HandoffRecord['state'][] = ['ready_to_deploy', 'merged'];
@@ -38,10 +35,6 @@ function announced(name: string) {
     write(keys: Iterable<string>): void {
       const newest = [...new Set(keys)].slice(-REMEMBERED_MAX);
       unsaved = tryWriteStored(name, JSON.stringify(newest)) ? undefined : newest;
-    },
-    forget(): void {
-      unsaved = undefined;
-      writeStored(name, null);
     },
   };
 }
@@ -63,18 +56,12 @@ export function watchHandoffs(): () => void {
   let stopped = false;
   let stopMergeChecks: (() => void) | undefined;
 
-  // To another account's list every open handoff would be new, and each could start an agent. A sign-out ends the page, so
-  // one answer is enough.
-  const claimSeenList = sharedLoad(async () => {
-    const [{ serverOrigin }, { email = '' }] = await Promise.all([window.qv.info(), fetchMyProfile()]);
-    const [account, earlier] = [`${serverOrigin} ${email}`, readStored(ACCOUNT_KEY)];
-    if (earlier !== null && earlier !== account) seenList.forget();
-    writeStored(ACCOUNT_KEY, account);
-    return true;
-  }).load;
-
   async function poll(): Promise<void> {
-    const claim = claimSeenList().catch(() => false);
+    // To another person's list every open handoff would be new, and each could start an agent.
+    const claim = inboxClaim.load().then(
+      () => true,
+      () => false,
+    );
     const answers = await Promise.all((await connectedSources()).map(source => myOpenHandoffs(source).catch(() => null)));
     const isOwnList = await claim;
     if (stopped) return;

@@ -3,6 +3,7 @@ import type { SessionStatus } from '#contract/agents.js';
 import { allMyTasks, type MyTaskItem } from '../../api/my-tasks.js';
 import { onPageEvent } from '../../api/page-events.js';
 import { startPoll } from '../../api/poll.js';
+import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
 import { feedAgentActivity } from './feeders/agent-activity.js';
 import { feedAgentSession } from './feeders/agent-sessions.js';
@@ -68,7 +69,10 @@ export function startInboxFeed(signal: AbortSignal): void {
     for (const entry of entries.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at))) feedAgentActivity(entry);
   }
 
-  const poll = (round: () => Promise<void>, every: number) => startPoll(() => round().catch(markFailing), { every, first: 0 });
+  // While nobody says who has signed in, the rows go to the last person's inbox.
+  const claimed = inboxClaim.load().catch(() => {});
+  const poll = (round: () => Promise<void>, every: number) =>
+    startPoll(() => claimed.then(round).catch(markFailing), { every, first: 0 });
   const stops = [
     onFinishedReply(feedChatReply),
     onPageEvent('qv:task-updated', ({ taskId, source }) => {
@@ -81,5 +85,5 @@ export function startInboxFeed(signal: AbortSignal): void {
     poll(() => feedWikiNotifications(signal), WIKI_POLL_MS),
   ];
   for (const stop of stops) signal.addEventListener('abort', stop);
-  readActivityLog().catch(markFailing);
+  claimed.then(readActivityLog).catch(markFailing);
 }

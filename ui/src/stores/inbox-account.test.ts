@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import type { WorkbenchInfo } from '#contract/shell.js';
+import { fakeQv } from '../../../dev/fake-qv.js';
+
+/** A new page, as after each sign-in. Null is a server that does not say who has signed in. */
+async function signIn(email: string | null) {
+  vi.resetModules();
+  fakeQv({
+    'api:request': () => ({ ok: email !== null, status: 200, data: { success: true, data: { email } } }),
+    'wb:info': () => ({ serverOrigin: 'https://quorvel.test' }) as WorkbenchInfo,
+  });
+  const { useInbox } = await import('./inbox.js');
+  const { inboxClaim } = await import('./inbox-account.js');
+  await inboxClaim.load().catch(() => {});
+  const { upsert, archive } = useInbox.getState();
+  const add = (id: string, source: 'task' | 'agent', at = Date.now()) => upsert({ id, source, title: id, at, attention: false });
+  return { add, archive, titles: () => useInbox.getState().items.map(({ title }) => title) };
+}
+
+test('each person has an inbox of their own, which waits until they come back', async () => {
+  const ann = await signIn('ann@quorvel.test');
+  ann.add('for Ann', 'task');
+  localStorage.setItem('qv.inbox.tasks', '{"qd-4":{}}');
+  expect((await signIn(null)).titles()).toEqual(['for Ann']);
+
+  const bo = await signIn('bo@quorvel.test');
+  expect([bo.titles(), localStorage.getItem('qv.inbox.tasks')]).toEqual([[], null]);
+  bo.add('for Bo', 'task', 5);
+  bo.add("Ann's agent", 'agent', Date.now() - 60_000);
+  bo.add("Bo's agent", 'agent', Date.now() + 1);
+  expect((await signIn('bo@quorvel.test')).titles()).toEqual(["Bo's agent", 'for Bo']);
+
+  expect((await signIn('ann@quorvel.test')).titles()).toEqual(['for Ann']);
+  expect(localStorage.getItem('qv.inbox.tasks')).toBe('{"qd-4":{}}');
+  expect((await signIn('bo@quorvel.test')).titles()).toEqual(["Bo's agent", 'for Bo']);
+});

@@ -1,0 +1,35 @@
+// The inbox belongs to one person on one server. Whoever else signs in on this computer gets an inbox of their own, and the
+// first one comes back with its owner.
+import { recordOf, textOf } from '#contract/values.js';
+import { fetchMyProfile } from '../api/profile.js';
+import { sharedLoad } from '../api/shared-load.js';
+import { useInbox } from './inbox.js';
+import { readStored, readStoredJson, tryWriteStored, writeStored } from './local-storage.js';
+
+const ACCOUNT_KEY = 'qv.inbox.account';
+/** By account: the values that the keys below had when the next person signed in. */
+const PUT_ASIDE_KEY = 'qv.inbox.others';
+/** The rows, and what new events are told from old ones by. */
+const OWN_KEYS = ['qv.inbox.v2', 'qv.inbox.tasks', 'qv.inbox.wiki', 'qv.handoff.seen', 'qv.handoff.merged'];
+
+function openInboxOf(account: string): void {
+  const before = readStored(ACCOUNT_KEY);
+  if (before !== null && before !== account) {
+    const { [account]: own, ...others } = recordOf(readStoredJson(PUT_ASIDE_KEY));
+    const putAside = { ...others, [before]: Object.fromEntries(OWN_KEYS.map(key => [key, readStored(key)])) };
+    if (!tryWriteStored(PUT_ASIDE_KEY, JSON.stringify(putAside))) throw new Error('The storage is full.');
+    for (const key of OWN_KEYS) writeStored(key, textOf(recordOf(own)[key]) || null);
+    void useInbox.persist.rehydrate();
+    useInbox.setState({ ownSince: Date.now() });
+  }
+  writeStored(ACCOUNT_KEY, account);
+}
+
+/**
+ * Its `load` resolves once the inbox is that of the signed-in person, and fails while the server does not say who that is. A
+ * sign-out ends the page, so one answer is enough.
+ */
+export const inboxClaim = sharedLoad(async () => {
+  const [{ serverOrigin }, { email = '' }] = await Promise.all([window.qv.info(), fetchMyProfile()]);
+  openInboxOf(`${serverOrigin} ${email}`);
+});
