@@ -83,6 +83,9 @@ test('a session stays listed when its link is refused, and leaves once it is lin
   expect(asked).toEqual(['link']);
   linkRefused = false;
   await link();
-  expect(screen.queryByText('Not linked to a task')).toBeNull();
+  const isOffered = () => screen.queryByText('Not linked to a task') !== null;
+  expect(isOffered()).toBe(false);
   expect(asked).toContain('threads');
+  for (const text of ['login', '']) await type(screen.getByLabelText('Search tasks'), text);
+  expect(isOffered()).toBe(false);
 });

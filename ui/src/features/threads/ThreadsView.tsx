@@ -75,7 +75,7 @@ export function ThreadsView() {
             <ThreadRow key={row.task.id} row={row} selected={row.task.id === selectedId} onOpen={() => select(row.task.id)} />
           ))}
         </List>
-        {!q && <UnlinkedLocalSessions days={days} onLinked={() => setLinksMade(count => count + 1)} />}
+        <UnlinkedLocalSessions days={days} hidden={q !== ''} onLinked={() => setLinksMade(count => count + 1)} />
       </ScrollArea>
     </>
   );

@@ -34,8 +34,15 @@ function SessionRow({ session, onLink }: { session: WorkspaceSession; onLink: ()
   );
 }
 
+interface UnlinkedLocalSessionsProps {
+  days: number;
+  /** While it shows nothing, it still knows which sessions were linked. */
+  hidden: boolean;
+  onLinked: () => void;
+}
+
 /** The sessions of this computer that no task has yet. */
-export function UnlinkedLocalSessions({ days, onLinked }: { days: number; onLinked: () => void }) {
+export function UnlinkedLocalSessions({ days, hidden, onLinked }: UnlinkedLocalSessionsProps) {
   const { value: local } = useAnswer(() => window.qv.agentSessions(), [], { every: LOCAL_SESSIONS_POLL_MS });
   // A link is made on the server, so the collector goes on reporting these sessions without a task.
   const [linked, setLinked] = useState<readonly string[]>([]);
@@ -58,7 +65,7 @@ export function UnlinkedLocalSessions({ days, onLinked }: { days: number; onLink
     setChosen(current => (current?.uuid === uuid ? undefined : current));
   }
 
-  if (!local) return null;
+  if (!local || hidden) return null;
   if (!local.tracking)
     return (
       <p className="border-t p-3 text-sm text-muted-foreground">
