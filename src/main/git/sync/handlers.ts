@@ -21,6 +21,13 @@ interface RepoSyncOptions {
   now: () => number;
 }
 
+/** One that git cannot read is listed too, so that its overview can say why. */
+async function linkedRepository(folder: string): Promise<Pick<RepositoryFacts, 'root' | 'mainRoot' | 'github'> | null> {
+  const repo = await repository(folder);
+  if (repo) return repo;
+  return (await repositoryProblem(folder)) ? { root: folder, mainRoot: folder, github: null } : null;
+}
+
 export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): Handlers<'reposync'> {
   const overviews = new Map<string, RepoOverview>();
   const seenTimes = () => recordOf(settings.get(SEEN_SETTING));
@@ -64,7 +71,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
     async 'reposync:repos'() {
       const links = Object.entries(folders.projectFolders());
       const found = await Promise.all(
-        links.map(async ([projectKey, folder]) => ({ projectKey, repo: await repository(folder) })),
+        links.map(async ([projectKey, folder]) => ({ projectKey, repo: await linkedRepository(folder) })),
       );
       const byMainRoot = new Map<string, LinkedRepo>();
       for (const { projectKey, repo } of found)

@@ -96,6 +96,14 @@ test('a working tree that git cannot read is not taken for a clean one', async (
   expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'main', changedCount: null });
 });
 
+test('a repository that git cannot read is listed, and its overview says why', async () => {
+  const repo = localRepository({});
+  repo.write({ '.git/config': 'broken [' });
+  const { repos, overview } = gitSync({ shop: repo.folder });
+  expect(await repos()).toEqual([{ projectKey: 'shop', root: repo.folder, github: null }]);
+  await expect(overview()).rejects.toThrow('bad config line 1');
+});
+
 test('a repository is listed once, and a folder that is none is refused', async () => {
   const repo = localRepository({});
   repo.git('worktree', 'add', '--quiet', `${repo.folder}-second`);

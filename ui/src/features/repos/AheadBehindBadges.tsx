@@ -1,6 +1,6 @@
 import { ArrowDown, ArrowUp, Check } from 'lucide-react';
 import { Badge } from '../../kit/badge.js';
-import { commits } from './current-branch.js';
+import { AT_LAST_FETCH, commits } from './current-branch.js';
 
 interface AheadBehindBadgesProps {
   ahead: number | null;
@@ -10,20 +10,29 @@ interface AheadBehindBadgesProps {
   /** Stands in place of counts that are unknown. */
   none: string;
   compact?: boolean;
+  /** Origin could not be asked, so that equal counts are no good news. */
+  stale: boolean;
 }
 
-export function AheadBehindBadges({ ahead, behind, base, none, compact = false }: AheadBehindBadgesProps) {
+export function AheadBehindBadges({ ahead, behind, base, none, compact = false, stale }: AheadBehindBadgesProps) {
   const other = base ?? 'its base';
   const described = (title: string) => ({ role: 'img', title, 'aria-label': title });
   if (ahead === null || behind === null) return <span className="text-muted-foreground">{none}</span>;
-  if (ahead + behind === 0)
+  if (ahead + behind === 0) {
+    const tone = stale ? 'muted' : 'ok';
     return compact ? (
-      <Badge tone="ok" icon={<Check />} className="gap-0!" {...described(`In sync with ${other}`)} />
+      <Badge
+        tone={tone}
+        icon={<Check />}
+        className="gap-0!"
+        {...described(`In sync with ${other}${stale ? AT_LAST_FETCH : ''}`)}
+      />
     ) : (
-      <Badge tone="ok" icon={<Check />}>
-        In sync
+      <Badge tone={tone} icon={<Check />}>
+        In sync{stale && AT_LAST_FETCH}
       </Badge>
     );
+  }
   return (
     <span className="inline-flex gap-1 align-top tabular-nums">
       {ahead > 0 && (

@@ -26,14 +26,14 @@ const Cell = ({ name, label, children }: { name: string; label: string; children
   </div>
 );
 
-function AgainstUpstream({ gone, upstream, ahead, behind }: BranchRow) {
+function AgainstUpstream({ gone, upstream, ahead, behind, stale }: BranchRow & { stale: boolean }) {
   if (gone)
     return (
       <Badge tone="danger" title={`${upstream ?? 'Upstream'} no longer exists on the remote`}>
         Gone
       </Badge>
     );
-  if (upstream) return <AheadBehindBadges compact ahead={ahead} behind={behind} base={upstream} none="" />;
+  if (upstream) return <AheadBehindBadges compact stale={stale} ahead={ahead} behind={behind} base={upstream} none="" />;
   return (
     <span title="No upstream branch" className="text-sm text-muted-foreground">
       Local
@@ -41,7 +41,15 @@ function AgainstUpstream({ gone, upstream, ahead, behind }: BranchRow) {
   );
 }
 
-function Row({ row, isCurrent, main, now }: { row: BranchRow; isCurrent: boolean; main: string; now: number }) {
+interface RowProps {
+  row: BranchRow;
+  isCurrent: boolean;
+  main: string;
+  now: number;
+  stale: boolean;
+}
+
+function Row({ row, isCurrent, main, now, stale }: RowProps) {
   const { name, worktree, subject, pr } = row;
   return (
     <div role="row" className={cx('flex flex-wrap gap-y-0.5 py-1.5', columns, isCurrent && 'bg-primary/5')}>
@@ -70,13 +78,20 @@ function Row({ row, isCurrent, main, now }: { row: BranchRow; isCurrent: boolean
         </div>
       </div>
       <Cell name="Against upstream" label="upstream">
-        <AgainstUpstream {...row} />
+        <AgainstUpstream {...row} stale={stale} />
       </Cell>
       <Cell name={`Against ${main}`} label={main}>
         {name === main ? (
           nothing
         ) : (
-          <AheadBehindBadges compact ahead={row.aheadOfDefault} behind={row.behindDefault} base={`origin/${main}`} none="-" />
+          <AheadBehindBadges
+            compact
+            stale={stale}
+            ahead={row.aheadOfDefault}
+            behind={row.behindDefault}
+            base={`origin/${main}`}
+            none="-"
+          />
         )}
       </Cell>
       <Cell name="Pull request" label="PR">
@@ -124,7 +139,14 @@ export function BranchTable({ overview, now }: { overview: RepoOverview; now: nu
             ))}
           </div>
           {shown.map(row => (
-            <Row key={row.name} row={row} isCurrent={row.name === current} main={main} now={now} />
+            <Row
+              key={row.name}
+              row={row}
+              isCurrent={row.name === current}
+              main={main}
+              now={now}
+              stale={overview.fetchError !== null}
+            />
           ))}
         </div>
         {shown.length === 0 && (

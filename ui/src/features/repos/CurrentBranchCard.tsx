@@ -31,6 +31,7 @@ export function CurrentBranchCard({ overview }: { overview: RepoOverview }) {
   const { branch, upstream } = current;
   const { tone, label } = currentBranchStatus(overview);
   const base = `origin/${local.name}`;
+  const stale = overview.fetchError !== null;
   return (
     <section aria-label="Current branch" className={cx('rounded-lg border bg-card p-3', toneClasses[tone].border)}>
       <header className="flex items-center gap-1.5">
@@ -45,15 +46,22 @@ export function CurrentBranchCard({ overview }: { overview: RepoOverview }) {
       <p className="mt-0.5 wrap-anywhere text-muted-foreground">{currentBranchSummary(overview)}</p>
       <Facts className="mt-3 @max-[560px]:grid-cols-2">
         <Fact label={upstream ? `vs ${upstream}` : 'Upstream'}>
-          <AheadBehindBadges ahead={current.ahead} behind={current.behind} base={upstream} none="No upstream" />
+          <AheadBehindBadges stale={stale} ahead={current.ahead} behind={current.behind} base={upstream} none="No upstream" />
         </Fact>
         {upstream !== base && (
           <Fact label={`vs ${base}`}>
-            <AheadBehindBadges ahead={current.aheadOfDefault} behind={current.behindDefault} base={base} none="Not on origin" />
+            <AheadBehindBadges
+              stale={stale}
+              ahead={current.aheadOfDefault}
+              behind={current.behindDefault}
+              base={base}
+              none="Not on origin"
+            />
           </Fact>
         )}
         <Fact label={<span title={`Local ${local.name} vs ${base}`}>Local {local.name}</span>}>
           <AheadBehindBadges
+            stale={stale}
             ahead={local.ahead}
             behind={local.behind}
             base={base}

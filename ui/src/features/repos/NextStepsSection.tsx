@@ -131,9 +131,13 @@ export function NextStepsSection({ overview }: { overview: RepoOverview }) {
   if (groups.length === 0)
     return (
       <SectionCard {...heading}>
-        <Callout tone="ok" icon={<Check />}>
-          Nothing to do. This clone matches GitHub.
-        </Callout>
+        {overview.fetchError ? (
+          <Callout>Nothing to do, as far as this clone knows.</Callout>
+        ) : (
+          <Callout tone="ok" icon={<Check />}>
+            Nothing to do. This clone matches GitHub.
+          </Callout>
+        )}
       </SectionCard>
     );
   return (

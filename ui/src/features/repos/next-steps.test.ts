@@ -45,7 +45,8 @@ test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that ho
   expect(cleanUp!.groupCommand).toBeNull();
 });
 
-test.each<[Partial<CurrentBranchState>, string, string]>([
+test.each<[Partial<CurrentBranchState>, string, string, string?]>([
+  [{}, 'Not fetched', 'Up to date with origin/cart at the last fetch. Level with main at the last fetch.', 'offline'],
   [{}, 'All synced', 'Up to date with origin/cart. Level with main.'],
   [{ treeError: 'fatal: bad index' }, 'Needs attention', 'Up to date with origin/cart. Level with main.'],
   [{ upstream: null, aheadOfDefault: 1 }, 'Unpushed work', 'Not pushed yet, no upstream branch. 1 commit ahead of main.'],
@@ -59,7 +60,7 @@ test.each<[Partial<CurrentBranchState>, string, string]>([
     'Conflicts',
     'Detached HEAD, not on a branch. 2 uncommitted changes.',
   ],
-])('the current branch with %j', (change, label, summary) => {
-  const overview = { current: { ...current, ...change }, defaultBranch };
+])('the current branch with %j is %s', (change, label, summary, fetchError = null) => {
+  const overview = { current: { ...current, ...change }, defaultBranch, fetchError };
   expect([currentBranchStatus(overview).label, currentBranchSummary(overview)]).toEqual([label, summary]);
 });
