@@ -107,9 +107,9 @@ test('a merge that GitHub has only queued is not called merged', async () => {
   expect(success).not.toHaveBeenCalled();
 });
 
-test("the first files without a conflict are committed, and a failed push still leaves a comment on the task's server", async () => {
+test("the first files without a conflict are committed but no nested repository, and a failed push still leaves a comment on the task's server", async () => {
   const errors = vi.spyOn(toast, 'error');
-  const files = ['conflict', 'a', 'b', 'c'].map(
+  const files = ['conflict', 'nested/', 'a', 'b', 'c'].map(
     path => ({ path, oldPath: null, conflicted: path === 'conflict' }) as StatusEntry,
   );
   const commit = vi.fn<AllHandlers['taskgit:commit']>(() => ({

@@ -17,7 +17,7 @@ import { toast } from '../../../kit/toaster.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
 import { BranchName } from '../BranchName.js';
 import { keyedTitle } from '../task-label.js';
-import { CommitFileList } from './CommitFileList.js';
+import { CommitFileList, isRepository } from './CommitFileList.js';
 
 const POST_TO_TASK_KEY = 'qv.taskGit.postCommitToTask';
 const ON_OR_OFF = [{ value: '1' }, { value: '0' }];
@@ -32,10 +32,10 @@ interface CommitDialogProps {
   onClose: () => void;
 }
 
-/** The ticked files. Each new status starts with as many as one commit takes, and never with a conflicted one. */
+/** The ticked files. Each new status starts with as many as one commit takes, but no conflicted one and no repository. */
 function useFileChoice(status: TaskStatusResult | undefined) {
   const all = useMemo(() => {
-    const free = status?.files.filter(file => !file.conflicted).slice(0, status.limits.maxPaths);
+    const free = status?.files.filter(file => !file.conflicted && !isRepository(file)).slice(0, status.limits.maxPaths);
     return new Set(free?.map(file => file.path));
   }, [status]);
   const [edited, setEdited] = useState<{ of: Set<string>; paths: Set<string> }>();

@@ -13,8 +13,13 @@ const ROWS_IN_BLOCK = 20;
 
 type OnChoose = (path: string, chosen: boolean) => void;
 
-function commitFileLabel({ conflicted, untracked, staged, unstaged, index, worktree }: StatusEntry): string {
+/** A commit would hold a pointer to the repository, and none of its files. */
+export const isRepository = ({ path }: StatusEntry): boolean => path.endsWith('/');
+
+function commitFileLabel(file: StatusEntry): string {
+  const { conflicted, untracked, staged, unstaged, index, worktree } = file;
   if (conflicted) return 'conflict';
+  if (isRepository(file)) return 'repository';
   if (untracked) return 'new';
   return [staged && `staged ${index}`, unstaged && `unstaged ${worktree}`].filter(Boolean).join(', ');
 }
