@@ -98,6 +98,9 @@ test("a branch starts from origin's newest base, or from the local one that orig
     path: null,
   });
   expect(repo.git('rev-parse', 'plain')).toBe(unpushed);
+  await createBranch(repo.folder, task, { name: 'from-origin', worktree: false });
+  // A plain `git push` must not lead to the base.
+  expect(repo.git('config', '--get-regexp', 'merge$')).toBe('branch.main.merge refs/heads/main');
 
   for (const options of [{ name: '@{-1}' }, { name: '-x' }, { base: 'a..b' }])
     await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');
@@ -123,6 +126,7 @@ test("an agent's checkout follows origin only while it is clean, and is the proj
 
   const first = pushWork({ 'a.txt': '1' });
   expect(await Promise.all([headAfterStart(), headAfterStart()])).toEqual([first, first]);
+  expect(worktree.git('rev-parse', '--abbrev-ref', '@{u}')).toBe('origin/feature/web-7');
   const second = pushWork({ 'a.txt': '2' });
   worktree.write({ 'notes.txt': 'mine' });
   expect(await headAfterStart()).toBe(first);

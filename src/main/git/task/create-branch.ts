@@ -6,7 +6,7 @@ import { localRef, originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
 import { assertTask, branchFor } from './naming.js';
-import { createTaskWorktree } from './worktree.js';
+import { createTaskWorktree, trackingOf } from './worktree.js';
 
 /** Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, the local branch. */
 async function startPoint(repo: RepositoryFacts, base: string): Promise<string> {
@@ -27,6 +27,6 @@ export async function createBranch(folder: string, task: TaskIdentity, options: 
 
   const start = await startPoint(repo, base);
   if (worktree) return { branch: name, path: (await createTaskWorktree(repo.root, { ...task, branchName: name }, start)).path };
-  await git(repo.root, ['branch', name, start]);
+  await git(repo.root, ['branch', ...trackingOf(name, start), name, start]);
   return { branch: name, path: null };
 }

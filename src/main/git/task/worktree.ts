@@ -7,7 +7,7 @@ import type { TaskWorktree } from '../../../contract/taskgit.js';
 import { createKeyedQueue } from '../../../system/keyed-queue.js';
 import { currentBranch } from '../branches.js';
 import { writeMarker } from '../marker.js';
-import { localRef } from '../refs.js';
+import { localRef, originRef } from '../refs.js';
 import { NOT_A_REPOSITORY, mainRootOf } from '../repository.js';
 import { git, run, runRaw } from '../run.js';
 import { listWorktrees, worktreesFolder, type Worktree } from '../worktrees.js';
@@ -38,6 +38,9 @@ async function isNewBranch(root: string, branch: string): Promise<boolean> {
   return (await runRaw('git', root, args, { timeLimit: GIT_TIMEOUT_MS })).code === 1;
 }
 
+/** Git would make the base the upstream, and then advise whoever runs `git push` to push the task's work to it. */
+export const trackingOf = (branch: string, start: string): string[] => (start === originRef(branch) ? [] : ['--no-track']);
+
 async function addWorktree(root: string, listed: Worktree[], path: string, branch: string, start: string): Promise<void> {
   if (listed.some(other => other.exists && other.path === path && other.branch === null))
     throw new Error(`${path} has no branch checked out, as in a rebase or a bisect. Finish it or check out ${branch} there.`);
@@ -48,7 +51,7 @@ async function addWorktree(root: string, listed: Worktree[], path: string, branc
   const wasListed = (await listWorktrees(root)).some(other => other.path === path);
 
   const isNew = await isNewBranch(root, branch);
-  const target = isNew ? ['-b', branch, path, start] : [path, branch];
+  const target = isNew ? [...trackingOf(branch, start), '-b', branch, path, start] : [path, branch];
   try {
     await git(root, ['-c', 'core.longpaths=true', 'worktree', 'add', '--quiet', ...target], WORKTREE_ADD_TIMEOUT_MS);
   } catch (error) {
