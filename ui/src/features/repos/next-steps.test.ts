@@ -60,7 +60,7 @@ test.each<[Partial<CurrentBranchState>, string, string, string?]>([
     'Conflicts',
     'Detached HEAD, not on a branch. 2 uncommitted changes.',
   ],
-])('the current branch with %j is %s', (change, label, summary, fetchError = null) => {
-  const overview = { current: { ...current, ...change }, defaultBranch, fetchError };
+])('the current branch with %j is %s', (change, label, summary, fetchError) => {
+  const overview = { current: { ...current, ...change }, defaultBranch, fetchError: fetchError ?? null };
   expect([currentBranchStatus(overview).label, currentBranchSummary(overview)]).toEqual([label, summary]);
 });
