@@ -65,7 +65,8 @@ export async function startStandIn({ kind, port = 0, sample = false, now }: Stan
     if (reply) send(response, reply);
   }
 
-  const server = createServer((message, response) => {
+  // Clients close idle connections. If the server did so too, a busy machine could lose a request that was on its way.
+  const server = createServer({ keepAliveTimeout: 0 }, (message, response) => {
     // Only a request that breaks off on its way gets here; there is nobody left to answer.
     serve(message, response).catch(() => response.destroy());
   });

@@ -115,8 +115,9 @@ export function createBridge(options: BridgeOptions): Bridge {
 
     startBridge() {
       token = randomBytes(32).toString('base64url');
-      // A request without a Host is refused by us, like any other that may not come in.
-      const server = createServer({ requireHostHeader: false }, (request, response) => {
+      // A request without a Host is refused by us, like any other that may not come in. Idle connections stay open until the
+      // agent closes them: closed by us, one could take along a tool call that was just on its way.
+      const server = createServer({ requireHostHeader: false, keepAliveTimeout: 0 }, (request, response) => {
         handle(request, response).catch(e => {
           console.warn('[bridge] a request failed', sentenceOf(e));
           response.destroy();
