@@ -43,7 +43,7 @@ interface SectionProps {
 
 const Section = ({ title, empty, rows, answer }: SectionProps) => (
   <section aria-label={title} className="not-last:border-b">
-    <SectionTitle title={title} count={rows?.length ?? 0} />
+    <SectionTitle title={title} count={rows?.length ?? (answer?.error ? undefined : 0)} />
     <ViewState
       {...answer}
       value={rows}

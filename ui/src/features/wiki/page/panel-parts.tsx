@@ -7,7 +7,7 @@ export const PanelPlaceholder = ({ rows = 2 }: { rows?: number }) => <RowsPlaceh
 /** Stands where a list is empty. */
 export const PanelNote = ({ children }: { children: ReactNode }) => <p className="p-3 text-muted-foreground">{children}</p>;
 
-export const SectionTitle = ({ title, count }: { title: string; count?: number }) => (
+export const SectionTitle = ({ title, count }: { title: string; count?: number | undefined }) => (
   <h2 className="px-3 pt-3 font-medium">
     {title} <span className="ml-0.5 text-sm font-normal text-muted-foreground tabular-nums">{count}</span>
   </h2>
