@@ -10,7 +10,6 @@ beforeEach(() => {
 });
 
 test.each<[() => Promise<unknown>, Partial<ApiRequest>]>([
-  [() => fetchTaskAgents([1, 2, 3]), { path: '/agent-board/api/task-agents', query: { ids: '1,2,3' } }],
   [
     () => setTaskAgent('A/B#1', null),
     { method: 'PUT', path: '/agent-board/api/tasks/A%2FB%231/agent', body: { agent_profile_id: null } },
@@ -20,8 +19,18 @@ test.each<[() => Promise<unknown>, Partial<ApiRequest>]>([
     { method: 'POST', path: '/agent-board/api/sessions/a%2Fb/link', body: { task_ref: 'PAX-1' } },
   ],
 ])('%s', async (call, request) => {
-  expect(await call()).toBe('answer');
+  await call();
   expect(api.mock.calls).toMatchObject([[request]]);
+});
+
+test('the agents of tasks are asked for at once, and no answer is not "no agents"', async () => {
+  answerWith({ 1: { id: '5', name: 'Coder' }, 2: null });
+  expect(await fetchTaskAgents([1, 2, 3])).toMatchObject({ 1: { id: 5, name: 'Coder', assigned: true }, 2: null });
+  expect(api.mock.calls).toMatchObject([[{ path: '/agent-board/api/task-agents', query: { ids: '1,2,3' } }]]);
+  answerWith([]);
+  expect(await fetchTaskAgents([1])).toEqual({});
+  answerWith(null);
+  await expect(fetchTaskAgents([1])).rejects.toThrow('The server sent an empty answer.');
 });
 
 test('nobody is asked about no work items', async () => {

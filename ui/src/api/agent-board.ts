@@ -10,11 +10,17 @@ import type {
   ResolvedWorkItem,
   Spinoff,
   SpinoffRequest,
-  TaskAgent,
   TaskAgentThread,
 } from './agent-board-records.js';
-import { readAgentProfile, readLimits, readSpinoff, readThread, readThreadSummary } from './agent-thread-readers.js';
-import { list } from './readers.js';
+import {
+  readAgentProfile,
+  readLimits,
+  readSpinoff,
+  readTaskAgent,
+  readThread,
+  readThreadSummary,
+} from './agent-thread-readers.js';
+import { keyed, list, orNull, type Reader } from './readers.js';
 import { apiGet, dueRecord, requestApi } from './request.js';
 import { readResolvedItems, readWorkItem } from './work-item-readers.js';
 
@@ -36,19 +42,21 @@ export const createAgentProfile = (body: AgentProfileInput) => send<AgentProfile
 export const updateAgentProfile = (id: number, body: AgentProfileInput) => send<AgentProfile>('PATCH', profilePath(id), body);
 export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', profilePath(id));
 
-export const fetchTaskAgent = (ref: string) => apiGet<AgentProfile | null>(BASE + taskPath(ref, 'agent'));
+export const fetchTaskAgent = (ref: string) => apiGet(BASE + taskPath(ref, 'agent')).then(orNull(readAgentProfile));
 /** Null takes the agent away. */
 export const setTaskAgent = (ref: string, profileId: number | null) =>
-  send<AgentProfile | null>('PUT', taskPath(ref, 'agent'), { agent_profile_id: profileId });
+  send('PUT', taskPath(ref, 'agent'), { agent_profile_id: profileId }).then(orNull(readAgentProfile));
 
 const byTask =
-  <T>(path: string) =>
-  (ids: readonly number[]) =>
-    apiGet<Record<string, T>>(BASE + path, { ids: ids.join(',') });
+  <T>(path: string, read: Reader<T>) =>
+  async (ids: readonly number[]): Promise<Record<string, T>> => {
+    const answer = await apiGet(BASE + path, { ids: ids.join(',') });
+    return keyed(read)(Array.isArray(answer) ? answer : dueRecord(answer)); // a list when there are none
+  };
 // At most 200 tasks at once; the answers are by task id.
-export const fetchTaskAgents = byTask<TaskAgent | null>('/task-agents');
-export const fetchTaskQaAgents = byTask<TaskAgent | null>('/task-qa-agents');
-export const fetchTaskAgentRights = byTask<boolean>('/task-agent-rights');
+export const fetchTaskAgents = byTask('/task-agents', orNull(readTaskAgent));
+export const fetchTaskQaAgents = byTask('/task-qa-agents', orNull(readTaskAgent));
+export const fetchTaskAgentRights = byTask('/task-agent-rights', value => value === true);
 
 export const fetchTaskThread = async (ref: string): Promise<TaskAgentThread> =>
   readThread(dueRecord(await apiGet(BASE + taskPath(ref, 'thread'))));

@@ -1,15 +1,16 @@
 // How a task's thread and the agent profiles are read from the server's answers.
 import type { SessionStatus } from '#contract/agents.js';
-import { isRecord, numberOf, textOf } from '#contract/values.js';
+import { numberOf, textOf } from '#contract/values.js';
 import type {
   AgentProfile,
   AgentProfileLimits,
   Spinoff,
+  TaskAgent,
   TaskAgentThread,
   TaskThreadSummary,
   ThreadSession,
 } from './agent-board-records.js';
-import { anyText, flagOf, integer, list, record, textOrNull } from './readers.js';
+import { anyText, flagOf, integer, list, orNull, record, textOrNull } from './readers.js';
 
 export const readAgentProfile = record<AgentProfile>({
   id: integer,
@@ -21,6 +22,14 @@ export const readAgentProfile = record<AgentProfile>({
   is_active: flagOf,
   is_builtin: flagOf,
   can_edit: flagOf,
+});
+
+export const readTaskAgent = record<TaskAgent>({
+  id: integer,
+  name: anyText,
+  cli: textOrNull,
+  kind: textOf,
+  assigned: value => flagOf(value ?? true),
 });
 
 export const readLimits = record<AgentProfileLimits>({
@@ -59,7 +68,7 @@ const readThreadSession = record<ThreadSession>({
 });
 
 export const readThread = record<Required<TaskAgentThread>>({
-  assigned_agent: value => (isRecord(value) ? readAgentProfile(value) : null),
+  assigned_agent: orNull(readAgentProfile),
   can_assign_agent: value => flagOf(value ?? true),
   sessions: list(readThreadSession),
   spinoffs: list(readSpinoff),

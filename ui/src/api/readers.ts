@@ -1,6 +1,6 @@
 // What the readers of the servers' records are built from. A reader never fails: it fills in what is missing, and converts
 // numbers and flags that came as text.
-import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
+import { isRecord, listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 
 export type Reader<T> = (value: unknown) => T;
 
@@ -22,6 +22,12 @@ export function record<T>(fields: { [Name in keyof T]: Reader<T[Name]> }): Reade
     return read as T;
   };
 }
+
+/** For a record that may be missing. */
+export const orNull =
+  <T>(reader: Reader<T>): Reader<T | null> =>
+  value =>
+    isRecord(value) ? reader(value) : null;
 
 export const list =
   <T>(reader: Reader<T>): Reader<T[]> =>

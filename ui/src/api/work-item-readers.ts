@@ -1,10 +1,10 @@
 // How the tasks, stories and epics that sessions are linked to are read from the server's answers.
-import { isRecord, textOf } from '#contract/values.js';
+import { textOf } from '#contract/values.js';
 import type { ItemRef, ResolvedWorkItem, WorkItem } from './agent-board-records.js';
-import { anyText, integer, keyed, record } from './readers.js';
+import { anyText, integer, keyed, orNull, record } from './readers.js';
 
 const itemFields = { id: integer, key: anyText, title: anyText };
-const itemOrNull = (value: unknown) => (isRecord(value) ? record<ItemRef>(itemFields)(value) : null);
+const itemOrNull = orNull(record<ItemRef>(itemFields));
 
 export const readWorkItem = record<WorkItem>({ ...itemFields, uniq_id: anyText, type_short_name: textOf, project_name: anyText });
 
