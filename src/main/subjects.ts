@@ -180,7 +180,6 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     applyTracking();
     void push('settings:tracking', enabled);
   }
-  app.onWillQuit(() => collector.stop());
 
   // The bridge, through which agents reach the servers and the preview
   const preview = createPreview({ views: platform.views, settings, getWorkbench, push });
@@ -223,7 +222,10 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     hintLaunch: collector.hintLaunch,
   });
   workbench.onPageEnded(() => void terminals.killAllTerminals());
-  app.onWillQuit(terminals.killAllTerminals); // the app waits for those that ignore the hang-up
+  app.onWillQuit(async () => {
+    await terminals.killAllTerminals(); // the app waits for those that ignore the hang-up
+    collector.stop(); // the agents in them have reported their end
+  });
 
   // The QA runner
   const qaRunner = createQaRunner({

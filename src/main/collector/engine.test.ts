@@ -114,6 +114,13 @@ describe('status', () => {
     claude('s1', asked('Go on'));
     expect(await scanned(restart())).toMatchObject([{ status: 'working' }]);
   });
+
+  test('a question to the user does not outlive the run that heard of it', async () => {
+    const { engine, restart } = trackedHome();
+    await engine.applyHook(hook('PermissionRequest'));
+    engine.close();
+    expect(await scanned(restart())).toMatchObject([{ status: 'idle' }]);
+  });
 });
 
 describe('uploads', () => {

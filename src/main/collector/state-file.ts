@@ -23,9 +23,9 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
   const fitting = Object.entries(blank)
     .filter(([name, initial]) => name in stored && (initial === null || typeof stored[name] === typeof initial))
     .map(([name]) => [name, stored[name]]);
+  const session = { ...blank, ...(Object.fromEntries(fitting) as Partial<AgentSession>) };
   return {
-    ...blank,
-    ...(Object.fromEntries(fitting) as Partial<AgentSession>),
+    ...session,
     cwd: textOf(stored['cwd']) || null,
     startCwd: textOf(stored['startCwd']) || null,
     branch: textOf(stored['branch']) || null,
@@ -33,8 +33,10 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
     lastEventAt: timeOf(stored['lastEventAt']),
     pendingEvents: listOf(stored['pendingEvents']).filter(isRecord) as unknown as AgentSession['pendingEvents'],
     files: listOf(stored['files']).map(textOf),
-    // Each run listens on a new port with a new key, so an agent from before can no longer report.
+    // Each run listens on a new port with a new key, so an agent from before can no longer report. Most have ended with the
+    // app, and nothing else would ever take back a question to the user.
     hookDriven: false,
+    phase: session.hookDriven && session.phase === 'needs_attention' ? 'idle' : session.phase,
   };
 }
 
