@@ -45,14 +45,19 @@ interface PersonFieldProps extends Pick<ComboboxProps, 'disabled' | 'placeholder
 function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const [text, setText] = useState('');
   const query = useSettled(text.trim(), PERSON_SEARCH_DELAY_MS);
-  const { value: found = [], loading, error } = useAnswer(() => wikiMentionUsers(query, source), [query, source]);
+  const { value: found = [], loading, error, reload } = useAnswer(() => wikiMentionUsers(query, source), [query, source]);
+  /** Also hears that the list opens, with no text. */
+  function search(typed: string): void {
+    setText(typed);
+    if (error) reload();
+  }
   const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
   return (
     <Combobox
       options={people.map(({ id, name }) => ({ value: String(id), label: name }))}
       value={person && String(person.id)}
       onChange={value => onChange(people.find(({ id }) => String(id) === value))}
-      onSearch={setText}
+      onSearch={search}
       searchPlaceholder="Search by name"
       emptyText={loading || query !== text.trim() ? 'Searching...' : (error ?? 'Nobody found.')}
       {...props}

@@ -8,7 +8,7 @@ import { Button } from '../../../kit/button.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { useWorkbench } from '../../../stores/workbench.js';
-import { useLookup } from './use-board.js';
+import { useBoardLookup } from './use-board.js';
 
 const openTask = ({ id, key, title }: ItemRef) =>
   useWorkbench.getState().openTab({ kind: 'task', title: `${key} ${title}`, params: { taskId: id, source: SOURCE_DESKTOP } });
@@ -16,7 +16,7 @@ const openTask = ({ id, key, title }: ItemRef) =>
 /** The open handoffs of these tasks. They are looked up again whenever `refreshKey` changes. */
 export function HandoffStrip({ tasks, refreshKey }: { tasks: readonly ItemRef[]; refreshKey: unknown }) {
   const byId = grouped(tasks, ({ id }) => id);
-  const handoffs = useLookup(() => handoffsForTasks([...byId.keys()], SOURCE_DESKTOP), refreshKey);
+  const handoffs = useBoardLookup(() => handoffsForTasks([...byId.keys()], SOURCE_DESKTOP), refreshKey);
   const rows = [...byId].flatMap(([id, [task]]) => {
     const handoff = handoffs.get(id)?.current;
     return task && handoff ? { task, handoff } : [];

@@ -21,7 +21,7 @@ import { BoardSummaryCard } from './BoardSummaryCard.js';
 import { HandoffStrip } from './HandoffStrip.js';
 import { NoSessions } from './NoSessions.js';
 import { SessionList, type Jump } from './SessionList.js';
-import { useBoard, useLookup } from './use-board.js';
+import { useBoard, useBoardLookup } from './use-board.js';
 
 const BOARD_WINDOWS = [7, 14, 30].map(days => ({ value: String(days), label: `Last ${days} days` }));
 const SCOPES = [
@@ -182,7 +182,7 @@ interface BoardBodyProps {
 
 function BoardBody({ board, items, updatedAt, projectName, days, groupBy, onChanged }: BoardBodyProps) {
   const [jump, setJump] = useState<Jump | null>(null);
-  const resumeTargets = useLookup(fetchResumeTargets, updatedAt);
+  const resumeTargets = useBoardLookup(fetchResumeTargets, updatedAt);
   const tasks = [...board.cards.map(({ task }) => task), ...board.epics, ...board.stories];
   return (
     <ViewBody>

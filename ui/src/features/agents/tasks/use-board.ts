@@ -30,7 +30,7 @@ export function useBoard(project: string, days: number, scope: BoardScope) {
 }
 
 /** A look-up that is made on mount and again whenever `refreshKey` changes. Until its first answer, and after a failure, it is empty. */
-export function useLookup<Key, Value>(ask: () => Promise<Map<Key, Value>>, refreshKey: unknown): ReadonlyMap<Key, Value> {
+export function useBoardLookup<Key, Value>(ask: () => Promise<Map<Key, Value>>, refreshKey: unknown): ReadonlyMap<Key, Value> {
   const [empty] = useState(() => new Map<Key, Value>());
   const { value = empty } = useAnswer(() => ask().catch(() => empty), [], { reloadOn: refreshKey });
   return useUnchanged(value);
