@@ -1,25 +1,52 @@
 // @vitest-environment happy-dom
-import { fireEvent, render, screen } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { HandoffDialog } from './HandoffDialog.js';
 
-test('after a failure, the people are asked for again when their list opens', async () => {
-  let isDown = true;
+const USERS = [
+  { id: 7, name: 'Ann Lee' },
+  { id: 8, name: 'Bo Ray' },
+];
+let isDown: boolean;
+
+beforeEach(() => {
+  isDown = false;
   fakeQv({
-    'api:request': () =>
-      isDown
-        ? { ok: false, status: 503, data: { error: 'Come back later.' } }
-        : { ok: true, status: 200, data: { success: true, users: [{ id: 7, name: 'Ann Lee' }] } },
+    'api:request': ({ query }: ApiRequest) => {
+      if (isDown) return { ok: false, status: 503, data: { error: 'Come back later.' } };
+      const users = USERS.filter(({ name }) => name.includes(String(query?.['q'])));
+      return { ok: true, status: 200, data: { success: true, users } };
+    },
   });
+});
+afterEach(cleanup);
+
+function openPeople(): HTMLElement {
   const task = { id: 4, key: 'ALP-4', title: 'Fix login', source: 'qd' } as const;
   render(<HandoffDialog open onOpenChange={() => {}} task={task} />, { wrapper: KitProvider });
-  const people = await screen.findByLabelText('Next person');
+  const people = screen.getByLabelText('Next person');
   fireEvent.click(people);
+  return people;
+}
+
+test('after a failure, the people are asked for again when their list opens', async () => {
+  isDown = true;
+  const people = openPeople();
   await screen.findByText('Come back later.');
   fireEvent.click(people);
   isDown = false;
   fireEvent.click(people);
   await screen.findByRole('option', { name: 'Ann Lee' });
+});
+
+test('Enter chooses whom the typed name means, also before the server has answered', async () => {
+  const people = openPeople();
+  await screen.findByRole('option', { name: 'Ann Lee' });
+  const search = screen.getByPlaceholderText('Search by name');
+  fireEvent.change(search, { target: { value: 'bo' } });
+  fireEvent.keyDown(search, { key: 'Enter' });
+  expect(people.textContent).toBe('Bo Ray');
 });

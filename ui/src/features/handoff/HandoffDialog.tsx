@@ -1,6 +1,5 @@
 import { useState, type ChangeEvent } from 'react';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
-import { useAnswer } from '../../api/answer.js';
 import { createHandoff } from '../../api/handoffs.js';
 import type { Source } from '../../api/source.js';
 import type { WikiPerson } from '../../api/wiki-records.js';
@@ -15,7 +14,7 @@ import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
-import { useSettled } from '../../shared/search/use-settled.js';
+import { useSearch } from '../../shared/search/use-search.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { askAgent } from './ask-agent.js';
 
@@ -44,13 +43,17 @@ interface PersonFieldProps extends Pick<ComboboxProps, 'disabled' | 'placeholder
 
 function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const [text, setText] = useState('');
-  const query = useSettled(text.trim(), PERSON_SEARCH_DELAY_MS);
-  const { value: found = [], loading, error, reload } = useAnswer(() => wikiMentionUsers(query, source), [query, source]);
+  const [retries, setRetries] = useState(0);
+  const typed = text.trim();
+  const find = () => wikiMentionUsers(typed, source);
+  const { hits, error, searching } = useSearch(`${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS);
   /** Also hears that the list opens, with no text. */
-  function search(typed: string): void {
-    setText(typed);
-    if (error) reload();
+  function search(next: string): void {
+    setText(next);
+    if (error) setRetries(retries + 1);
   }
+  // Whoever types fast and presses Enter must not choose from the people found before.
+  const found = (hits ?? []).filter(({ name }) => !searching || name.toLowerCase().includes(typed.toLowerCase()));
   const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
   return (
     <Combobox
@@ -59,7 +62,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
       onChange={value => onChange(people.find(({ id }) => String(id) === value))}
       onSearch={search}
       searchPlaceholder="Search by name"
-      emptyText={loading || query !== text.trim() ? 'Searching...' : (error ?? 'Nobody found.')}
+      emptyText={searching ? 'Searching...' : (error ?? 'Nobody found.')}
       {...props}
     />
   );
