@@ -102,9 +102,22 @@ test("a branch starts from origin's newest base, or from the local one that orig
   // A plain `git push` must not lead to the base.
   expect(repo.git('config', '--get-regexp', 'merge$')).toBe('branch.main.merge refs/heads/main');
 
+  repo.git('fetch', '--quiet');
+  repo.git('remote', 'set-url', 'origin', join(repo.folder, 'gone'));
+  repo.git('tag', 'dev', 'main');
+  for (const [name, base, start] of [
+    ['offline', 'dev', unpushed],
+    ['never-checked-out', 'team/dev', newest],
+  ] as const) {
+    await createBranch(repo.folder, task, { base, name, worktree: false });
+    expect(repo.git('rev-parse', name)).toBe(start);
+  }
+  await expect(createBranch(repo.folder, task, { base: 'nowhere', name: 'x', worktree: false })).rejects.toThrow("'nowhere'");
+
   for (const options of [{ name: '@{-1}' }, { name: '-x' }, { base: 'a..b' }])
     await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');
-  expect(repo.git('rev-parse', 'dev')).toBe(unpushed);
+  expect(repo.git('rev-parse', 'refs/heads/dev')).toBe(unpushed);
+  await expect(createBranch(localRepository().folder, task)).rejects.toThrow('The repository has no commit yet');
 });
 
 test("an agent's checkout follows origin only while it is clean, and is the project's folder after the merge", async () => {

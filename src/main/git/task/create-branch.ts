@@ -2,19 +2,24 @@ import type { TaskIdentity } from '../../../contract/task.js';
 import type { BranchOptions, CreatedBranch, RepositoryFacts } from '../../../contract/taskgit.js';
 import { validBranchName } from '../branches.js';
 import { fetchFailure } from '../fetch.js';
-import { localRef, originRef } from '../refs.js';
+import { localRef, originRef, refExists } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
 import { assertTask, branchFor } from './naming.js';
 import { createTaskWorktree, trackingOf } from './worktree.js';
 
-/** Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, the local branch. */
+/** Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, what the clone has. */
 async function startPoint(repo: RepositoryFacts, base: string): Promise<string> {
+  const { root } = repo;
   const args = ['ls-remote', '--exit-code', '--heads', 'origin', localRef(base)];
-  if (!(await run('git', repo.root, args, NETWORK_TIMEOUT_MS)).ok) return base;
-  const failure = await fetchFailure(repo, `+${localRef(base)}:${originRef(base)}`);
-  if (failure) throw new Error(failure);
-  return originRef(base);
+  if ((await run('git', root, args, NETWORK_TIMEOUT_MS)).ok) {
+    const failure = await fetchFailure(repo, `+${localRef(base)}:${originRef(base)}`);
+    if (failure) throw new Error(failure);
+    return originRef(base);
+  }
+  for (const known of [localRef(base), originRef(base)]) if (await refExists(root, known)) return known;
+  if (await refExists(root, 'HEAD')) return base; // git then says what is wrong with it
+  throw new Error('The repository has no commit yet, so no branch can start from it. Make a first commit.');
 }
 
 /** Every checkout that exists keeps its branch and its files. */
