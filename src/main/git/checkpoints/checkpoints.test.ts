@@ -169,6 +169,27 @@ test('nothing is deleted through a link, and a submodule is listed but left alon
   expect([outside.read('keep'), submodule.read('two')]).toEqual(['mine', '2']);
 });
 
+test('repositories that have no commit yet are left alone, and hinder neither a checkpoint nor its revert', async () => {
+  const repo = localRepository({ 'tracked/a': '1', app: 'a file' });
+  repo.git('init', '--quiet', 'tracked');
+  const newRepository = (path: string) => {
+    repo.git('init', '--quiet', path);
+    repo.write({ [`${path}/file`]: 'x' });
+  };
+  newRepository('a');
+  checkoutAt(join(repo.folder, 'a')).commit('With a commit, of which git warns');
+  newRepository('early');
+  const terminal = terminalIn(repo.folder);
+  await terminal.save();
+  remove(repo, 'early/.git');
+  remove(repo, 'app');
+  for (const path of ['new/one', "new/it's", 'app']) newRepository(path);
+  repo.write({ 'tracked/a': '2', 'new/beside': 'x' });
+  expect(await terminal.revert(1)).toEqual({ restored: 1, removed: 1, undo: 2 });
+  expect(repo.read('tracked/a')).toBe('1');
+  for (const path of ['early', 'new/one', "new/it's", 'app']) expect(repo.read(`${path}/file`)).toBe('x');
+});
+
 test('files outside a sparse checkout, and line ends that git would refuse, are no obstacle', async () => {
   const repo = localRepository({ 'in/a': '1', 'out/b': '1', 'out/c': '1' });
   repo.git('sparse-checkout', 'set', 'in');

@@ -8,7 +8,7 @@ const MAX_BUFFER = 8 * 1024 * 1024;
 /** A folder's name is never read as a pattern. */
 export const LITERAL_PATHSPECS = { GIT_LITERAL_PATHSPECS: '1' };
 
-/** Git's untouched output. Fails with its first error line, unless it exits with `acceptedExit`. */
+/** Git's untouched output. Fails with its first error line that is more than a warning, unless it exits with `acceptedExit`. */
 export async function checkpointGit(
   top: string,
   args: readonly string[],
@@ -16,5 +16,6 @@ export async function checkpointGit(
 ): Promise<string> {
   const done = await runRaw('git', top, args, { timeLimit: GIT_TIMEOUT_MS, outputLimit: MAX_BUFFER, ...options });
   if (done.ok || (!done.stopped && done.code === acceptedExit)) return done.out;
-  throw new Error(linesOf(done.err.trim())[0] ?? 'git failed');
+  const lines = linesOf(done.err.trim());
+  throw new Error(lines.find(line => !/^(?:warning|hint):/.test(line)) ?? lines[0] ?? 'git failed');
 }

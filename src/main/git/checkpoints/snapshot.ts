@@ -1,5 +1,6 @@
 // The folder as it is on disk, as a git tree. The user's index and stash play no part.
-import { splitAtZeros } from '../run.js';
+import { sentenceOf } from '../../../contract/channel.js';
+import { joinWithZeros, splitAtZeros } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
 import type { Target } from './target.js';
@@ -25,12 +26,35 @@ async function sparseFlag(top: string): Promise<string[]> {
   return isSparse.trim() === 'true' ? ['--sparse'] : [];
 }
 
+/** As `git init` leaves it. Git then adds nothing at all. */
+const WITHOUT_COMMIT = /^error: '(.+)\/' does not have a commit checked out$/;
+
+/** Enters repositories without a commit as it enters the others, under an id that no commit has. */
+async function addLinks(top: string, index: IndexEnvironment, repositories: string[]): Promise<void> {
+  const id = (await checkpointGit(top, ['hash-object', '--stdin'])).trim();
+  const input = joinWithZeros(repositories.map(path => `${GITLINK_MODE} ${id} 0\t${path}`));
+  await checkpointGit(top, ['update-index', '-z', '--index-info'], { env: index, input });
+}
+
+async function addAll({ top, pathspec }: Target, index: IndexEnvironment): Promise<void> {
+  const options = { env: { ...index, LC_ALL: 'C' }, timeLimit: SNAPSHOT_TIMEOUT_MS };
+  const command = ['-c', 'core.safecrlf=false', 'add', '-A', ...(await sparseFlag(top)), '--', `:(literal)${pathspec}`];
+  const withoutCommit: string[] = [];
+  for (;;) {
+    const exclusions = withoutCommit.map(path => `:(exclude,literal)${path}`);
+    const failure = await checkpointGit(top, [...command, ...exclusions], options).then(() => null, sentenceOf);
+    if (failure === null) break;
+    const [, path] = WITHOUT_COMMIT.exec(failure) ?? [];
+    if (!path || withoutCommit.includes(path)) throw new Error(failure);
+    withoutCommit.push(path);
+  }
+  if (withoutCommit.length > 0) await addLinks(top, index, withoutCommit);
+}
+
 /** Runs `work` with a temporary index that holds every tracked and untracked file of the target, but no ignored one. */
-export const withSnapshot = <T>({ top, pathspec }: Target, work: (index: IndexEnvironment) => Promise<T>): Promise<T> =>
-  withIndexCopy(top, async index => {
-    const env = { ...index, ...LITERAL_PATHSPECS };
-    const args = ['-c', 'core.safecrlf=false', 'add', '-A', ...(await sparseFlag(top)), '--', pathspec];
-    await checkpointGit(top, args, { env, timeLimit: SNAPSHOT_TIMEOUT_MS });
+export const withSnapshot = <T>(target: Target, work: (index: IndexEnvironment) => Promise<T>): Promise<T> =>
+  withIndexCopy(target.top, async index => {
+    await addAll(target, index);
     return work(index);
   });
 
