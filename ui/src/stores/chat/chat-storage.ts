@@ -6,6 +6,8 @@ import type { ChatPrefs, HomeChat } from './records.js';
 const CHATS_KEY = 'qv.home.chats';
 const PREFS_KEY = 'qv.home.chatPrefs';
 const CHAT_SAVE_DELAY_MS = 750;
+/** Writing megabytes of chats holds the page up, so these are saved less often while a reply streams in: every 4 s for 3 MB. */
+const CHARS_PER_MS = 700;
 const NOT_SAVED_MESSAGE =
   'Your chats could not be saved, so a restart would lose the newest messages. Delete old threads to make room.';
 
@@ -29,13 +31,16 @@ function storedForm(chat: HomeChat): string {
 /** Writes whatever `currentChats` answers at the moment of the write. */
 export function createChatSaver(currentChats: () => readonly HomeChat[]) {
   let scheduled: ReturnType<typeof setTimeout> | undefined;
+  let delay = CHAT_SAVE_DELAY_MS;
   let failing = false;
 
   function saveChats(): void {
     clearTimeout(scheduled);
     scheduled = undefined;
     const kept = currentChats().filter(chat => !chat.side);
-    const saved = tryWriteStored(CHATS_KEY, `[${kept.map(storedForm).join(',')}]`);
+    const json = `[${kept.map(storedForm).join(',')}]`;
+    const saved = tryWriteStored(CHATS_KEY, json);
+    delay = Math.max(CHAT_SAVE_DELAY_MS, json.length / CHARS_PER_MS);
     if (!saved && !failing) toast.warning(NOT_SAVED_MESSAGE);
     failing = !saved;
   }
@@ -44,7 +49,7 @@ export function createChatSaver(currentChats: () => readonly HomeChat[]) {
     saveChats,
     /** Later changes ride along and do not push the save back, or a long reply would never be saved. */
     scheduleSaveChats(): void {
-      scheduled ??= setTimeout(saveChats, CHAT_SAVE_DELAY_MS);
+      scheduled ??= setTimeout(saveChats, delay);
     },
     flushChats(): void {
       if (scheduled !== undefined) saveChats();

@@ -146,14 +146,17 @@ test('neither a side chat nor a broken chat comes back, and the others do', () =
   expect(loadChats().map(({ title }) => title)).toEqual(['kept']);
 });
 
-test('a reply that never pauses is saved all the same', () => {
+test.each([
+  [1, 750],
+  [1_400_000, 2000],
+])('a reply that never pauses is saved all the same: beside %i characters every %i ms', (size, delay) => {
   vi.useFakeTimers();
-  store().send('first', null);
+  store().send('x'.repeat(size), null);
   const saved = () => loadChats()[0]!.messages[1]!.parts;
   for (const delta of 'abc') {
     expect(saved()).toEqual([]);
     tell({ type: 'text', delta });
-    vi.advanceTimersByTime(250);
+    vi.advanceTimersByTime(delay / 3 + 1);
   }
   expect(saved()).toEqual([{ kind: 'text', text: 'abc' }]);
 });
