@@ -34,10 +34,14 @@ function editServer(): void {
   serverField.select();
 }
 
+function showWaiting(waiting: boolean): void {
+  element('start').hidden = waiting;
+  element('waiting').hidden = !waiting;
+}
+
 function render(next: SignInViewState): void {
   state = next;
-  element('start').hidden = next.pending;
-  element('waiting').hidden = !next.pending;
+  showWaiting(next.pending);
   element('server-host').textContent = new URL(next.serverOrigin).host;
   element('version').textContent = `Version ${next.version}`;
   signInButton.disabled = false;
@@ -45,7 +49,10 @@ function render(next: SignInViewState): void {
   if (next.focusServer) editServer();
 }
 
-const showFailure = (e: unknown) => showMessage(sentenceOf(e), true);
+function showFailure(e: unknown): void {
+  showWaiting(false); // the message stands in the other view
+  showMessage(sentenceOf(e), true);
+}
 
 const chosenServer = () => (serverForm.hidden ? (state?.serverOrigin ?? '') : serverField.value);
 
