@@ -5,6 +5,8 @@ export interface LiveStatus {
   origin: string;
   signedIn: boolean;
   user: { name: string; email: string } | null;
+  /** Why a connected v4 does not answer. */
+  trouble?: string;
 }
 
 export const live = {

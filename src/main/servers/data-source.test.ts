@@ -68,10 +68,12 @@ test('the end of a v4 session is told, and leaves the desktop server alone', asy
     signedIn: true,
     user: { name: 'Ann Lee', email: 'ann.lee@quorvel.test' },
   });
+  v4.fail({ path: '/settings/api/my-profile', times: 1 }, 'drop');
+  expect(await data.liveStatus(desktop.url)).toMatchObject({ signedIn: false, trouble: expect.stringContaining("Can't reach") });
   v4.endSessions();
   for (const _ of [1, 2]) expect(await ask(PROJECTS, 'v4')).toMatchObject({ status: 401, signedOut: true });
   expect(ended).toEqual(['v4', 'v4']);
-  expect(await data.liveStatus(desktop.url)).toMatchObject({ signedIn: false, user: null });
+  expect(await data.liveStatus(desktop.url)).toEqual({ origin: v4.url, signedIn: false, user: null });
   expect(ended).toHaveLength(2);
 
   await data.signOutLive();

@@ -55,14 +55,15 @@ export function createDataSource(options: {
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
 
   const askProfile = () => apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
+  const troubleOf = ({ ok, status, error }: ApiResult) => (ok ? {} : { trouble: error ?? `Quorvel request failed (${status})` });
 
   const liveStatus: DataSource['liveStatus'] = async localOrigin => {
     const nobody = { origin: liveServer, signedIn: false, user: null };
     if (desktopIsV4(localOrigin)) return nobody;
     const before = disconnections;
-    const { ok, data } = await askProfile();
-    const profile = ok && (Object(data) as { data?: Record<string, unknown> }).data;
-    if (!profile) return nobody;
+    const answer = await askProfile();
+    const profile = answer.ok && (Object(answer.data) as { data?: Record<string, unknown> }).data;
+    if (!profile) return { ...nobody, ...(settings.get('v4Connected') === true && !answer.signedOut && troubleOf(answer)) };
     if (settings.get('v4Connected') !== true && before === disconnections) settings.set({ v4Connected: true });
     const names = [profile['name'] ?? profile['firstName'], profile['last_name'] ?? profile['lastName']];
     const user = { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') };

@@ -16,16 +16,21 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
   const { value: profile } = useAnswer(fetchMyProfile, []);
   const [busy, save] = useSaving();
   const v4 = status.value?.signedIn ? status.value : undefined;
+  const trouble = status.value?.trouble;
+  const isConnected = v4 !== undefined || trouble !== undefined;
   const [desktopEmail, v4Email] = [profile?.email, v4?.user?.email];
   // The main process reloads the page when the connection has changed, unless the user wants running work to go on.
   const switchV4 = () =>
     save(async () => {
-      if (v4) await window.qv.liveSignOut();
+      if (isConnected) await window.qv.liveSignOut();
       else if (await window.qv.liveSignIn()) void refreshProjects();
       status.reload();
     });
-  const notConnected =
-    status.loading && !status.value ? 'Checking...' : 'Not connected. Connect to see and edit your v4 projects.';
+  const v4Hint = () => {
+    if (v4) return signedInTo(v4.origin, v4Email || v4.user?.name || 'you');
+    if (trouble !== undefined) return `Connected, but it does not answer. ${trouble}`;
+    return status.loading && !status.value ? 'Checking...' : 'Not connected. Connect to see and edit your v4 projects.';
+  };
   return (
     <SettingsSection
       title="Connections"
@@ -34,9 +39,9 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
       <SettingsRow label="Desktop server" hint={serverUrl && profile ? signedInTo(serverUrl, desktopEmail) : 'Signed in'}>
         <span className="text-muted-foreground">Connected</span>
       </SettingsRow>
-      <SettingsRow label="v4 production" hint={v4 ? signedInTo(v4.origin, v4Email || v4.user?.name || 'you') : notConnected}>
+      <SettingsRow label="v4 production" hint={v4Hint()}>
         <Button busy={busy || status.loading} onClick={switchV4}>
-          {v4 ? 'Disconnect' : 'Connect'}
+          {isConnected ? 'Disconnect' : 'Connect'}
         </Button>
       </SettingsRow>
       {desktopEmail && v4Email && desktopEmail.toLowerCase() !== v4Email.toLowerCase() && (
