@@ -1,6 +1,6 @@
 // Embedded pages: what their guard sees, what the main process can do with them, and what they can not.
 import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -429,6 +429,25 @@ test('the question of a foreign frame says who asks', async () => {
     `${foreign}/asks`,
   );
   await until('the question', async () => (await app.asked('zenity')).includes(`--title=${foreign} says`));
+});
+
+test("a page gets its user's answer, and none when nobody asked it to run or it is being left", async () => {
+  await app.answer('zenity', '');
+  const id = await show(`${site}/`);
+  const ask = (gesture: boolean) =>
+    app.run((p, _, id, gesture) => p.views.get(id)!.run('confirm("Go?")', { gesture }), id, gesture);
+  expect([await ask(true), await ask(false)]).toEqual([true, false]);
+
+  const answer = join(app.folder, 'zenity.answer');
+  await rm(answer);
+  await run('mkfifo', [answer]); // a box that stays open
+  const unanswered = ask(true).catch(() => {});
+  await until('the question', async () => (await app.asked('zenity')).match(/Go\?/g)?.length === 2);
+  await app.run((p, _, id, url) => p.views.get(id)!.load(url), id, `${site}/next`);
+  expect(await app.run((p, _, id) => p.views.get(id)!.title, id)).toBe('Next');
+  await writeFile(answer, '');
+  await unanswered;
+  await rm(answer);
 });
 
 test('clearing a partition outlasts a late answer, and leaves nothing on the disk once the app has ended', async () => {

@@ -223,7 +223,10 @@ export interface View extends MenuPage {
   canGo(step: -1 | 1): boolean;
   /** Resolves as `load` does; does nothing at the end of the history. */
   go(step: -1 | 1): Promise<void>;
-  /** Runs one expression in the page's own script context and waits for a promise. May never answer. */
+  /**
+   * Runs one expression in the page's own script context and waits for a promise. May never answer. `gesture`: the user has
+   * asked for it. Nobody may be there otherwise, so what the page asks meanwhile gets no for an answer.
+   */
   run(expression: string, options?: { gesture?: boolean }): Promise<unknown>;
   /** The visible part, scaled down when it has more pixels across than `maxWidth`; null when nothing is drawn. */
   capture(options?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;

@@ -11,6 +11,8 @@ interface Frame extends HTMLElement {
 export function defineViewElement({ ask, tell }: ScriptLine) {
   if (!('HTMLControlledFrameElement' in window)) tell('cannotEmbed');
   const views = new Map<string, View>();
+  /** The newest of each frame: a page has one open at a time. */
+  const dialogs = new WeakMap<Frame, Event>();
 
   /** The main process knows the frame by its key. */
   const makeFrame = (partition: string, key: string): Frame => {
@@ -31,6 +33,12 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       const { window: opened, targetUrl, initialWidth, initialHeight } = e as NewWindowEvent;
       opened.discard?.();
       tell('popup', key, targetUrl, initialWidth, initialHeight);
+    });
+    // The main process puts the page's alerts and questions to the user. The browser would cancel them at once, and does so
+    // too when their event is garbage collected.
+    frame.addEventListener('dialog', e => {
+      e.preventDefault();
+      dialogs.set(frame, e);
     });
     return frame;
   };

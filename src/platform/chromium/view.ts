@@ -49,6 +49,10 @@ export class ChromiumView implements View {
   /** The top left corner of the page on the screen. */
   readonly #corner = { x: 0, y: 0 };
   #judgedOrigins = new Set<string>();
+  /** How many alerts and questions the page has opened. */
+  #dialogs = 0;
+  /** How many scripts are under way that the user did not ask for. */
+  #ownScripts = 0;
   #navigated = new Signal<[string, boolean]>();
   #ready = new Signal();
   #started = new Signal();
@@ -115,9 +119,11 @@ export class ChromiumView implements View {
     page.on('Page.downloadWillBegin', p => cookieStore.pageDownload(p.guid, p.url, p.suggestedFilename));
     page.on('Page.javascriptDialogOpening', async p => {
       const asker = originOf(p.url) === originOf(this.url) ? null : originOf(p.url);
-      const accept =
-        p.type === 'beforeunload' || (p.type !== 'prompt' && (await ask(p.type, p.message, asker).catch(() => false)));
-      page.tell('Page.handleJavaScriptDialog', { accept });
+      const dialog = ++this.#dialogs;
+      const isAsked = p.type !== 'prompt' && this.#ownScripts === 0;
+      const accept = p.type === 'beforeunload' || (isAsked && (await ask(p.type, p.message, asker).catch(() => false)));
+      // The page may have been left meanwhile, and the next one have a question of its own.
+      if (dialog === this.#dialogs) this.#closeDialog(accept);
     });
     this.#watchRequests();
     watchConsole(page, entry => this.#console.emit(entry));
@@ -290,11 +296,21 @@ export class ChromiumView implements View {
     else await this.#refresh();
   }
 
-  /** A script in an endless loop would hold up every load of the same site, and so the mended script too. */
+  #closeDialog(accept: boolean): void {
+    this.page.tell('Page.handleJavaScriptDialog', { accept });
+  }
+
+  /**
+   * An open question or a script in an endless loop would hold up every load of the same site, and so the mended script too.
+   * The loop may be one of questions.
+   */
   async #endHungScript(): Promise<void> {
     if (!this.url || this.failure) return;
+    this.#closeDialog(false);
     const answer = this.run('true').catch(() => true);
-    if (!(await within(HUNG_MS, answer, false))) this.page.tell('Runtime.terminateExecution');
+    if (await within(HUNG_MS, answer, false)) return;
+    this.page.tell('Runtime.terminateExecution');
+    this.#closeDialog(false);
   }
 
   async load(url: string): Promise<void> {
@@ -341,17 +357,18 @@ export class ChromiumView implements View {
     const { back, forward } = await this.#history(); // what was last told to the page may be old
     const entry = step < 0 ? back : forward;
     if (!entry) return;
+    await this.#endHungScript();
     await this.page.send('Page.navigateToHistoryEntry', { entryId: entry.id });
     await this.#loaded();
   }
 
-  async run(expression: string, options: { gesture?: boolean } = {}): Promise<unknown> {
-    const { result, exceptionDetails: x } = await this.page.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: options.gesture ?? false,
-    });
+  async run(expression: string, { gesture = false } = {}): Promise<unknown> {
+    if (!gesture) this.#ownScripts++;
+    const { result, exceptionDetails: x } = await this.page
+      .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: gesture })
+      .finally(() => {
+        if (!gesture) this.#ownScripts--;
+      });
     if (x) throw new Error((x.exception?.description ?? String(x.exception?.value ?? x.text)).split('\n', 1)[0]);
     return result.value;
   }
