@@ -14,6 +14,7 @@ export const localSession = (differences: Partial<WorkspaceSession> = {}): Works
   taskRef: null,
   model: null,
   status: 'idle',
+  midTurn: false,
   title: null,
   startedAt: null,
   lastEventAt: Date.now(),

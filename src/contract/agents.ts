@@ -28,6 +28,8 @@ export interface SessionSummary extends SessionTotals {
   taskRef: string | null;
   model: string | null;
   status: SessionStatus;
+  /** The agent has not ended its turn. After ten quiet minutes the session is idle all the same. */
+  midTurn: boolean;
   title: string | null;
 }
 

@@ -84,7 +84,7 @@ describe('status', () => {
     now += 599_999;
     expect(await scanned(engine)).toMatchObject([{ activeSeconds: 420, status: 'working' }]);
     now += 1;
-    expect(await scanned(engine)).toMatchObject([{ status: 'idle' }]);
+    expect(await scanned(engine)).toMatchObject([{ status: 'idle', midTurn: true }]);
   });
 
   test.each([

@@ -170,8 +170,10 @@ export function setPhase(session: AgentSession, phase: Phase, time: number | nul
 }
 
 /** A pending tool call counts as work, for a transcript cannot tell a permission prompt from a long command. */
+const isWork = (phase: Phase) => phase === 'working' || phase === PHASE_TOOL_WAIT;
+
 function resolveStatus({ phase, lastEventAt }: AgentSession, now: number): SessionStatus {
-  if (phase !== 'working' && phase !== PHASE_TOOL_WAIT) return phase;
+  if (!isWork(phase)) return phase;
   return lastEventAt !== null && now - lastEventAt >= IDLE_AFTER_MS ? 'idle' : 'working';
 }
 
@@ -204,6 +206,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   taskRef: session.taskRef,
   model: session.model,
   status: resolveStatus(session, now), // the held one lags while a scan is under way
+  midTurn: isWork(session.phase),
   title: session.title,
   startedAt: session.startedAt,
   lastEventAt: session.lastEventAt,

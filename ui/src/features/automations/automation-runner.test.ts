@@ -59,6 +59,7 @@ test.each<[Partial<WorkspaceSession>, RunReport['status']]>([
   [{ status: 'needs_attention' }, 'attention'],
   [{ status: 'error' }, 'failed'],
   [{ status: 'idle', tokensOutput: 1 }, 'finished'],
+  [{ status: 'idle', tokensOutput: 1, midTurn: true }, undefined],
   [{ status: 'idle' }, undefined],
   [{ status: 'idle', lastEventAt: NOW - 50_000 }, 'finished'],
 ])('a running run whose session is %j becomes %s', async (facts, status) => {

@@ -60,7 +60,8 @@ function terminalReport(tabId: string): RunReport | null {
 
 function sessionReport(run: AutomationRun, session: SessionSummary): RunReport {
   const isNew = sessionTokenTotal(session) === 0 && Date.now() - (session.lastEventAt ?? run.startedAt) <= FIRST_PROMPT_MS;
-  const status = RUN_STATUS_OF_SESSION[session.status];
+  // A long command or an unanswered question writes nothing, so only the end of a turn or of the terminal finishes a run.
+  const status = session.midTurn ? 'running' : RUN_STATUS_OF_SESSION[session.status];
   const hasChanged = status !== run.status && !(session.status === 'idle' && isNew);
   return { ...(!run.sessionUuid && { sessionUuid: session.uuid }), ...(hasChanged && { status }) };
 }
