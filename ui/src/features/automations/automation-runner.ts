@@ -5,7 +5,7 @@ import { isLiveRun } from '#contract/automations.js';
 import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
 import { startPoll } from '../../api/poll.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { runResumeTarget, sessionTokenTotal } from '../../shared/agents/agent-sessions.js';
+import { liveResumeTarget, sessionTokenTotal } from '../../shared/agents/agent-sessions.js';
 import { useAutomationsState } from '../../stores/automations.js';
 import { useInbox } from '../../stores/inbox.js';
 import { terminalExitStatus } from '../../stores/terminal-sessions.js';
@@ -91,7 +91,7 @@ async function automationInboxRows({ automations, runs }: AutomationState): Prom
   const sessions = recent.some(({ run }) => run.sessionUuid) ? await localSessions() : [];
   for (const { automation, run } of recent) {
     const session = sessions.find(({ uuid }) => uuid === run.sessionUuid);
-    const resume = session && runResumeTarget(session);
+    const resume = session && liveResumeTarget(session);
     useInbox.getState().upsert({
       id: `automation-${run.id}`,
       source: 'automation',

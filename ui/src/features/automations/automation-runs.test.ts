@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { SessionSummary } from '#contract/agents.js';
-import { runResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.js';
+import { liveResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.js';
 import { matchRunSession, scheduleLabel } from './automation-runs.js';
 
 const session = (facts: Partial<SessionSummary>) =>
@@ -30,10 +30,10 @@ test('a run belongs to the first session of its tool and folder from its start o
   expect(matchRunSession({ ...run, sessionUuid: 'gone' }, near)).toBeUndefined();
 });
 
-test('a session goes on under its title, its model or a plain name', () => {
-  expect(runResumeTarget(session({ resumeId: null }))).toBeNull();
-  expect(runResumeTarget(session({}))).toMatchObject({ toolId: 'claude', title: 'Agent session', fork: false });
-  expect(runResumeTarget(session({ model: 'opus' }))?.title).toBe('Opus 5.5');
+test('a session goes on under its title, its model or a plain name, and as a fork while it runs elsewhere', () => {
+  expect(liveResumeTarget(session({ resumeId: null }))).toBeNull();
+  expect(liveResumeTarget(session({}))).toMatchObject({ toolId: 'claude', title: 'Agent session', fork: false });
+  expect(liveResumeTarget(session({ model: 'opus', status: 'working' }))).toMatchObject({ title: 'Opus 5.5', fork: true });
 });
 
 test('schedules in words', () => {

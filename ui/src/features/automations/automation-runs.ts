@@ -3,7 +3,7 @@ import type { SessionStatus, SessionSummary } from '#contract/agents.js';
 import type { AutomationRun, AutomationSchedule, RunReport, RunStatus } from '#contract/automations.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { runResumeTarget, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
+import { liveResumeTarget, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
 
 export const AUTOMATION_RECONCILE_MS = 15_000;
 /** A session may begin a little before its run is noted, or some minutes after. */
@@ -75,7 +75,7 @@ export async function openRunSession(run: RunFacts): Promise<void> {
   const { openTab, setResumeTarget } = useWorkbench.getState();
   openTab({ kind: 'agents', title: 'Agent Board' });
   const session = matchRunSession(run, await localSessions());
-  const target = session && runResumeTarget(session);
+  const target = session && liveResumeTarget(session);
   if (target) setResumeTarget(target);
   else toast('The agent session for this run is not on the Agent Board yet.');
 }

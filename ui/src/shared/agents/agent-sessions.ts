@@ -33,15 +33,12 @@ export const canResumeSession = ({ resumeId, cli }: Pick<SessionSummary, 'resume
 export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'model'>): string =>
   title || modelLabel(model) || 'Agent session';
 
-/** Null for a session that its tool cannot reopen. */
-export function runResumeTarget(session: SessionSummary): ResumeTarget | null {
-  const { uuid, resumeId, cli, cwd } = session;
-  if (!resumeId) return null;
-  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: sessionLabel(session), fork: false };
-}
-
-/** As `runResumeTarget`, for a session that may still run elsewhere: such a one is forked. */
+/**
+ * Null for a session that its tool cannot reopen. One that still runs elsewhere is forked: two programs in one session would
+ * not see each other's work.
+ */
 export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
-  const target = runResumeTarget(session);
-  return target && { ...target, fork: isLiveStatus(session.status) };
+  const { uuid, resumeId, cli, cwd, status } = session;
+  if (!resumeId) return null;
+  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: sessionLabel(session), fork: isLiveStatus(status) };
 }
