@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
@@ -125,6 +125,20 @@ test("files and folders that have taken each other's place are committed togethe
   await repo.commitOnly('page', 'page/index', 'list', 'list/a', 'list/b', 'moved/here');
   expect(repo.git('ls-tree', '-r', '--name-only', 'HEAD').split('\n')).toEqual(['list', 'moved/here', 'other', 'page/index']);
   expect(repo.git('status', '--porcelain')).toBe(' M other');
+});
+
+test('what a hook has formatted is committed, and no longer counts as changed', async () => {
+  const repo = taskRepository({ staged: '1' });
+  repo.write({
+    staged: '2',
+    chosen: 'text\n',
+    '.git/hooks/pre-commit': '#!/bin/sh\nfor f in chosen made; do echo tidy >> $f; git add $f; done',
+  });
+  repo.git('add', 'staged');
+  chmodSync(join(repo.folder, '.git/hooks/pre-commit'), 0o755);
+  await repo.commitOnly('chosen');
+  expect([repo.git('show', 'HEAD:chosen'), repo.git('show', 'HEAD:made')]).toEqual(['text\ntidy', 'tidy']);
+  expect(repo.git('status', '--porcelain')).toBe('M  staged');
 });
 
 test('a commit that another git holds up names the lock, and hidden untracked files still count', async () => {

@@ -11,7 +11,7 @@ import {
 } from '../../../contract/taskgit.js';
 import { parentsOf } from '../parents-of.js';
 import { pushBranch } from '../push.js';
-import { NETWORK_TIMEOUT_MS, git, gitOutput, joinWithZeros } from '../run.js';
+import { NETWORK_TIMEOUT_MS, git, gitOutput, joinWithZeros, runRaw, splitAtZeros } from '../run.js';
 import { MAX_STATUS_FILES, readStatus } from '../status.js';
 import { NO_TASK_BRANCH, taskCheckout } from './branch.js';
 
@@ -63,6 +63,18 @@ function planCommit(status: StatusEntry[], chosen: string[]): { toStage: string[
   return { toStage, toCommit: [...present, ...deleted.filter(path => !folders.has(path))] };
 }
 
+/** The option --literal-pathspecs would reach the repository's hooks, and turn off their patterns. */
+const literally = (paths: string[]): string => joinWithZeros(paths.map(path => `:(literal)${path}`));
+
+/** A hook that formats files and adds them does so for the commit alone. The user's index would go on listing them as changed. */
+async function bringIndexUpTo(commit: string, checkout: string): Promise<void> {
+  const args = ['diff-tree', '--root', '-r', '--no-commit-id', '--no-renames', '--name-only', '-z', commit];
+  const committed = splitAtZeros((await runRaw('git', checkout, args)).out);
+  // Without a path, all that the user has staged would be unstaged.
+  if (committed.length > 0)
+    await runRaw('git', checkout, ['reset', '--quiet', ...PATHS_FROM_INPUT], { input: literally(committed) });
+}
+
 export async function taskCommit(folder: string, task: TaskIdentity, input: CommitInput): Promise<CommitResult> {
   const message = input.message.trim();
   const chosen = [...new Set(input.paths)];
@@ -72,13 +84,12 @@ export async function taskCommit(folder: string, task: TaskIdentity, input: Comm
   if (!branch || !checkout) throw new Error(branch ? NOT_CHECKED_OUT : NO_TASK_BRANCH);
   const { toStage, toCommit } = planCommit(await readStatus(checkout, 'all'), chosen);
 
-  // The option --literal-pathspecs would reach the repository's hooks, and turn off their patterns.
-  const literally = (paths: string[]) => joinWithZeros(paths.map(path => `:(literal)${path}`));
   if (toStage.length > 0) await gitOutput(checkout, ['add', '-A', ...PATHS_FROM_INPUT], { input: literally(toStage) });
   const withHooks = { input: literally(toCommit), timeLimit: NETWORK_TIMEOUT_MS };
   await gitOutput(checkout, ['commit', '-m', message, ...PATHS_FROM_INPUT], withHooks);
 
   const commit = await git(checkout, ['rev-parse', '--short', 'HEAD']);
+  await bringIndexUpTo(commit, checkout);
   const pushError = input.push ? await pushBranch(folder, branch.name).then(() => null, sentenceOf) : null;
   return { branch: branch.name, commit, pushed: input.push && pushError === null, pushError };
 }
