@@ -23,6 +23,8 @@ export interface CurrentBranchState {
   detached: boolean;
   /** Such as "origin/main". */
   upstream: string | null;
+  /** It had an upstream, which no longer exists. */
+  gone: boolean;
   ahead: number | null;
   behind: number | null;
   /** Against origin's default branch; null when the clone lacks it. */
@@ -103,6 +105,8 @@ export interface RepoOverview {
   defaultBranch: { name: string; exists: boolean; ahead: number | null; behind: number | null };
   /** The local branches with the newest commits. */
   branches: BranchRow[];
+  /** Why git could not list them. */
+  branchesError: string | null;
   /** Origin's branches without a local copy. */
   remoteOnly: { names: string[]; total: number };
   github: GithubOverview;

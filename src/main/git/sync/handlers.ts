@@ -1,4 +1,5 @@
 // Git Sync only reads. Apart from a fetch it changes nothing in a clone: it never pulls, pushes, merges or deletes.
+import { sentenceOf } from '../../../contract/channel.js';
 import type { Handlers } from '../../../contract/channels.js';
 import type { LinkedRepo, RepoOverview } from '../../../contract/reposync.js';
 import type { RepositoryFacts } from '../../../contract/taskgit.js';
@@ -45,10 +46,13 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
 
     const defaultRef = originRef(repo.defaultBranch);
     const clone = { root, defaultRef: (await refExists(root, defaultRef)) ? defaultRef : null };
-    const [current, defaultBranch, rows, { github, pulls }] = await Promise.all([
+    const [current, defaultBranch, { rows, branchesError }, { github, pulls }] = await Promise.all([
       currentState(clone),
       defaultBranchState(clone, repo.defaultBranch),
-      localBranches(clone),
+      localBranches(clone).then(
+        found => ({ rows: found, branchesError: null }),
+        (error: unknown) => ({ rows: [], branchesError: sentenceOf(error) }),
+      ),
       githubState(repo, numberOf(seenTimes()[root]) ?? 0, now()),
     ]);
     const localNames = rows.map(row => row.name);
@@ -56,10 +60,11 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
       repo: shownRepo,
       fetchedAt,
       fetchError,
-      current,
+      current: { ...current, gone: rows.some(row => row.gone && row.name === current.branch) },
       defaultBranch,
       branches: rows.map(row => ({ ...row, pr: pullRequestOf(row.name, pulls) })),
-      remoteOnly: await remoteOnlyBranches(root, localNames),
+      branchesError,
+      remoteOnly: branchesError ? { names: [], total: 0 } : await remoteOnlyBranches(root, localNames),
       github,
       builtAt: now(),
     };

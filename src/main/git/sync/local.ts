@@ -4,7 +4,7 @@ import type { BranchRow, CurrentBranchState, RepoOverview, WorkingTreeCounts } f
 import type { StatusEntry } from '../../../contract/taskgit.js';
 import { originBranches } from '../branches.js';
 import { UNCOUNTED, aheadBehind, localRef, refExists, type AheadBehind } from '../refs.js';
-import { linesOf, run, runRaw } from '../run.js';
+import { gitOutput, linesOf, run } from '../run.js';
 import { MAX_STATUS_FILES, readStatus } from '../status.js';
 import { listWorktrees } from '../worktrees.js';
 
@@ -41,7 +41,7 @@ const workingTree = (root: string): Promise<Pick<CurrentBranchState, 'tree' | 't
     (error: unknown) => ({ tree: countChanges([]), treeError: sentenceOf(error) }),
   );
 
-export async function currentState(clone: Clone): Promise<CurrentBranchState> {
+export async function currentState(clone: Clone): Promise<Omit<CurrentBranchState, 'gone'>> {
   const { root } = clone;
   const [head, tracked, counts, { ahead: aheadOfDefault, behind: behindDefault }, tree] = await Promise.all([
     run('git', root, ['symbolic-ref', '--quiet', 'HEAD']),
@@ -77,15 +77,16 @@ async function mapLimit<T, R>(items: T[], limit: number, convert: (item: T) => P
   return results;
 }
 
+/** Fails with git's last error line. */
 export async function localBranches(clone: Clone): Promise<Omit<BranchRow, 'pr'>[]> {
   const { root } = clone;
   const format = ROW_FIELDS.map(field => `%(${field})`).join('%00');
   const args = ['for-each-ref', '--sort=-committerdate', `--count=${MAX_BRANCHES}`, `--format=${format}`, 'refs/heads'];
   const [listing, worktrees] = await Promise.all([
-    runRaw('git', root, args, { env: { LC_ALL: 'C' } }), // git translates "ahead" and "gone"
+    gitOutput(root, args, { env: { LC_ALL: 'C' } }), // git translates "ahead" and "gone"
     listWorktrees(root).catch(() => []),
   ]);
-  return mapLimit(listing.ok ? linesOf(listing.out) : [], COUNT_CONCURRENCY, async line => {
+  return mapLimit(linesOf(listing), COUNT_CONCURRENCY, async line => {
     const [name = '', upstream, track = '', seconds, sha = '', subject = ''] = line.split('\0');
     const { ahead: aheadOfDefault, behind: behindDefault } = await againstDefault(clone, localRef(name));
     return {

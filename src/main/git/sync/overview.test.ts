@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../../dev/test-folder.js';
@@ -94,8 +95,25 @@ test('a clone without origin, detached and in conflict, still has its overview',
   });
 });
 
-test('a working tree that git cannot read is not taken for a clean one', async () => {
+test('a branch whose upstream is gone is not called unpushed', async () => {
+  const { repo } = await githubRepository();
+  repo.git('switch', '--quiet', '-c', 'cart');
+  repo.commit('Cart', { cart: '1' });
+  repo.git('push', '--quiet', '-u', 'origin', 'cart');
+  repo.git('push', '--quiet', 'origin', '--delete', 'cart');
+  const overview = await gitSync({ shop: repo.folder }).overview();
+  expect(overview.current).toMatchObject({ branch: 'cart', upstream: null, gone: true });
+  expect(advice(overview)).toEqual([]);
+});
+
+test('branches and a working tree that git cannot read are not taken for none and a clean one', async () => {
   const repo = localRepository({ a: 'start' });
+  repo.write({ '.git/refs/heads/broken': `${'1'.repeat(40)}\n` });
+  expect(await gitSync({ shop: repo.folder }).overview()).toMatchObject({
+    branches: [],
+    branchesError: expect.stringContaining('refs/heads/broken'),
+  });
+  rmSync(join(repo.folder, '.git/refs/heads/broken'));
   repo.write({ '.git/index': 'broken' });
   expect((await gitSync({ shop: repo.folder }).overview()).current.treeError).toContain('index');
   expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'main', changedCount: null });

@@ -10,7 +10,7 @@ const publishText = (branch: string, ahead: number, main: string) =>
   `Push ${branch} and open a pull request: ${commits(ahead)} ahead of ${main}, no upstream yet.`;
 
 function currentSuggestions({ current, repo, branches, github }: OverviewFacts): SyncSuggestion[] {
-  const { branch, upstream, ahead, behind, aheadOfDefault, behindDefault, tree } = current;
+  const { branch, upstream, gone, ahead, behind, aheadOfDefault, behindDefault, tree } = current;
   const main = repo.defaultBranch;
   const suggestions: SyncSuggestion[] = [];
   const suggest = (code: SuggestionCode, text: string) => suggestions.push({ code, branch, text });
@@ -30,8 +30,9 @@ function currentSuggestions({ current, repo, branches, github }: OverviewFacts):
 
   if (aheadOfDefault) {
     const hasPullRequest = branches.some(row => row.name === branch && row.pr);
-    if (!upstream) suggest(SUGGEST.PUSH_OPEN_PR, publishText(branch, aheadOfDefault, main));
-    else if (ahead === 0 && !hasPullRequest && github.available)
+    // Without its upstream, a branch has most likely been merged.
+    if (!upstream && !gone) suggest(SUGGEST.PUSH_OPEN_PR, publishText(branch, aheadOfDefault, main));
+    else if (upstream && ahead === 0 && !hasPullRequest && github.available)
       suggest(SUGGEST.OPEN_PR, `Open a pull request for ${branch}: ${commits(aheadOfDefault)} ahead of ${main}, none open.`);
   }
   if (behindDefault)

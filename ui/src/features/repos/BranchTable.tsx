@@ -108,7 +108,7 @@ function originOnlyText({ names, total }: RepoOverview['remoteOnly']): string {
 }
 
 export function BranchTable({ overview, now }: { overview: RepoOverview; now: number }) {
-  const { branches, remoteOnly } = overview;
+  const { branches, branchesError, remoteOnly } = overview;
   const [current, main] = [overview.current.branch, overview.repo.defaultBranch];
   const [filter, setFilter] = useState('');
   const [expanded, setExpanded] = useState(false);
@@ -150,7 +150,9 @@ export function BranchTable({ overview, now }: { overview: RepoOverview; now: nu
           ))}
         </div>
         {shown.length === 0 && (
-          <p className="px-3 py-2 text-muted-foreground">{sought ? 'No branch matches the filter.' : 'No local branches.'}</p>
+          <p className="px-3 py-2 text-muted-foreground">
+            {sought ? 'No branch matches the filter.' : (branchesError ?? 'No local branches.')}
+          </p>
         )}
         {isLong && !sought && (
           <div className="p-1">

@@ -46,7 +46,13 @@ export function CurrentBranchCard({ overview }: { overview: RepoOverview }) {
       <p className="mt-0.5 wrap-anywhere text-muted-foreground">{currentBranchSummary(overview)}</p>
       <Facts className="mt-3 @max-[560px]:grid-cols-2">
         <Fact label={upstream ? `vs ${upstream}` : 'Upstream'}>
-          <AheadBehindBadges stale={stale} ahead={current.ahead} behind={current.behind} base={upstream} none="No upstream" />
+          <AheadBehindBadges
+            stale={stale}
+            ahead={current.ahead}
+            behind={current.behind}
+            base={upstream}
+            none={current.gone ? 'Gone' : 'No upstream'}
+          />
         </Fact>
         {upstream !== base && (
           <Fact label={`vs ${base}`}>

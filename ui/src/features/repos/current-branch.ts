@@ -13,17 +13,18 @@ export const changeCount = ({ staged, modified, untracked, conflicts }: WorkingT
   staged + modified + untracked + conflicts;
 
 export function currentBranchStatus({ current, defaultBranch, fetchError }: Standing) {
-  const { ahead, behind, behindDefault, upstream, detached, tree, treeError } = current;
+  const { ahead, behind, behindDefault, upstream, gone, detached, tree, treeError } = current;
   if (tree.conflicts) return { tone: 'danger', label: 'Conflicts' } as const;
-  if (behind || behindDefault || defaultBranch.behind || changeCount(tree) || treeError)
+  if (behind || behindDefault || defaultBranch.behind || changeCount(tree) || treeError || gone)
     return { tone: 'warning', label: 'Needs attention' } as const;
   if (ahead || (!detached && !upstream)) return { tone: 'info', label: 'Unpushed work' } as const;
   if (fetchError) return { tone: 'warning', label: 'Not fetched' } as const;
   return { tone: 'ok', label: 'All synced' } as const;
 }
 
-function againstUpstream({ detached, upstream, ahead, behind }: CurrentBranchState, ending: string): string {
+function againstUpstream({ detached, upstream, gone, ahead, behind }: CurrentBranchState, ending: string): string {
   if (detached) return 'Detached HEAD, not on a branch.';
+  if (gone) return 'Its upstream branch is gone.';
   if (!upstream) return 'Not pushed yet, no upstream branch.';
   if (ahead === null || behind === null) return `Tracking ${upstream}.`;
   const due = [ahead > 0 && `${commits(ahead)} to push`, behind > 0 && `${commits(behind)} to pull`].filter(Boolean);

@@ -5,7 +5,15 @@ import { groupNextSteps } from './next-steps.js';
 
 const tree = { staged: 0, modified: 0, untracked: 0, conflicts: 0 };
 const level = { ahead: 0, behind: 0, aheadOfDefault: 0, behindDefault: 0 };
-const current: CurrentBranchState = { branch: 'cart', detached: false, upstream: 'origin/cart', ...level, tree, treeError: null };
+const current: CurrentBranchState = {
+  branch: 'cart',
+  detached: false,
+  upstream: 'origin/cart',
+  gone: false,
+  ...level,
+  tree,
+  treeError: null,
+};
 const defaultBranch = { name: 'main', exists: true, ahead: 0, behind: 0 };
 
 function stepsFor(advice: [code: SuggestionCode, branch: string, upstream?: string][], main = 'main') {
@@ -49,6 +57,7 @@ test.each<[Partial<CurrentBranchState>, string, string, string?]>([
   [{}, 'Not fetched', 'Up to date with origin/cart at the last fetch. Level with main at the last fetch.', 'offline'],
   [{}, 'All synced', 'Up to date with origin/cart. Level with main.'],
   [{ treeError: 'fatal: bad index' }, 'Needs attention', 'Up to date with origin/cart. Level with main.'],
+  [{ upstream: null, gone: true }, 'Needs attention', 'Its upstream branch is gone. Level with main.'],
   [{ upstream: null, aheadOfDefault: 1 }, 'Unpushed work', 'Not pushed yet, no upstream branch. 1 commit ahead of main.'],
   [
     { ahead: 1, behind: 2, aheadOfDefault: 3, behindDefault: 1 },
