@@ -28,7 +28,7 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
     });
   const v4Hint = () => {
     if (v4) return signedInTo(v4.origin, v4Email || v4.user?.name || 'you');
-    if (trouble !== undefined) return `Connected, but it does not answer. ${trouble}`;
+    if (trouble !== undefined) return `Connected. ${trouble}`;
     return status.loading && !status.value ? 'Checking...' : 'Not connected. Connect to see and edit your v4 projects.';
   };
   return (
