@@ -298,6 +298,10 @@ test('what a page hands out is saved where the user says, or not at all', async 
   await save('done');
   expect(await readFile(target, 'utf8')).toBe('from the page');
   expect((await app.asked('zenity')).trim().split('\n')).toHaveLength(2);
+
+  await app.answer('zenity', join(target, 'no-folder.txt'));
+  await save('failed');
+  await until('the message', async () => (await app.asked('zenity')).includes('Could not save page.txt.'));
 });
 
 test('partitions share nothing; permissions are those of the guard', async () => {

@@ -131,7 +131,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       windows.opening.on(w => {
         void system.paint(w.page);
         answerRoutes(w.page, w.browser.origin, routes);
-        w.page.on('Page.downloadWillBegin', p => downloads.fromWindow(p.guid, p.url, p.suggestedFilename, w));
+        w.page.on('Page.downloadWillBegin', p => downloads.fromPage(p.guid, p.url, p.suggestedFilename));
       });
       views.opening.on(view => void system.paint(view.page));
       windows.allClosed.on(() => {
