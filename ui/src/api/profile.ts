@@ -1,5 +1,6 @@
 import { SOURCE_DESKTOP } from '#contract/data.js';
-import { apiGet } from './request.js';
+import { anyText, record, textOrNull } from './readers.js';
+import { apiGet, dueRecord } from './request.js';
 
 /** The signed-in person. Servers spell the name in one way or the other. */
 export interface Profile {
@@ -11,8 +12,18 @@ export interface Profile {
   theme_color?: string | null;
 }
 
-export const fetchMyProfile = () => apiGet<Profile>('/settings/api/my-profile', undefined, SOURCE_DESKTOP);
+const readProfile = record<Required<Profile>>({
+  firstName: anyText,
+  lastName: anyText,
+  name: anyText,
+  last_name: anyText,
+  email: anyText,
+  theme_color: textOrNull,
+});
+
+export const fetchMyProfile = async (): Promise<Profile> =>
+  readProfile(dueRecord(await apiGet('/settings/api/my-profile', undefined, SOURCE_DESKTOP)));
 
 /** First and last name, else the e-mail, else nothing. */
 export const fullNameOf = (p: Profile): string =>
-  [p.firstName ?? p.name, p.lastName ?? p.last_name].filter(Boolean).join(' ') || p.email || '';
+  [p.firstName || p.name, p.lastName || p.last_name].filter(Boolean).join(' ') || p.email || '';
