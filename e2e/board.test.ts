@@ -154,3 +154,18 @@ test('a server in trouble: the board says so, keeps what was chosen and works ag
   await column('New').waitFor();
   expect(await page.getByPlaceholder('Search tasks').inputValue()).toBe('login');
 });
+
+test('a long title takes two lines of its card, also when it is a single word', async () => {
+  const words = 'One more word '.repeat(15);
+  const word = 'Donaudampfschifffahrt'.repeat(10);
+  desktop.world.tasks.need(4).title = words;
+  desktop.world.tasks.need(7).title = word;
+  await startAnew();
+  await button('Board').click();
+  for (const title of [words.trim(), word]) {
+    const lines = await button(title).evaluate(
+      element => element.clientHeight / parseFloat(getComputedStyle(element).lineHeight),
+    );
+    expect(Math.round(lines)).toBe(2);
+  }
+});

@@ -41,16 +41,16 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
         <span className="font-mono text-sm text-muted-foreground">#{case_no}</span>
         <TaskTypeBadge shortName={type_short_name} />
       </div>
-      <h3 dir="auto" className="line-clamp-2 font-medium">
+      <h3 dir="auto" className="font-medium">
         {/* The button covers the card, so that a click anywhere on it counts. */}
         <button
           type="button"
           onClick={open}
           ref={buttonRef}
           aria-describedby={describedBy}
-          className="inline text-start outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:-outline-offset-1 focus-visible:after:outline-ring"
+          className="w-full text-start outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:-outline-offset-1 focus-visible:after:outline-ring"
         >
-          {title}
+          <span className="line-clamp-2">{title}</span>
         </button>
       </h3>
       {sessions && <TaskAgentsChip task={task} sessions={sessions} />}
