@@ -103,11 +103,15 @@ describe('status', () => {
     expect(engine.list()).toMatchObject([{ status }]);
   });
 
-  test('hooks own the status, except after Esc and after a restart', async () => {
+  test('hooks own the status, except after a Yes, after Esc and after a restart', async () => {
     const { engine, claude, restart } = trackedHome();
+    const start = { type: 'call-started', ...at(Date.now() - 1000) };
     await engine.applyHook(hook('PermissionRequest'));
-    claude('s1', answered('m1', 1));
+    claude('s1', answered('m1', 1), start);
     expect(await scanned(engine)).toMatchObject([{ status: 'needs_attention' }]);
+    claude('s1', { ...start, ...at(Date.now()) });
+    expect(await scanned(engine)).toMatchObject([{ status: 'working' }]);
+    await engine.applyHook(hook('PermissionRequest'));
     claude('s1', asked('[Request interrupted by user for tool use]'));
     expect(await scanned(engine)).toMatchObject([{ status: 'idle' }]);
     engine.close();

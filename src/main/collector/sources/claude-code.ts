@@ -73,11 +73,15 @@ function applyAnswer(session: AgentSession, record: JsonRecord, time: number | n
   if (!session.hookDriven) setPhase(session, isCopy ? 'idle' : phaseAfter(message['stop_reason']), time);
 }
 
+/** For what the user does without a hook: it counts even where hooks own the phase, unless one has come since. */
+function setPhasePastHooks(session: AgentSession, phase: Phase, time: number | null): void {
+  const isOutdated = session.hookDriven && (time ?? 0) < (session.phaseAt ?? 0);
+  if (!isOutdated) setPhase(session, phase, time);
+}
+
 function applyUserRecord(session: AgentSession, record: JsonRecord, time: number | null): void {
   if (contentText(recordOf(record['message'])['content']).startsWith(INTERRUPTED)) {
-    // Esc fires no hook, so this record counts even where hooks own the phase, unless one has come since.
-    const isOutdated = session.hookDriven && (time ?? 0) < (session.phaseAt ?? 0);
-    if (!isOutdated) setPhase(session, 'idle', time);
+    setPhasePastHooks(session, 'idle', time); // Esc
   } else if (record['isMeta'] !== true && !session.hookDriven) {
     setPhase(session, 'working', time);
   }
@@ -90,6 +94,8 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
     session.titleIsCustom = true;
   } else if (type === 'ai-title' && !session.titleIsCustom) {
     session.title = asTitle(record['aiTitle']) || session.title;
+  } else if (type === 'call-started' && session.phase === 'needs_attention') {
+    setPhasePastHooks(session, 'working', timeOf(record['timestamp'])); // the user has allowed the call
   }
   if (type !== 'user' && type !== 'assistant') return;
 
