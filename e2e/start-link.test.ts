@@ -2,7 +2,7 @@
 // the server and the desktop's notification. The desktop has a real keyring.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { USAGE } from '../dev/agents/model/wire.js';
@@ -61,7 +61,7 @@ test(
   'a start link asks, opens the agent in a terminal, and its permission prompt reaches the user',
   { timeout: 300_000 },
   async () => {
-    model.on('Work on Quorvel task ALP-4', { shell: 'touch made.txt' }, { say: 'Made.' });
+    model.on('Work on Quorvel task ALP-4', { shell: 'until test -e go; do sleep 0.1; done; touch made.txt' }, { say: 'Made.' });
     await app.answer('zenity', 'Cancel');
     await app.launchAgain(LINK);
     await expect.poll(() => app.asked('zenity'), SLOW).toMatch(/Start Claude Code on ALP-4\?.*Branch: qv\/ALP-4-/s);
@@ -80,6 +80,8 @@ test(
 
     expect(existsSync(join(app.folder, WORKTREE, 'made.txt'))).toBe(false);
     await press('Return');
+    await stored().toMatchObject([{ status: 'working' }]);
+    writeFileSync(join(app.folder, WORKTREE, 'go'), '');
     await stored().toMatchObject([{ status: 'idle', tokens_output: 2 * USAGE.output }]);
     expect(existsSync(join(app.folder, WORKTREE, 'made.txt'))).toBe(true);
     expect(JSON.stringify(desktop.log())).not.toMatch(/shop-worktrees|Work on|made\.txt/);
