@@ -85,6 +85,21 @@ test("one task's late answer never shows for the next", async () => {
   screen.getByText('No branch for this task yet.');
 });
 
+test('a failed push stays readable when an earlier reload ends after it', async () => {
+  const waiting: (() => void)[] = [];
+  const state = vi.fn<AllHandlers['taskgit:state']>(() => stateWith({ branch: { ...branch, remote: false } }));
+  const push = () => Promise.reject(new Error('Refused.'));
+  show({ 'taskgit:state': state, 'taskgit:push': push });
+  await screen.findByText('local only');
+  state.mockImplementation(() => new Promise(resolve => waiting.push(() => resolve(stateWith()))));
+  await click('Refresh');
+  await click('Push');
+  await screen.findByText('Refused.');
+  await act(async () => waiting.forEach(answer => answer()));
+  expect(screen.queryByText('local only')).toBeNull();
+  screen.getByText('Refused.');
+});
+
 test('what is done in one section of a task shows in the other', async () => {
   let remote = false;
   const push = () => {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
@@ -31,16 +31,19 @@ export function useTaskGit(task: TaskRecord) {
   const [loading, setLoading] = useState(true);
   const [running, setRunning] = useState<GitAction | null>(null);
   const { begin } = useNewest();
+  const failures = useRef(0);
 
   const load = useCallback(() => {
     const isNewest = begin();
+    const failuresBefore = failures.current;
     return window.qv.taskGit
       .state(projectKey, identity)
       .then(
         answer => {
           if (!isNewest()) return;
           setState(answer);
-          setError(null);
+          // What an action that has failed meanwhile says is still to be read.
+          if (failures.current === failuresBefore) setError(null);
         },
         (e: unknown) => isNewest() && setError(sentenceOf(e)),
       )
@@ -74,6 +77,7 @@ export function useTaskGit(task: TaskRecord) {
       await reload();
       return true;
     } catch (e) {
+      failures.current++;
       setError(sentenceOf(e));
       return false;
     } finally {
