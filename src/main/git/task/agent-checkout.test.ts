@@ -91,14 +91,17 @@ test("a branch starts from origin's newest base, or from the local one that orig
   const unpushed = repo.commit('Only here');
   repo.git('switch', 'main');
 
-  expect(await createBranch(repo.folder, task)).toEqual({ branch: BRANCH, path: worktreeBeside(repo) });
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ branch: BRANCH, path: worktreeBeside(repo) });
   expect(repo.git('rev-parse', BRANCH)).toBe(newest);
   expect(await createBranch(repo.folder, task, { base: 'dev', name: 'plain', worktree: false })).toEqual({
     branch: 'plain',
     path: null,
   });
   expect(repo.git('rev-parse', 'plain')).toBe(unpushed);
+  const newer = colleague.commit('Newer still');
+  colleague.git('push');
   await createBranch(repo.folder, task, { name: 'from-origin', worktree: false });
+  expect(repo.git('rev-parse', 'from-origin')).toBe(newer);
   // A plain `git push` must not lead to the base.
   expect(repo.git('config', '--get-regexp', 'merge$')).toBe('branch.main.merge refs/heads/main');
 

@@ -31,10 +31,10 @@ async function fastForward(checkout: string, branch: string): Promise<void> {
 
 async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise<AgentCheckout> {
   const { root } = repo;
-  await fetchOrigin(root); // offline, the clone goes on with what it has
+  const fetched = await fetchOrigin(root); // offline, the clone goes on with what it has
   const list = await branches(root);
   const branch = taskBranch(list, task);
-  if (!branch) return { path: (await createBranch(root, task)).path!, branch: branchFor(task) };
+  if (!branch) return { path: (await createBranch(root, task, {}, fetched)).path!, branch: branchFor(task) };
   const { name } = branch;
   if (await branchMerged(repo, name)) return { path: root, branch: await currentBranch(root), merged: true };
 

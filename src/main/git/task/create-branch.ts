@@ -8,11 +8,15 @@ import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
 import { assertTask, branchFor } from './naming.js';
 import { createTaskWorktree, trackingOf } from './worktree.js';
 
-/** Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, what the clone has. */
-async function startPoint(repo: RepositoryFacts, base: string): Promise<string> {
+/**
+ * Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, what the clone has.
+ * `fetched` says how a fetch of all branches has just ended: a network that hangs costs minutes each time it is tried.
+ */
+async function startPoint(repo: RepositoryFacts, base: string, fetched?: boolean): Promise<string> {
   const { root } = repo;
+  if (fetched && (await refExists(root, originRef(base)))) return originRef(base);
   const args = ['ls-remote', '--exit-code', '--heads', 'origin', localRef(base)];
-  if ((await run('git', root, args, NETWORK_TIMEOUT_MS)).ok) {
+  if (fetched !== false && (await run('git', root, args, NETWORK_TIMEOUT_MS)).ok) {
     const failure = await fetchFailure(repo, `+${localRef(base)}:${originRef(base)}`);
     if (failure) throw new Error(failure);
     return originRef(base);
@@ -23,14 +27,19 @@ async function startPoint(repo: RepositoryFacts, base: string): Promise<string> 
 }
 
 /** Every checkout that exists keeps its branch and its files. */
-export async function createBranch(folder: string, task: TaskIdentity, options: BranchOptions = {}): Promise<CreatedBranch> {
+export async function createBranch(
+  folder: string,
+  task: TaskIdentity,
+  options: BranchOptions = {},
+  fetched?: boolean,
+): Promise<CreatedBranch> {
   assertTask(task);
   const repo = await requireRepository(folder);
   const { base = repo.defaultBranch, name = branchFor(task), worktree = true } = options;
   const valid = (await validBranchName(repo.root, base)) && (await validBranchName(repo.root, name));
   if (!valid) throw new Error('That is not a valid branch name.');
 
-  const start = await startPoint(repo, base);
+  const start = await startPoint(repo, base, fetched);
   if (worktree) return { branch: name, path: (await createTaskWorktree(repo.root, { ...task, branchName: name }, start)).path };
   await git(repo.root, ['branch', ...trackingOf(name, start), name, start]);
   return { branch: name, path: null };
