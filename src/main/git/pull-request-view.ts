@@ -1,11 +1,15 @@
 // Reads what the GitHub CLI says about pull requests and their checks.
 import type { CheckBucket, CheckCounts, PullRequestView, RepositoryFacts } from '../../contract/taskgit.js';
 import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
+import { ghState } from './gh-state.js';
 import { repoFlag } from './repository.js';
 import { gh } from './run.js';
 
 const PR_FIELDS =
   'number,title,url,state,isDraft,mergeable,mergeStateStatus,reviewDecision,baseRefName,headRefName,headRefOid,statusCheckRollup';
+
+/** Pull requests looked at in search of a branch's own. */
+const MAX_SAME_NAME = 20;
 
 const BUCKETS_BY_OUTCOME = new Map<string, CheckBucket>([
   ['SUCCESS', 'pass'],
@@ -62,9 +66,19 @@ export function prView(value: unknown): PullRequestView {
   };
 }
 
+/** Anyone can give a branch of their fork the name of one of ours. Only the user's own fork may stand in for origin. */
+const PR_ORIGIN_FIELDS = 'isCrossRepository,author';
+export function isFromOrigin(value: unknown, account: string | null): boolean {
+  const { isCrossRepository, author } = recordOf(value);
+  return isCrossRepository !== true || (account !== null && recordOf(author)['login'] === account);
+}
+
 /** The newest pull request of the branch, whatever its state. Fails with the CLI's error. */
 export async function pullRequestFor(repo: RepositoryFacts, head: string): Promise<PullRequestView | null> {
-  const args = ['pr', 'list', ...repoFlag(repo), '--head', head, '--state', 'all', '--limit', '1', '--json', PR_FIELDS];
-  const [newest] = listOf(jsonOf(await gh(repo.root, args)));
+  const fields = ['--json', `${PR_FIELDS},${PR_ORIGIN_FIELDS}`];
+  const limit = ['--limit', String(MAX_SAME_NAME)];
+  const rows = await gh(repo.root, ['pr', 'list', ...repoFlag(repo), '--head', head, '--state', 'all', ...limit, ...fields]);
+  const { account } = await ghState();
+  const newest = listOf(jsonOf(rows)).find(row => isFromOrigin(row, account));
   return newest ? prView(newest) : null;
 }

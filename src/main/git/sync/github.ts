@@ -4,13 +4,13 @@ import type { GithubOverview, OverviewPullRequest } from '../../../contract/repo
 import type { RepositoryFacts } from '../../../contract/taskgit.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
 import { ghState } from '../gh-state.js';
-import { prView } from '../pull-request-view.js';
+import { isFromOrigin, prView } from '../pull-request-view.js';
 import { repoFlag } from '../repository.js';
 import { gh } from '../run.js';
 
 const PR_LIST_LIMIT = 100;
 const PR_LIST_FIELDS =
-  'number,title,url,state,isDraft,author,headRefName,baseRefName,updatedAt,mergedAt,reviewDecision,mergeStateStatus,statusCheckRollup';
+  'number,title,url,state,isDraft,author,isCrossRepository,headRefName,baseRefName,updatedAt,mergedAt,reviewDecision,mergeStateStatus,statusCheckRollup';
 const MAX_MERGED_PRS = 30;
 const MERGED_WINDOW_DAYS = 14;
 const DAY_MS = 86_400_000;
@@ -20,7 +20,7 @@ const REASON_NO_ORIGIN = 'The origin remote is not a GitHub repository.';
 
 export interface GithubState {
   github: GithubOverview;
-  /** All that were listed, the newest first. */
+  /** Those of origin's branches, the newest first. */
   pulls: OverviewPullRequest[];
 }
 
@@ -72,7 +72,10 @@ export async function githubState(repo: RepositoryFacts, lastSeen: number, now: 
     .sort((a, b) => (b.mergedAt ?? 0) - (a.mergedAt ?? 0))
     .slice(0, MAX_MERGED_PRS);
   const [mineOpen, othersOpen] = [open.filter(pr => pr.mine), open.filter(pr => !pr.mine)];
-  return { github: { available: true, reason: null, account, mineOpen, othersOpen, recentlyMerged }, pulls };
+  return {
+    github: { available: true, reason: null, account, mineOpen, othersOpen, recentlyMerged },
+    pulls: pulls.filter((_, at) => isFromOrigin(rows[at], account)),
+  };
 }
 
 /** The branch's open pull request, else its newest. */

@@ -95,14 +95,16 @@ test('a clone without origin, detached and in conflict, still has its overview',
   });
 });
 
-test('a branch whose upstream is gone is not called unpushed', async () => {
-  const { repo } = await githubRepository();
+test("a branch whose upstream is gone is not called unpushed, and a stranger's pull request is not its own", async () => {
+  const { repo, origin } = await githubRepository();
   repo.git('switch', '--quiet', '-c', 'cart');
-  repo.commit('Cart', { cart: '1' });
+  const headCommit = repo.commit('Cart', { cart: '1' });
   repo.git('push', '--quiet', '-u', 'origin', 'cart');
+  await origin.open({ title: 'Cart', head: 'cart', author: 'mallory', headCommit, fromFork: true });
   repo.git('push', '--quiet', 'origin', '--delete', 'cart');
   const overview = await gitSync({ shop: repo.folder }).overview();
   expect(overview.current).toMatchObject({ branch: 'cart', upstream: null, gone: true });
+  expect(overview).toMatchObject({ branches: [{ name: 'cart', pr: null }, {}], github: { othersOpen: [{ number: 1 }] } });
   expect(advice(overview)).toEqual([]);
 });
 

@@ -85,6 +85,17 @@ test('the branch stays on origin while the merge is only queued, or cannot be re
   expect(await origin.git('branch', '--list', BRANCH)).toContain(BRANCH);
 });
 
+test("a stranger's fork cannot pass its pull request off as the task's, but the user's own can", async () => {
+  const { folder, origin } = await branchWithWork();
+  await createPullRequest(folder, input);
+  const { headCommit } = origin.pulls[0]!;
+  const fromFork = { title: 'Login', head: BRANCH, headCommit, fromFork: true };
+  await origin.open({ ...fromFork, author: 'mallory' });
+  expect(await taskGitState(folder, task)).toMatchObject({ pr: { number: 1 } });
+  await origin.open({ ...fromFork, author: 'ann-lee' });
+  expect(await taskGitState(folder, task)).toMatchObject({ pr: { number: 3 } });
+});
+
 test('a push from a shallow clone, which follows only main, is noticed, and a refused one says why', async () => {
   const { clone, at, origin } = await githubRepository();
   const parent = at(newFolder());
