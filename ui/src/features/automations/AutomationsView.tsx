@@ -12,6 +12,7 @@ import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { toast } from '../../kit/toaster.js';
 import { ViewState } from '../../kit/view-state.js';
 import { View, ViewBody, ViewHeader } from '../../kit/view.js';
+import { TrackingOff } from '../../shared/agents/TrackingOff.js';
 import { useAutomationsState } from '../../stores/automations.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { newAutomationDraft } from './automation-draft.js';
@@ -81,15 +82,17 @@ export function AutomationsView() {
   const [draft, setDraft] = useState<AutomationDraft | null>(null);
   const [deleting, setDeleting] = useState<Automation | null>(null);
   const { value: folders = {}, reload: reloadFolders } = useAnswer(() => window.qv.projectFolders(), []);
+  const { value: settings, reload: reloadSettings } = useAnswer(() => window.qv.settings(), []);
   const inSight = useInSight();
   const isEditing = draft !== null;
 
-  // Folders are linked on other screens, and the agents' lists of models change without a push.
+  // Folders are linked and tracking is switched on other screens, and the agents' lists of models change without a push.
   useEffect(() => {
     if (!inSight) return;
     reloadFolders();
+    reloadSettings();
     void loadAutomations();
-  }, [inSight, isEditing, reloadFolders]);
+  }, [inSight, isEditing, reloadFolders, reloadSettings]);
 
   const limits = state?.limits ?? DEFAULT_AUTOMATION_LIMITS;
   const count = state?.automations.length ?? 0;
@@ -118,6 +121,11 @@ export function AutomationsView() {
         Scheduled agent runs on your projects. They run while the app is open; a run missed while it was closed runs once when it
         opens.
       </p>
+      {settings?.agentTracking === false && count > 0 && (
+        <TrackingOff onTurnedOn={reloadSettings}>
+          a run counts as going, and holds up the next, until its terminal is closed.
+        </TrackingOff>
+      )}
       <ViewState
         value={state}
         error={error}
