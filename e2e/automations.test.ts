@@ -46,6 +46,7 @@ test('a due automation runs its agent in a tab that nobody looks at, and finishe
 
 test('an automation is made from a template and run by hand, and a quit interrupts its run', async () => {
   model.on(BRIEF, { wait: 600_000 });
+  await page.evaluate('qv.setAgentTracking(false)');
   await button('New automation').click();
   await page.getByRole('menuitem', { name: /^Daily standup summary/ }).click();
   await page.getByLabel('Time of day').fill('');
@@ -55,8 +56,12 @@ test('an automation is made from a template and run by hand, and a quit interrup
   await page.getByRole('option', { name: 'Every few hours' }).click();
   await page.getByRole('combobox', { name: 'Model' }).click();
   await page.getByRole('option', { name: 'Haiku 4.5' }).click();
+  await page.getByLabel('Instructions').fill('Tell what was done.');
+  await page.mouse.click(5, 5); // beside the dialog, which keeps what was written
   await button('Save').click();
   await card('Daily standup summary').getByText('Every 4 hours in Alpha. Next:').waitFor();
+  await button('Turn on').click(); // the tracking, which tells when a run has finished
+  await button('Turn on').waitFor({ state: 'detached' });
 
   await card('Daily standup summary').getByRole('button', { name: 'Run now' }).click();
   await page.locator('.xterm:visible').waitFor();
