@@ -20,6 +20,8 @@ export function useTodos() {
   const sending = new Set(ticked.map(({ id }) => id));
   const [lingering, setLingering] = useState(NONE);
   const [clearing, setClearing] = useState(false);
+  /** Items that were opened again while the completed ones are being cleared. */
+  const reopened = useRef(new Set<number>());
 
   const timers = useRef(new Set<ReturnType<typeof setTimeout>>());
   useEffect(() => {
@@ -36,6 +38,7 @@ export function useTodos() {
   }
 
   const replace = (item: TodoItem) => patch(all => all.map(other => (other.id === item.id ? item : other)));
+  const drop = (id: number) => patch(all => all.filter(other => other.id !== id));
 
   /** Returns false when the to-do was not added, and its text has to stay in the box. */
   async function add(text: string): Promise<boolean> {
@@ -62,6 +65,7 @@ export function useTodos() {
     const shown = { ...item, is_completed, completed_at: is_completed ? new Date().toISOString() : null };
     setTicked(now => [...now, shown]);
     if (is_completed) linger(id);
+    else reopened.current.add(id);
     await saveWithToast(async () => replace(await updateTodo(id, { is_completed })));
     setTicked(now => now.filter(other => other !== shown));
   }
@@ -71,14 +75,16 @@ export function useTodos() {
 
   async function remove({ id }: TodoItem) {
     setDeleting(ids => withId(ids, id));
-    if (await saveWithToast(() => deleteTodo(id))) patch(all => all.filter(other => other.id !== id));
+    if (await saveWithToast(() => deleteTodo(id))) drop(id);
     else reload();
     setDeleting(ids => withoutId(ids, id));
   }
 
   async function clearCompleted() {
     setClearing(true);
-    for (const { id } of items?.filter(item => item.is_completed) ?? []) await saveWithToast(() => deleteTodo(id));
+    reopened.current.clear();
+    for (const { id } of items?.filter(item => item.is_completed) ?? [])
+      if (!reopened.current.has(id) && (await saveWithToast(() => deleteTodo(id)))) drop(id);
     setClearing(false);
     reload();
   }

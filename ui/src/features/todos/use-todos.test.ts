@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import type { ApiRequest } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { useTodos } from './use-todos.js';
+
+test('an item that is opened again while the completed ones are cleared is not deleted', async () => {
+  const deleted: string[] = [];
+  let release = () => {};
+  const held = new Promise<void>(resolve => (release = resolve));
+  const item = (id: number) => ({ id, label: `Item ${id}`, is_completed: true, position: id });
+  fakeQv({
+    'api:request': async ({ method, path, body }: ApiRequest) => {
+      if (method === 'GET') return { ok: true, status: 200, data: [item(1), item(2)] };
+      if (method === 'PATCH') return { ok: true, status: 200, data: { ...item(2), ...(body as object) } };
+      deleted.push(path);
+      await held;
+      return { ok: true, status: 200, data: null };
+    },
+  });
+  const { result } = renderHook(useTodos);
+  await waitFor(() => expect(result.current.completed).toHaveLength(2));
+  act(() => void result.current.clearCompleted());
+  await waitFor(() => expect(deleted).toHaveLength(1));
+  await act(() => result.current.tick(result.current.completed[1]!));
+  release();
+  await waitFor(() => expect(result.current.clearing).toBe(false));
+  expect(deleted).toEqual(['/scrum/api/todos/1']);
+});
