@@ -124,6 +124,13 @@ export const useInbox = create<Inbox>()(
   ),
 );
 
+/** When an event that has no time of its own was first told, also once its row has been cleared. */
+export function firstToldAt(id: string): number | undefined {
+  const { items, cleared } = useInbox.getState();
+  const clearedKey = cleared.findLast(key => key.startsWith(`${id}@`)) ?? '';
+  return items.find(item => item.id === id)?.at ?? (Number(clearedKey.slice(id.length + 1)) || undefined);
+}
+
 export const inboxUnreadCount = ({ items }: Pick<Inbox, 'items'>): number =>
   items.filter(({ read, archived }) => !read && !archived).length;
 

@@ -2,7 +2,7 @@
 import { HANDOFF_TITLE_PREFIX, type HandoffRecord } from '#contract/handoff-text.js';
 import { handoffSenderLabel } from '../../api/handoffs.js';
 import { toast } from '../../kit/toaster.js';
-import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
+import { firstToldAt, useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { useHandoffSettings } from './handoff-settings.js';
 import { startAgentFromInboxItem } from './pick-up.js';
 
@@ -21,7 +21,7 @@ export function handoffInboxItem(record: HandoffRecord, merged?: MergedPullReque
       ? `Pull request #${merged.number} merged: ${key} is ready to deploy`
       : `${handoffSenderLabel(record)} handed ${key} to you: ${record.stateLabel}`,
     body: record.nextStep,
-    at: rowOf(id)?.at ?? Date.now(),
+    at: firstToldAt(id) ?? Date.now(),
     attention: true,
     ...(taskId && { task: { taskId, key, title: taskTitle, source } }),
     wiki: { docId: pageId, title: pageTitle || `Handoff ${key}`, source },

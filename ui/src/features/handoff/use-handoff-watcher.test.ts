@@ -137,6 +137,16 @@ test('the offer to start an agent goes once the handoff is picked up from the in
   expect([spinoffs.length, offers().length]).toEqual([1, 0]);
 });
 
+test('a handoff that was cleared from the archive stays away', async () => {
+  handOver('ready_for_qa');
+  await pass(0);
+  const { archive, clearArchived } = useInbox.getState();
+  archive('handoff-qd-1');
+  clearArchived();
+  await pass(120_000);
+  expect(useInbox.getState().items).toEqual([]);
+});
+
 test('a handoff whose agent could not start stays unread', async () => {
   await pass(0);
   vi.spyOn(window.qv.taskGit, 'ensureWorktree').mockRejectedValue(new Error('The disk is full.'));

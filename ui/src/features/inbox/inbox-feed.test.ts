@@ -146,6 +146,17 @@ test('a round that brings nothing new stores nothing and tells no subscriber', a
   stored.mockRestore();
 });
 
+test('a failed QA check that was cleared comes back only with another error', async () => {
+  Object.assign(world.qa, { error: 'No gh.', lastCheck: ago(1) });
+  const { useInbox, newsIn } = await start();
+  useInbox.getState().archive('qa-error');
+  useInbox.getState().clearArchived();
+  world.qa.lastCheck = ago(0);
+  expect(await newsIn(1)).toEqual([]);
+  world.qa.error = 'No network.';
+  expect(await newsIn(1)).toEqual(['QA check failed']);
+});
+
 test('a session names its task and comes back when its status changes', async () => {
   const old = session({ uuid: 'old', lastEventAt: Date.parse(ago(1500)) });
   world.sessions = [session({ taskRef: 'v-4', resumeId: 'r' }), session({ uuid: 'x', taskRef: 'X-1', repo: 'shop' }), old];

@@ -1,5 +1,6 @@
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import type { QaStatus } from '#contract/qa.js';
+import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
 /** Tells of the QA runs that have started, and of a failed check. `memory` holds the error of the previous poll. */
@@ -16,13 +17,12 @@ export function feedQaStatus({ started, error, lastCheck }: QaStatus, memory: { 
       task: { taskId, key: taskKey, title: pr.title, source: SOURCE_DESKTOP },
     });
   }
-  if (error) {
-    const id = 'qa-error';
+  const id = 'qa-error';
+  const isNews = error !== memory.error;
+  // A check that goes on failing moves its row up, but does not bring back one that was cleared.
+  if (error && (isNews || useInbox.getState().items.some(item => item.id === id))) {
     const at = rowTime(id, lastCheck);
-    upsert(
-      { id, source: 'qa', title: 'QA check failed', body: error, at, attention: true },
-      { renotify: error !== memory.error },
-    );
+    upsert({ id, source: 'qa', title: 'QA check failed', body: error, at, attention: true }, { renotify: isNews });
   }
   memory.error = error;
 }

@@ -2,7 +2,7 @@
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { taskKeyOf } from '../../../api/tasks.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
-import { useInbox, type InboxTask } from '../../../stores/inbox.js';
+import { firstToldAt, useInbox, type InboxTask } from '../../../stores/inbox.js';
 
 const INBOX_FRESH_MS = 86_400_000;
 
@@ -12,8 +12,7 @@ export const isFresh = (time: number): boolean => Date.now() - time < INBOX_FRES
 export const { upsert } = useInbox.getState();
 
 /** The time of an event that polls tell again and again. One without a readable time keeps the time it was first seen. */
-export const rowTime = (id: string, time: string | null): number =>
-  parseServerTime(time) ?? useInbox.getState().items.find(item => item.id === id)?.at ?? Date.now();
+export const rowTime = (id: string, time: string | null): number => parseServerTime(time) ?? firstToldAt(id) ?? Date.now();
 
 export const inboxTaskRef = ({ task, projectShortName, source }: MyTaskItem): InboxTask & { key: string } => ({
   taskId: task.id,
