@@ -5,6 +5,7 @@ import { useAnswer } from '../api/answer.js';
 import { loadTools } from '../api/tools.js';
 import { ContextMenu } from '../kit/context-menu.js';
 import { cx } from '../kit/cx.js';
+import { focusIfLost } from '../kit/focus-return.js';
 import { IconButton } from '../kit/icon-button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../kit/popover.js';
 import { bindingText } from '../shared/shortcuts/binding.js';
@@ -197,11 +198,10 @@ function NewTab() {
 
   function returnFocus(event: Event) {
     event.preventDefault();
-    if (document.activeElement !== document.body) return; // what was opened has it
     const [before, layer] = [focusBefore.current, activeTabLayer()];
     // A tab that is still to open takes the focus only from another tab, so after a choice it must not go elsewhere.
     const goesBack = chosen.current ? layer?.contains(before) : before !== document.body && before?.isConnected;
-    (goesBack ? (before as HTMLElement) : layer)?.focus({ preventScroll: true });
+    focusIfLost(goesBack ? (before as HTMLElement) : layer, { preventScroll: true });
   }
   return (
     <Popover open={open} onOpenChange={show}>

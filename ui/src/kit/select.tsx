@@ -4,7 +4,7 @@ import { Select as Radix } from 'radix-ui';
 import { cx } from './cx.js';
 import { fieldBox, fieldSizes, quietBox } from './field-look.js';
 import { useField } from './field.js';
-import { hasFocusMovedOn } from './focus-return.js';
+import { focusIfLost } from './focus-return.js';
 import { menuBox, menuRow, menuRowStates } from './menu-look.js';
 import { useOpenEditor } from './open-editors.js';
 import { Spinner } from './spinner.js';
@@ -112,7 +112,7 @@ export function Select({
               // The browser shows a ring after every focus set by script; whoever chose with the mouse needs none.
               onCloseAutoFocus={event => {
                 event.preventDefault();
-                if (!hasFocusMovedOn()) openedBy.focus({ preventScroll: true, focusVisible: !byMouse.current });
+                focusIfLost(openedBy, { preventScroll: true, focusVisible: !byMouse.current });
               }}
               className={cx(
                 menuBox,

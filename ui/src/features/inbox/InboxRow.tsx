@@ -1,6 +1,7 @@
 import { memo, useRef } from 'react';
 import { Ellipsis, FlaskConical, Forward, MessageSquare, Zap, type LucideIcon } from 'lucide-react';
 import { cx } from '../../kit/cx.js';
+import { focusIfLost } from '../../kit/focus-return.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { ListRow } from '../../kit/list.js';
 import { Menu } from '../../kit/menu.js';
@@ -29,7 +30,7 @@ export const InboxRow = memo(function InboxRow({ item, age }: { item: InboxItem;
   function archive(): void {
     const neighbour = row.current?.nextElementSibling ?? row.current?.previousElementSibling;
     useInbox.getState().archive(item.id);
-    requestAnimationFrame(() => neighbour?.querySelector<HTMLElement>('[data-list-row]')?.focus());
+    requestAnimationFrame(() => focusIfLost(neighbour?.querySelector<HTMLElement>('[data-list-row]')));
   }
 
   return (

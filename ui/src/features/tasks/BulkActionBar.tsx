@@ -7,6 +7,7 @@ import { notifyTaskUpdated } from '../../api/tasks.js';
 import { AlertDialog } from '../../kit/alert-dialog.js';
 import { Button } from '../../kit/button.js';
 import { Combobox } from '../../kit/combobox.js';
+import { focusIfLost } from '../../kit/focus-return.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Select } from '../../kit/select.js';
 import { Spinner } from '../../kit/spinner.js';
@@ -62,7 +63,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       toast.error((e instanceof Error && sentenceOf(e)) || 'Could not update the selected tasks');
     }
     setRunning(false);
-    if (document.activeElement === document.body) bar.current?.focus(); // the control that was used had been disabled
+    focusIfLost(bar.current); // the control that was used had been disabled
   }
 
   const setStatus = (value: string) => {

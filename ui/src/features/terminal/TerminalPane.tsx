@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom';
 import type { Terminal } from '@xterm/xterm';
 import type { TerminalRequest } from '#contract/terminal.js';
 import { ContextMenu } from '../../kit/context-menu.js';
+import { hasFocusMovedOn, isLayerFocused } from '../../kit/focus-return.js';
 import { hasTerminalSession, type TerminalSession } from '../../stores/terminal-sessions.js';
 import { attachSession } from './attach-session.js';
 import { copySelection } from './clipboard.js';
@@ -105,13 +106,13 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
   }, [sessionKey]);
 
   useEffect(() => {
-    // A click into the find bar also makes a pane the active one.
-    if (active && !frame.current!.contains(document.activeElement)) widget?.terminal.focus();
+    // A click into the find bar also makes a pane the active one, and a list may have been opened while the terminal loaded.
+    if (active && !frame.current!.contains(document.activeElement) && !isLayerFocused()) widget?.terminal.focus();
   }, [active, widget]);
 
   function returnFocus(event: Event): void {
     event.preventDefault();
-    if (box.current && document.activeElement === document.body) widget?.terminal.focus();
+    if (box.current && !hasFocusMovedOn()) widget?.terminal.focus();
   }
 
   return (

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cx } from '../../kit/cx.js';
+import { focusIfLost } from '../../kit/focus-return.js';
 import { useOpenEditor } from '../../kit/open-editors.js';
 import { floating } from '../../kit/popover.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
-import { focusIfLost } from './focus-if-lost.js';
 import { saveWithToast } from './save-with-toast.js';
 
 export interface InlineTextFieldProps {

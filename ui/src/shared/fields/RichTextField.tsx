@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react';
 import { Pencil } from 'lucide-react';
 import { Button } from '../../kit/button.js';
+import { focusIfLost } from '../../kit/focus-return.js';
 import { CleanHtml } from '../markup/CleanHtml.js';
-import { focusIfLost } from './focus-if-lost.js';
 import { RichTextEditor } from './RichTextEditor.js';
 import { sanitizeHtml } from '../markup/sanitize-html.js';
 

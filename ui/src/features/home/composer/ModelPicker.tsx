@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { ChevronDown } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
+import { focusIfLost } from '../../../kit/focus-return.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../../kit/popover.js';
 import { AgentIcon } from '../../../shared/agents/AgentIcon.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
@@ -33,8 +34,7 @@ export const ModelPicker = memo(function ModelPicker({
   /** What one does after choosing a model is write. */
   function focusComposer(event: Event) {
     event.preventDefault();
-    if (document.activeElement !== document.body) return;
-    document.querySelector<HTMLElement>(`[${COMPOSER_MARK}]`)?.focus();
+    focusIfLost(document.querySelector<HTMLElement>(`[${COMPOSER_MARK}]`));
   }
 
   return (
