@@ -90,7 +90,7 @@ export function UpdateToast() {
   const failed = update?.status === 'error';
   return (
     <>
-      <div role="status" className="fixed right-4 bottom-4 z-30">
+      <div role="status" className="fixed right-4 bottom-[calc(anchor(--under-toasts_top,8px)+8px)] z-30">
         {update && (
           <div
             // The card may have been open for hours, so the running work is counted again on hover.

@@ -22,7 +22,7 @@ export function ChatBody({ chatId }: { chatId: string }) {
       <div className="flex min-h-0 flex-1 flex-col">
         <MessageList key={chatId} chat={chat} onFork={fork} />
       </div>
-      <div className="mx-auto w-full max-w-[48rem] px-3 pb-4">
+      <div className="mx-auto w-full max-w-[48rem] px-3 pb-4 [anchor-name:--under-toasts]">
         <Composer chat={chat} />
       </div>
     </>
