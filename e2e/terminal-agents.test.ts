@@ -88,6 +88,7 @@ test('the QA agent starts on a pull request and on each new push, has that commi
     return sha;
   }
   async function expectTested(name: string, sha: string): Promise<void> {
+    await page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').last().click(); // it starts in the background
     await shows(`Tested the ${name}.`);
     expect(await readFile(join(app.folder, `${name}.tested`), 'utf8')).toBe(`${sha}\n`);
     expect(comments()).toContain(`The ${name} push works`);

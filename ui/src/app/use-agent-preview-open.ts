@@ -1,15 +1,17 @@
 import { useEffect } from 'react';
 import { localPreviewUrl } from '../shared/tabs/preview-address.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { isUserBusy } from './focus.js';
 
-/** Opens a preview when an agent wants to see a page of the dev server. */
+/** Opens a preview when an agent wants to see a page of the dev server. It works there just as well in the background. */
 export function useAgentPreviewOpen(): void {
   useEffect(
     () =>
       window.qv?.browserAgent.onOpen(({ url, requestId }) => {
         const address = localPreviewUrl(String(url || ''));
         if (!address) return; // the agent's tool gives up by itself
-        const { project, openTab } = useWorkbench.getState();
+        const { project, activeTabId, openTab, activateTab } = useWorkbench.getState();
+        const inBackground = isUserBusy();
         openTab({
           kind: 'preview',
           title: 'Agent preview',
@@ -20,6 +22,7 @@ export function useAgentPreviewOpen(): void {
             ...(typeof requestId === 'string' && { agentRequest: requestId }),
           },
         });
+        if (inBackground) activateTab(activeTabId);
       }),
     [],
   );

@@ -23,6 +23,8 @@ export interface AgentLaunchOptions {
   localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
   autoApprove?: boolean;
+  /** The user did not ask for the start: in front, the terminal would take what they are typing elsewhere. */
+  inBackground?: boolean;
   openTab: Workbench['openTab'];
 }
 
@@ -33,7 +35,7 @@ async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSess
 
 /** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
 export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spinoff> {
-  const { task, purpose, profile, from, localFrom, defects, autoApprove, openTab } = options;
+  const { task, purpose, profile, from, localFrom, defects, autoApprove, inBackground, openTab } = options;
   const cli = profile.cli ?? '';
   const model = (options.model ?? profile.model ?? '').trim();
   const extra = options.extra?.trim() || null;
@@ -74,6 +76,7 @@ export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spin
       projectKey: task.project.uniq_id,
       spinoffRef: spinoff.uuid,
       ...(autoApprove && { autoApprove: 1 }),
+      ...(inBackground && { startHidden: 1 }),
     },
   });
   tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
