@@ -5,7 +5,7 @@ import { sentenceOf } from '../../contract/channel.js';
 import type { Push } from '../../contract/channels.js';
 import { isRecord, recordOf, textOf } from '../../contract/values.js';
 import type { View } from '../../platform/platform.js';
-import { sleep, within } from '../../system/signal.js';
+import { within } from '../../system/signal.js';
 import type { BrowserController } from '../bridge-tools/browser-controller.js';
 import { validCount, validExpression, validNavigate, validRef, validText, validUrl } from '../bridge-tools/browser-inputs.js';
 import { LABEL_CHARS, clickScript, evaluateScript, snapshotScript, typeScript } from './page-scripts.js';
@@ -13,8 +13,8 @@ import type { PreviewTabEntry, PreviewTabs } from './preview-tabs.js';
 
 const NAVIGATION_TIMEOUT_MS = 15_000;
 const SCRIPT_TIMEOUT_MS = 10_000;
-/** A script answers before the load that it sets off has begun. */
-const LOAD_BEGINS_MS = 50;
+/** A script answers before the load that it sets off has begun. The page itself waits, since it may be slow to get there. */
+const LOAD_BEGINS = 'new Promise(resolve => setTimeout(resolve, 50))';
 const SUMMARY_CHARS = 160;
 const TITLE_CHARS = 200;
 const SCREENSHOT_SHRINK = 0.75;
@@ -37,7 +37,8 @@ async function runScript(view: View, script: string): Promise<unknown> {
 }
 
 async function settled(view: View): Promise<void> {
-  await sleep(LOAD_BEGINS_MS);
+  const begun = view.run(LOAD_BEGINS).catch(() => {}); // fails when the page has gone by then
+  await within(SCRIPT_TIMEOUT_MS, begun, null);
   if (!view.loading) return;
   let off = () => {};
   const stopped = new Promise<void>(resolve => {
