@@ -73,6 +73,8 @@ export interface HomeChatStore extends ChatPrefs {
 
   enqueue: (text: string, images?: ChatImage[], context?: ChatContext[]) => Refusal;
   editQueued: (chatId: string, itemId: string, text: string) => void;
+  /** Keeps a follow-up from being sent while the user edits it. Null lets it go. */
+  holdQueued: (chatId: string, itemId: string | null) => void;
   removeQueued: (chatId: string, itemId: string) => void;
   resumeQueue: (chatId: string) => void;
 
@@ -154,10 +156,13 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
     return chat.id;
   }
 
+  /** The follow-up that the user is editing. */
+  let heldId: string | null = null;
+
   function drainChatQueue(chatId: string) {
     const chat = chatOf(chatId);
     const [next, ...queue] = chat?.queue ?? [];
-    if (!chat || !next || chat.running || chat.queuePaused) return;
+    if (!chat || !next || chat.running || chat.queuePaused || next.id === heldId) return;
     if (next.imagesLost) {
       change(chatId, () => ({ queue }));
       toast.warning(
@@ -253,6 +258,10 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
     },
     editQueued: (chatId, itemId, text) =>
       change(chatId, ({ queue }) => ({ queue: queue.map(item => (item.id === itemId ? { ...item, text } : item)) })),
+    holdQueued(chatId, itemId) {
+      heldId = itemId;
+      drainChatQueue(chatId);
+    },
     removeQueued: (chatId, itemId) =>
       change(chatId, chat => {
         const queue = chat.queue.filter(item => item.id !== itemId);

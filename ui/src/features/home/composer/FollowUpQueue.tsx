@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent } from 'react';
+import { useEffect, useState, type KeyboardEvent } from 'react';
 import { Check, CornerDownRight, Image, Pencil, Play, X } from 'lucide-react';
 import { MAX_PROMPT_CHARS } from '#contract/chat.js';
 import { Button } from '../../../kit/button.js';
@@ -65,6 +65,12 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
   const editQueued = useHomeChat(state => state.editQueued);
   const removeQueued = useHomeChat(state => state.removeQueued);
   const resumeQueue = useHomeChat(state => state.resumeQueue);
+  const holdQueued = useHomeChat(state => state.holdQueued);
+  useEffect(() => {
+    if (!editedId) return;
+    holdQueued(chatId, editedId);
+    return () => holdQueued(chatId, null);
+  }, [chatId, editedId, holdQueued]);
   if (queue.length === 0) return null;
 
   function endEditing(itemId: string, text: string) {
