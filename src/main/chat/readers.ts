@@ -9,7 +9,7 @@ export function resultText(content: unknown): string {
   return text.slice(0, TOOL_OUTPUT_CHARS);
 }
 
-/** Codex often hands on the provider's error body as JSON text. */
+/** Codex and Gemini CLI often hand on the provider's error body as JSON text. */
 export function errorText(error: unknown): string {
   const text = textOf(error) || textOf(recordOf(error)['message']) || 'The agent stopped with an error.';
   try {

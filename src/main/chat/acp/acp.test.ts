@@ -40,6 +40,11 @@ test.each<[string, ToolStep[], string | null]>([
     [...PROMPTED, { print: { id: 3, error: { message: 'Internal error', data: { details: 'Bad API key.' } } } }],
     'Internal error: Bad API key. Sign in with `qwen` in a terminal first.',
   ],
+  [
+    "a provider's error body",
+    [...PROMPTED, { print: { id: 3, error: { message: '{"error":{"message":"Quota exceeded.","code":429}}' } } }],
+    'Quota exceeded.',
+  ],
 ])('a turn ends once at %s', async (_, script, error) => {
   const { send, closed, events, imageFolders } = scriptedChat('qwen', ...script);
   await send({ images: [PNG] });

@@ -7,7 +7,7 @@ import { killTree } from '../../../system/process-tree.js';
 import type { Settings } from '../../settings.js';
 import type { Driver, TurnPlan } from '../driver.js';
 import { textWithInstructions } from '../instructions.js';
-import { tokenCount } from '../readers.js';
+import { errorText, tokenCount } from '../readers.js';
 import type { ChatTurn, OutputRecord } from '../turn.js';
 import { ACP_AGENTS } from './agents.js';
 import { connect, INVALID_PARAMS, METHOD_NOT_FOUND, type RequestId } from './connection.js';
@@ -76,7 +76,8 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
 
   function failureText(failure: unknown): string {
     const message = sentenceOf(failure);
-    return ABOUT_SIGNING_IN.test(message) ? `${message} Sign in with \`${ACP_AGENTS[cli].login}\` in a terminal first.` : message;
+    const advice = ABOUT_SIGNING_IN.test(message) ? ` Sign in with \`${ACP_AGENTS[cli].login}\` in a terminal first.` : '';
+    return errorText(message) + advice;
   }
 
   function finish(error: string | null): void {
