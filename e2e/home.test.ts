@@ -45,6 +45,7 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   await page.getByText('1 queued').waitFor();
   expect(await box().inputValue()).toBe('');
   await button('Allow once').click();
+  expect(await hasFocus(box())).toBe(true);
 
   await button('The next').click({ timeout: 60_000 });
   await button('Send answer').click();

@@ -13,6 +13,7 @@ import { compactAge } from '../../shared/format/format-time.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
+import { focusMessageBox } from './composer/message-box.js';
 import { onFirstClick } from './first-click.js';
 
 const AGE_REFRESH_MS = 60_000;
@@ -53,6 +54,10 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age,
     select(id);
     onLeave();
   }
+  function drop() {
+    remove(id);
+    focusMessageBox();
+  }
   return (
     <li
       className={cx(
@@ -78,12 +83,7 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age,
         </span>
       )}
       <span className="relative hidden group-hover/thread:flex group-has-focus-visible/thread:flex">
-        <IconButton
-          size="xs"
-          label="Delete thread"
-          icon={<Trash2 className="size-3" />}
-          onClick={onFirstClick(() => remove(id))}
-        />
+        <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={onFirstClick(drop)} />
       </span>
       <AgentIcon id={cli} className="size-3.5!" />
     </li>

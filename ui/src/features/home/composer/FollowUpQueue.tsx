@@ -9,6 +9,7 @@ import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { HomeChat, QueuedMessage } from '../../../stores/chat/records.js';
 import { onFirstClick } from '../first-click.js';
 import { isComposing, isPlainEnter } from './keys.js';
+import { focusMessageBox } from './message-box.js';
 
 /** `onEnd` gets the new text, which is empty when the old one is to stay. */
 function QueuedEditor({ text, onEnd }: { text: string; onEnd: (text: string) => void }) {
@@ -76,6 +77,17 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
   function endEditing(itemId: string, text: string) {
     if (text) editQueued(chatId, itemId, text);
     setEditedId(null);
+    focusMessageBox();
+  }
+
+  function remove(itemId: string) {
+    removeQueued(chatId, itemId);
+    focusMessageBox();
+  }
+
+  function resume() {
+    resumeQueue(chatId);
+    focusMessageBox();
   }
 
   return (
@@ -83,7 +95,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
       <header className="flex h-8 items-center justify-between pr-1 pl-3 text-sm font-medium text-muted-foreground">
         {queuePaused ? `Queue paused, ${queue.length} waiting` : `${queue.length} queued`}
         {queuePaused && !running && (
-          <Button size="sm" icon={<Play className="size-3" />} onClick={() => resumeQueue(chatId)}>
+          <Button size="sm" icon={<Play className="size-3" />} onClick={resume}>
             Resume
           </Button>
         )}
@@ -109,7 +121,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
                   side="top"
                   label="Remove queued message"
                   icon={<X />}
-                  onClick={onFirstClick(() => removeQueued(chatId, item.id))}
+                  onClick={onFirstClick(() => remove(item.id))}
                 />
               </>
             )}

@@ -4,12 +4,17 @@ import { CHAT_IMAGE_TYPES } from '#contract/chat.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { useContextChips } from '../../../stores/chat/context-chips.js';
 import type { AttachedImage } from './attachments.js';
+import { focusMessageBox } from './message-box.js';
 
 const CONTEXT_CHIP_ICONS = { terminal: <SquareTerminal />, diff: <FileDiff />, file: <FileText />, preview: <AppWindow /> };
 
 export function ContextChipList() {
   const { chips, remove } = useContextChips();
   if (chips.length === 0) return null;
+  function drop(id: string) {
+    remove(id);
+    focusMessageBox();
+  }
   return (
     <ul aria-label="Context sent with the message" className="flex flex-wrap gap-1 px-2 pt-2">
       {chips.map(({ id, source, label, text }) => (
@@ -21,7 +26,7 @@ export function ContextChipList() {
           <span dir="auto" title={`${text.length} characters`} className="truncate">
             {label}
           </span>
-          <IconButton size="xs" side="top" label={`Remove ${label}`} icon={<X className="size-3" />} onClick={() => remove(id)} />
+          <IconButton size="xs" side="top" label={`Remove ${label}`} icon={<X className="size-3" />} onClick={() => drop(id)} />
         </li>
       ))}
     </ul>
@@ -30,19 +35,17 @@ export function ContextChipList() {
 
 export function ImageThumbnails({ images, onRemove }: { images: readonly AttachedImage[]; onRemove: (id: string) => void }) {
   if (images.length === 0) return null;
+  function drop(id: string) {
+    onRemove(id);
+    focusMessageBox();
+  }
   return (
     <ul className="flex flex-wrap gap-2.5 px-3 pt-3">
       {images.map(({ id, name, url }) => (
         <li key={id} className="relative">
           <img src={url} alt={name} draggable={false} className="size-14 rounded-md border object-cover" />
           <span className="absolute -top-1.5 -right-1.5 flex rounded-md border bg-raised">
-            <IconButton
-              size="xs"
-              side="top"
-              label={`Remove ${name}`}
-              icon={<X className="size-3" />}
-              onClick={() => onRemove(id)}
-            />
+            <IconButton size="xs" side="top" label={`Remove ${name}`} icon={<X className="size-3" />} onClick={() => drop(id)} />
           </span>
         </li>
       ))}

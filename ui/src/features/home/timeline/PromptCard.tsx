@@ -12,9 +12,10 @@ import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
 import { TextField } from '../../../kit/text-field.js';
-import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { findChat, useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { ApprovalPrompt, PromptPart, QuestionPrompt } from '../../../stores/chat/records.js';
 import { normalizeToolName } from '../../../stores/chat/tool-summaries.js';
+import { focusMessageBox } from '../composer/message-box.js';
 import { onFirstClick } from '../first-click.js';
 
 const PROMPT_OUTCOME_LABELS: Record<PromptOutcome, string> = {
@@ -201,11 +202,10 @@ function QuestionCard({ prompt: { questions }, part, sending, onAnswer }: CardPr
 export const PromptCard = memo(function PromptCard({ chatId, part }: { chatId: string; part: PromptPart }) {
   const [sending, setSending] = useState(false);
   function onAnswer(answer: PromptAnswer) {
+    const store = useHomeChat.getState();
     setSending(true);
-    void useHomeChat
-      .getState()
-      .answerPrompt(chatId, part.id, answer)
-      .finally(() => setSending(false));
+    void store.answerPrompt(chatId, part.id, answer).finally(() => setSending(false));
+    focusMessageBox(findChat(store, chatId)?.side);
   }
   const { prompt } = part;
   const card = { part, sending, onAnswer };
