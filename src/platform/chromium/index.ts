@@ -114,7 +114,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end(0));
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
-      const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs, () => windows!.all().find(w => w.focused));
+      const activeWindow = () => windows!.all().find(w => w.focused);
+      const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs, activeWindow, () => ending);
       const { ChromiumSessions } = await loadCookieStores();
       sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
       const views = new ChromiumViews(browser, sessions, dialogs);
