@@ -35,6 +35,7 @@ export const qv = {
   taskFileLimits: data.taskFileLimits,
   uploadTaskFile: data.uploadTaskFile,
   signOut: shell.signOut,
+  reload: shell.reload,
   setTheme: shell.setTheme,
   onThemeChanged: shell.onThemeChanged,
   git: tools.git,

@@ -13,9 +13,10 @@ export const windowHandlers = ({
   notifications: Notifications;
   info: () => WorkbenchInfo;
   openExternalSafely: (url: string) => Promise<boolean>;
-}): Handlers<'wb:info' | 'wb:open-external' | 'wb:set-theme' | 'notify' | 'settings:set-notifications'> => ({
+}): Handlers<'wb:info' | 'wb:open-external' | 'wb:reload' | 'wb:set-theme' | 'notify' | 'settings:set-notifications'> => ({
   'wb:info': info,
   'wb:open-external': url => void openExternalSafely(url),
+  'wb:reload': () => workbench.reloadUi(),
   'wb:set-theme': workbench.applyTheme,
   'notify:show': notifications.show,
   'settings:set-notifications': notifications.setEnabled,

@@ -47,7 +47,7 @@ export class ViewErrorBoundary extends Component<Props, State> {
         <p className="max-w-120 text-muted-foreground">{(error instanceof Error && error.message) || String(error)}</p>
         <div className="mt-3 flex gap-2">
           {!app && <Button onClick={() => this.setState({ failure: null })}>Try again</Button>}
-          <Button icon={<RotateCw />} onClick={() => location.reload()}>
+          <Button icon={<RotateCw />} onClick={() => void window.qv.reload()}>
             Reload
           </Button>
         </div>
