@@ -75,15 +75,17 @@ test('each head of a pull request is tested once, and counts as tested only when
   expect(await check()).toEqual([]);
 });
 
-test("nothing starts on a draft, on a stranger's commit, or without a window", async () => {
+test('nothing starts on a draft, on the commit of a fork, or without a window', async () => {
   const { runner, world, check, origin, pull, first } = await pullRequestOfColleague();
   pull.draft = true;
   expect(await check()).toEqual([]);
   pull.draft = false;
 
-  await origin.open({ title: 'Same name', head: BRANCH, author: 'eve', headCommit: 'e'.repeat(40), fromFork: true });
+  const sameName = { title: 'Same name', head: BRANCH, headCommit: 'e'.repeat(40), fromFork: true };
+  await origin.open({ ...sameName, author: 'ann-lee' });
   expect(await check()).toEqual([]);
   origin.pulls.pop();
+  await origin.open({ ...sameName, author: 'eve' });
 
   world.hasWindow = false;
   expect(await check()).toEqual([]);

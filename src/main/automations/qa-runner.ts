@@ -39,8 +39,8 @@ function readQueueEntry(entry: unknown): AgentQueueEntry {
 }
 
 /**
- * The task's open pull request, if its head is our own branch on origin. GitHub finds pull requests by the name of the
- * head alone, so one from a fork would otherwise start an agent that approves everything on a stranger's commit.
+ * The task's open pull request, if its head is our own branch on origin. It may also come from a fork of the user's,
+ * and the agent, which approves everything, must not start on a commit that origin does not have.
  */
 async function openPullRequest(folder: string, task: TaskIdentity): Promise<PullRequestView | null> {
   const state = await taskGitState(folder, task).catch(() => null);
