@@ -4,6 +4,7 @@ import { Callout } from '../../kit/callout.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Disclosure } from '../../kit/disclosure.js';
+import { dropSecondClick } from '../../kit/double-click.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { Progress } from '../../kit/progress.js';
@@ -43,7 +44,7 @@ export function TodosView() {
   }, []);
 
   const rows = (of: typeof open) => (
-    <ul>
+    <ul onClickCapture={dropSecondClick}>
       {of.map(item => (
         <TodoRow key={item.id} item={item} sending={sending.has(item.id)} now={now} tick={tick} rename={rename} remove={remove} />
       ))}

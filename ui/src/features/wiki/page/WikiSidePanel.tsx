@@ -1,6 +1,7 @@
-import { useState, type MouseEvent } from 'react';
+import { useState } from 'react';
 import type { Source } from '../../../api/source.js';
 import type { WikiLink, WikiPage } from '../../../api/wiki-records.js';
+import { dropSecondClick } from '../../../kit/double-click.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../../kit/tabs.js';
 import { WikiActionsPanel } from './WikiActionsPanel.js';
 import { WikiCommentsPanel } from './WikiCommentsPanel.js';
@@ -27,15 +28,6 @@ interface WikiSidePanelProps {
 }
 
 const scrolling = 'min-h-0 flex-1 overflow-y-auto focus-inset';
-
-/** The second click of a double click would undo the first, or hit the row that has moved under the pointer meanwhile. */
-function dropSecondClick(event: MouseEvent): void {
-  const button = (event.target as Element).closest('button');
-  // Clicks in a popover pass through here too, and a calendar is leafed through quickly.
-  if (event.detail < 2 || !event.currentTarget.contains(button)) return;
-  event.preventDefault();
-  event.stopPropagation();
-}
 
 /** Beside the page, or under it in a narrow pane. */
 export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now, reloads, onChanged }: WikiSidePanelProps) {
