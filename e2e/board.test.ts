@@ -105,13 +105,18 @@ test('the board is narrowed down by sprint, text, person and state, as far as th
   await expect.poll(() => page.getByRole('combobox', { name: 'Sprint' }).innerText()).toBe('All sprints');
 });
 
-test('a sprint that an agent completes is no longer offered', async () => {
+test('a sprint that an agent completes is no longer offered, and no longer narrows the board', async () => {
   const { url, headers } = await app.bridgeAddress();
   const agent = await connectAgent(url, headers);
   await page.getByRole('combobox', { name: 'Sprint' }).click();
   const offered = () => page.getByRole('option').allInnerTexts();
   await expect.poll(offered).toEqual(['All sprints', 'S1', 'S2']);
+  await page.getByRole('option', { name: 'S1' }).click();
+  await expect.poll(cards).toBe('5 7 | 3 4 | ');
   await agent.call('complete_sprint', { sprint_id: '21', source: 'qd' });
+  await expect.poll(() => page.getByRole('combobox', { name: 'Sprint' }).innerText()).toBe('All sprints');
+  await expect.poll(cards).toBe(' |  | 8'); // its open tasks went to the backlog
+  await page.getByRole('combobox', { name: 'Sprint' }).click();
   await expect.poll(offered).toEqual(['All sprints', 'S2']);
   await page.keyboard.press('Escape');
 });

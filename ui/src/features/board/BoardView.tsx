@@ -10,7 +10,7 @@ import { useProject } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { BoardLanes } from './BoardLanes.js';
 import { BoardToolbar } from './BoardToolbar.js';
-import { ALL, columnsOf, knownIn, openSprints, pointsOf, pointsText, type BoardFilters } from './board-page.js';
+import { ALL, columnsOf, knownIn, knownSprint, openSprints, pointsOf, pointsText, type BoardFilters } from './board-page.js';
 import { useBoardAgentSessions } from './card-agents.js';
 import { useBoard } from './use-board.js';
 
@@ -32,6 +32,8 @@ export function BoardView() {
   if (project && page && filteredIn !== project) {
     setFilteredIn(project);
     setFilters(knownIn(page, filters));
+  } else if (page && knownSprint(page, filters.sprint) !== filters.sprint) {
+    setFilters({ ...filters, sprint: ALL }); // it has been completed meanwhile
   }
 
   if (!hasProject) return <EmptyState icon={<SquareKanban />} title="Select a project to see its board." className="h-full" />;

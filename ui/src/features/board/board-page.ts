@@ -85,9 +85,13 @@ export async function fetchSprintBoard(
 
 export const openSprints = ({ milestones = [] }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);
 
-/** Drops a sprint or assignee that this project does not know, because such a filter would hide every task. */
+/** The sprint, or `ALL` when it is not an open one of this project: such a filter would hide every task. */
+export const knownSprint = (page: BoardPage, sprint: string): string =>
+  openSprints(page).some(({ id }) => String(id) === sprint) ? sprint : ALL;
+
+/** Drops a sprint or assignee that this project does not know. */
 export function knownIn(page: BoardPage, filters: BoardFilters): BoardFilters {
-  const sprint = openSprints(page).some(({ id }) => String(id) === filters.sprint) ? filters.sprint : ALL;
+  const sprint = knownSprint(page, filters.sprint);
   const assignee = page.filterOptions.assignee.some(({ value }) => String(value) === filters.assignee) ? filters.assignee : ALL;
   return { ...filters, sprint, assignee };
 }
