@@ -196,6 +196,19 @@ test("Claude Code's usage and failures become events", async () => {
   ]);
 });
 
+test.each([
+  ['/cost', { type: 'assistant', message: { model: '<synthetic>', content: [], usage: { input_tokens: 0 } } }, 'No costs.'],
+  ['/compact', { type: 'user', message: { content: '<local-command-stdout>Compacted</local-command-stdout>' } }, ''],
+])('the answer to %s is shown, though it does not come in pieces', async (text, record, result) => {
+  const { events, send, closed } = scriptedChat('claude', { print: record }, { print: { type: 'result', result } });
+  await send({ text });
+  await closed();
+  expect(events).toMatchObject([
+    { type: 'text', delta: result || 'Compacted', whole: true },
+    { type: 'done', ok: true },
+  ]);
+});
+
 test("Codex's run_tool shows as the tool that it runs, and only a failed turn ends it", async () => {
   const input = { task_id: '4' };
   const item = {

@@ -9,6 +9,10 @@ import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
 const CLAUDE_BLOCKED_TOOLS = ['Bash', 'Edit', 'Write', 'NotebookEdit', 'MultiEdit'];
+/** The model of what Claude Code says itself. */
+const NO_MODEL = '<synthetic>';
+/** What "/compact" answers. */
+const COMMAND_OUTPUT = /^<local-command-stdout>(.+)<\/local-command-stdout>$/s;
 const WINDOWS_DRIVE = /^([A-Za-z]):(?=\/)/;
 
 /** Lets it read everything in a folder. It writes an absolute path as a second slash before the POSIX form. */
@@ -54,8 +58,8 @@ const blocksOf = (message: OutputRecord, type: string) =>
 function assistantMessage(message: OutputRecord, emit: Emit): void {
   for (const { id, name, input } of blocksOf(message, 'tool_use'))
     emit({ type: 'tool', id: textOf(id), name: textOf(name), input, status: 'running' });
-  const { usage } = message;
-  if (!isRecord(usage)) return;
+  const { usage, model } = message;
+  if (!isRecord(usage) || model === NO_MODEL) return;
   const count = (name: string) => tokenCount(usage[name]) ?? 0;
   const cacheRead = count('cache_read_input_tokens');
   const inputTokens = count('input_tokens') + cacheRead + count('cache_creation_input_tokens');
@@ -84,12 +88,14 @@ function claudeEvent(record: OutputRecord, emit: Emit): void {
       return streamEvent(recordOf(record['event']), emit);
     case 'assistant':
       return assistantMessage(recordOf(record['message']), emit);
-    case 'user':
-      for (const { tool_use_id: id, is_error: failed, content } of blocksOf(recordOf(record['message']), 'tool_result'))
+    case 'user': {
+      const message = recordOf(record['message']);
+      for (const { tool_use_id: id, is_error: failed, content } of blocksOf(message, 'tool_result'))
         emit({ type: 'tool', id: textOf(id), status: failed === true ? 'error' : 'done', output: resultText(content) });
+      const output = COMMAND_OUTPUT.exec(textOf(message['content']))?.[1];
+      if (output) emit({ type: 'text', delta: output, whole: true });
       return;
-    case 'result':
-      return result(record, emit);
+    }
   }
 }
 
@@ -100,11 +106,19 @@ export function claudeDriver(plan: TurnPlan): Driver {
   return {
     args: claudeArgs(plan),
     drive(turn) {
+      let hasText = false;
+      const emit: Emit = event => {
+        hasText ||= event.type === 'text';
+        turn.emit(event);
+      };
       turn.readRecords(record => {
         if (record['type'] === 'control_request') return handleControlRequest(turn, record, cards);
         if (record['type'] === 'control_cancel_request') return cards.withdraw(turn, String(record['request_id'] ?? ''));
-        claudeEvent(record, turn.emit);
-        if (record['type'] !== 'result') return;
+        if (record['type'] !== 'result') return claudeEvent(record, emit);
+        // The answer to a command such as "/cost" has not come in pieces.
+        const answer = hasText || record['is_error'] === true ? '' : textOf(record['result']);
+        if (answer) emit({ type: 'text', delta: answer, whole: true });
+        result(record, emit);
         cards.closePrompts(turn);
         turn.child.stdin.end(); // it waits for further messages until then
       });
