@@ -20,7 +20,7 @@ export interface TreeChange {
 export const writeTree = async (top: string, index: IndexEnvironment): Promise<string> =>
   (await checkpointGit(top, ['write-tree'], { env: index })).trim();
 
-/** Git else refuses files outside a sparse checkout, which an agent may well create. Older versions know neither. */
+/** Without the flag git refuses files outside a sparse checkout, which an agent may well create. */
 async function sparseFlag(top: string): Promise<string[]> {
   const isSparse = await checkpointGit(top, ['config', '--type=bool', 'core.sparseCheckout']).catch(() => '');
   return isSparse.trim() === 'true' ? ['--sparse'] : [];
