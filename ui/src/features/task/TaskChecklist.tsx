@@ -14,7 +14,7 @@ import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import { typedSince } from '../../shared/fields/typed-since.js';
+import { takeOutSent } from '../../shared/fields/typed-since.js';
 
 const MAX_CHECKLIST_ITEM_LENGTH = 500;
 
@@ -56,7 +56,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
       return;
     }
     field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
-    if (await change('add', 'POST', { title })) setNewItem(now => typedSince(newItem, now));
+    if (await change('add', 'POST', { title })) takeOutSent(newItem, setNewItem);
   };
 
   const { total, done, groups } = checklist;

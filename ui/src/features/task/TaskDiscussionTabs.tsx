@@ -11,7 +11,7 @@ import { ChatMarkdown } from '../../shared/markup/ChatMarkdown.js';
 import { CleanHtml } from '../../shared/markup/CleanHtml.js';
 import { MOD_KEY_LABEL } from '../../shared/shortcuts/platform-keys.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import { typedSince } from '../../shared/fields/typed-since.js';
+import { takeOutSent } from '../../shared/fields/typed-since.js';
 import { formatCommentTime } from './task-dates.js';
 import type { TaskActivity, TaskComment } from '../../api/task-record.js';
 
@@ -78,7 +78,7 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
       onCommentPosted(await addTaskComment(taskId, text.trim(), source));
     });
     setPosting(false);
-    if (posted) setText(now => typedSince(text, now));
+    if (posted) takeOutSent(text, setText);
   };
   return (
     <div className="flex max-w-[76ch] flex-col gap-4">

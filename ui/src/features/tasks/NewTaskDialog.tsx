@@ -1,4 +1,5 @@
 import { useRef, useState, type KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { Plus } from 'lucide-react';
 import { useNewest } from '../../api/answer.js';
 import type { BacklogPage } from '../../api/backlog.js';
@@ -226,7 +227,8 @@ export function NewTaskDialog({ open, onOpenChange, project, onCreated, onOpenTa
         description: typedSince(form.description, now.description),
       });
       // If the dialog was closed and opened again meanwhile, the user is already typing the next task.
-      setForm(now => (another || now !== form ? rest(now) : NEW_TASK_DEFAULTS));
+      // At once, as a key pressed before a later render would bring the sent texts back.
+      flushSync(() => setForm(now => (another || now !== form ? rest(now) : NEW_TASK_DEFAULTS)));
       if (!another && isOpen()) onOpenChange(false);
     } finally {
       setCreating(false);

@@ -5,7 +5,7 @@ import { KeyHint } from '../../kit/key-hint.js';
 import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { Tooltip } from '../../kit/tooltip.js';
-import { typedSince } from '../../shared/fields/typed-since.js';
+import { takeOutSent } from '../../shared/fields/typed-since.js';
 import { TODO_MAX_LENGTH } from './todos.js';
 
 /** From this length on the box shows how many characters are left. */
@@ -26,7 +26,7 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
     event.preventDefault();
     if (adding || !text.trim()) return;
     setAdding(true);
-    if (await onAdd(text)) setText(now => typedSince(text, now));
+    if (await onAdd(text)) takeOutSent(text, setText);
     setAdding(false);
   }
   const clear = (event: KeyboardEvent<HTMLInputElement>) => {

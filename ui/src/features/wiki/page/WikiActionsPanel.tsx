@@ -9,7 +9,7 @@ import { DateField } from '../../../kit/date-field.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { TextField } from '../../../kit/text-field.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { typedSince } from '../../../shared/fields/typed-since.js';
+import { takeOutSent } from '../../../shared/fields/typed-since.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
 import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
@@ -67,7 +67,7 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
     void save(async () => {
       const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
       await saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
-      setText(now => typedSince(text, now));
+      takeOutSent(text, setText);
       setAssignee(NO_ASSIGNEE);
       setDueDate(null);
       onAdded();

@@ -5,7 +5,7 @@ import { addWikiComment, wikiComments } from '../../../api/wiki-teamwork.js';
 import { Button } from '../../../kit/button.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { typedSince } from '../../../shared/fields/typed-since.js';
+import { takeOutSent } from '../../../shared/fields/typed-since.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { PanelNote, PanelPlaceholder } from './panel-parts.js';
 import { usePanelList, type PanelPage } from './use-panel-list.js';
@@ -25,7 +25,7 @@ function CommentForm({ docId, source, onPosted }: { docId: number; source: Sourc
     if (!text.trim()) return;
     void save(async () => {
       await addWikiComment(docId, text.trim(), source);
-      setText(now => typedSince(text, now));
+      takeOutSent(text, setText);
       onPosted();
     });
   }
