@@ -1,5 +1,5 @@
-// The inbox belongs to one person on one server. Whoever else signs in on this computer gets an inbox of their own, and the
-// first one comes back with its owner.
+// The inbox belongs to one person on one server. When somebody else signs in on this computer, it is put aside until its owner
+// comes back.
 import { recordOf, textOf } from '#contract/values.js';
 import { fetchMyProfile } from '../api/profile.js';
 import { sharedLoad } from '../api/shared-load.js';
@@ -7,9 +7,9 @@ import { useInbox } from './inbox.js';
 import { readStored, readStoredJson, tryWriteStored, writeStored } from './local-storage.js';
 
 const ACCOUNT_KEY = 'qv.inbox.account';
-/** By account: the values that the keys below had when the next person signed in. */
+/** By account, the values of OWN_KEYS for everybody but the signed-in person. */
 const PUT_ASIDE_KEY = 'qv.inbox.others';
-/** The rows, and what new events are told from old ones by. */
+/** The rows, and the snapshots and lists by which the polls recognise what is new. */
 const OWN_KEYS = ['qv.inbox.v2', 'qv.inbox.tasks', 'qv.inbox.wiki', 'qv.handoff.seen', 'qv.handoff.merged'];
 
 function openInboxOf(account: string): void {
