@@ -5,6 +5,7 @@ import type { ActivityEntry } from '#contract/bridge.js';
 import type { ApiRequest } from '#contract/data.js';
 import type { NotificationInput } from '#contract/notify.js';
 import type { QaStatus } from '#contract/qa.js';
+import type { WorkbenchInfo } from '#contract/shell.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { rotateWikiBatch } from './feeders/wiki-page-updates.js';
@@ -44,6 +45,7 @@ function answer({ path, source }: ApiRequest) {
     notifications: { items: notices },
     'wiki-for-target': { documents: [world.page] },
     'my-action-items': { items: world.actionItems },
+    'my-profile': { success: true, data: { email: 'ann@quorvel.test' } },
   };
   return name === broken ? { ok: false, status: 500, data: null } : { ok: true, status: 200, data: answers[name] };
 }
@@ -51,6 +53,8 @@ function answer({ path, source }: ApiRequest) {
 async function start() {
   const { push } = fakeQv({
     'api:request': answer,
+    // It is the last to answer, and the others have to wait for it.
+    'wb:info': () => new Promise<WorkbenchInfo>(done => setTimeout(done, 5, { serverOrigin: 'https://quorvel.test' })),
     'live:status': () => ({ signedIn: true }) as never,
     'agents:sessions': () => ({ tracking: true, sessions: world.sessions }),
     'bridge:activity': () => world.log,
@@ -119,6 +123,12 @@ test('tasks and their pages: the last day at first, then what changed, but not w
   window.dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 4, source: 'qd' } }));
   expect(await newsIn(1)).toEqual(['1 new comment on V-4 Map']);
   expect(await newsIn(5)).toEqual([]);
+});
+
+test('what another person has seen is no reason to keep a change from the one who signs in', async () => {
+  localStorage.setItem('qv.inbox.account', 'https://quorvel.test bo@quorvel.test');
+  localStorage.setItem('qv.inbox.tasks', '{}');
+  expect((await start()).unread()).toEqual(['D-4 Login was updated', 'V-4 Map was updated']);
 });
 
 test.each(['backlog', 'switcher'])('while the %s of a server fails nothing is told, and nothing is lost', async broken => {
