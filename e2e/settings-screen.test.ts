@@ -135,14 +135,18 @@ test('running work ends with the v4 connection or a reload only if the user agre
   const isAsked = (question: string) => expect.poll(() => app.asked('zenity')).toContain(question);
 
   await startWork();
+  await app.answer('zenity', ''); // Cancel
   await button('Disconnect').click();
   await isAsked(
     'Disconnect v4 and reload the window?\n\nReloading the window will stop:\n1 terminal with a running process (Terminal)',
   );
-  await press('ctrl+r');
+  await button('Disconnect').click({ trial: true }); // the question is over, and another can be asked
+  await page.evaluate(() => window.qv.reload());
   await isAsked('Reload the window?\n\nReloading');
   expect(await running()).toBe(1);
+
   await app.answer('zenity', 'Reload anyway');
+  await Promise.all([page.waitForEvent('load'), press('ctrl+r')]);
   await Promise.all([page.waitForEvent('load'), button('Disconnect').click()]);
   await button('Connect').click({ trial: true });
   expect(await running()).toBe(0);
