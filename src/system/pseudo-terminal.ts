@@ -46,6 +46,8 @@ function holdOpen(pty: IPty): () => void {
 const SILENCE_MS = 50;
 /** More than the system keeps for a reader. What comes after that is from a program that was left in the background. */
 const REST_BYTES = 65_536;
+/** A program in the background may write little but for ever. A busy app reads at least 4 KB between two looks. */
+const MAX_LOOKS = 20;
 
 /**
  * The library closes its side 200 ms after the end of the program, read or not: on a busy machine the rest would be lost. So the
@@ -57,12 +59,12 @@ function readToEnd(pty: IPty): void {
   const close = socket.destroy.bind(socket);
   socket.destroy = error => {
     const end = socket.bytesRead + REST_BYTES;
-    const closeAfterSilence = (bytesBefore: number) => {
-      if (socket.bytesRead === bytesBefore || socket.bytesRead > end) return void close(error);
+    const closeAfterSilence = (bytesBefore: number, looks: number) => {
       const { bytesRead } = socket;
-      setTimeout(() => setImmediate(closeAfterSilence, bytesRead), SILENCE_MS);
+      if (bytesRead === bytesBefore || bytesRead > end || looks === MAX_LOOKS) return void close(error);
+      setTimeout(() => setImmediate(closeAfterSilence, bytesRead, looks + 1), SILENCE_MS);
     };
-    closeAfterSilence(-1);
+    closeAfterSilence(-1, 0);
     return socket;
   };
 }

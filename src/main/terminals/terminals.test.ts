@@ -106,7 +106,8 @@ test('a busy app reads the last output too, and a program left in the background
   });
   const { text } = await runToEnd('seq 5000').finally(() => clearInterval(keepBusy));
   expect(text.slice(-6)).toBe('5000\r\n');
-  expect((await runToEnd('(trap "" HUP; exec yes) & sleep 0.1; exit 4')).exitCode).toBe(4);
+  for (const background of ['exec yes', 'while sleep 0.02 && echo; do :; done'])
+    expect((await runToEnd(`(trap "" HUP; ${background}) & sleep 0.1; exit 4`)).exitCode).toBe(4);
 });
 
 test('a page that lags holds a flood back, and still gets all of it before the exit', async () => {
