@@ -141,6 +141,19 @@ test('what a hook has formatted is committed, and no longer counts as changed', 
   expect(repo.git('status', '--porcelain')).toBe('M  staged');
 });
 
+test('a file that is partly staged stays so when a hook refuses the commit, and is committed whole', async () => {
+  const repo = taskRepository({ a: '1' });
+  repo.write({ a: '2', '.git/hooks/pre-commit': '#!/bin/sh\necho Untidy. >&2\nexit 1' });
+  chmodSync(join(repo.folder, '.git/hooks/pre-commit'), 0o755);
+  repo.git('add', 'a');
+  repo.write({ a: '3' });
+  await expect(repo.commitOnly('a')).rejects.toThrow('Untidy.');
+  expect([repo.git('show', ':a'), repo.read('a')]).toEqual(['2', '3']);
+  rmSync(join(repo.folder, '.git/hooks/pre-commit'));
+  await repo.commitOnly('a');
+  expect([repo.git('show', 'HEAD:a'), repo.git('status', '--porcelain')]).toEqual(['3', '']);
+});
+
 test('a commit that another git holds up names the lock, and hidden untracked files still count', async () => {
   const repo = taskRepository({});
   repo.git('config', 'status.showUntrackedFiles', 'no');

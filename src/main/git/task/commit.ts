@@ -45,7 +45,8 @@ function planCommit(status: StatusEntry[], chosen: string[]): { toStage: string[
     const entry = entries.get(path);
     if (!entry) throw noChanges(path);
     if (entry.conflicted) throw new Error(`${path} has merge conflicts. Resolve them first.`);
-    if (entry.unstaged || entry.untracked) toStage.push(path);
+    // The commit takes all other files from the disk by itself. If it fails, those that were partly staged still are.
+    if (entry.untracked || isAddedThenDeleted(entry)) toStage.push(path);
     if (!isAddedThenDeleted(entry)) (isDeleted(entry) ? deleted : present).push(path);
     // An old path with an entry of its own is another file by now, which is committed only when it is chosen too.
     if (entry.oldPath && !entries.has(entry.oldPath)) deleted.push(entry.oldPath);
