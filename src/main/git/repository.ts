@@ -51,8 +51,9 @@ export async function topFolder(folder: string | null): Promise<string | null> {
  */
 export async function repositoryProblem(folder: string): Promise<string | null> {
   const { ok, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel'], { env: { LC_ALL: 'C' } });
-  const isNone = ok || stopped === 'missing' || /not a git repository|must be run in a work tree/.test(err);
-  return isNone ? null : linesOf(err).join(' ');
+  if (ok || stopped === 'missing' || /not a git repository|must be run in a work tree/.test(err)) return null;
+  // A Mac without developer tools has a program of that name, which only says that git is not installed.
+  return stopped || /^fatal: /m.test(err) ? linesOf(err).join(' ') : null;
 }
 
 export async function repository(folder: string | null): Promise<RepositoryFacts | null> {

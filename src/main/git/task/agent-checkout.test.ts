@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { checkoutAt } from '../../../../dev/github/checkout.js';
 import { newFolder } from '../../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
@@ -71,6 +71,15 @@ test("a task's worktree that is in the middle of a bisect says so", async () => 
   const { path } = await ensureTaskWorktree(repo.folder, task);
   checkoutAt(path).git('bisect', 'start', 'HEAD', 'HEAD~2');
   await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`${path} has no branch checked out`);
+});
+
+test('where a stand-in for git only says that git is not installed, no repository is said to be broken', async () => {
+  const repo = localRepository({});
+  const bin = checkoutAt(newFolder());
+  bin.write({ git: '#!/bin/sh\necho "xcrun: error: invalid active developer path" >&2; exit 1' });
+  chmodSync(join(bin.folder, 'git'), 0o755);
+  vi.stubEnv('PATH', `${bin.folder}:${process.env['PATH']}`);
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow('The project folder is not a git repository.');
 });
 
 test('the marker is not written through a link that the branch brings', async () => {
