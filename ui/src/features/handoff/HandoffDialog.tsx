@@ -46,7 +46,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const [retries, setRetries] = useState(0);
   const typed = text.trim();
   const find = () => wikiMentionUsers(typed, source);
-  const { hits, error, searching } = useSearch(`${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS);
+  const { hits, error, searching } = useSearch(`${source} ${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS);
   /** Also hears that the list opens, with no text. */
   function search(next: string): void {
     setText(next);
