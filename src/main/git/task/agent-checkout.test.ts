@@ -132,6 +132,22 @@ test("a branch starts from origin's newest base, or from the local one that orig
   await expect(createBranch(localRepository().folder, task)).rejects.toThrow('The repository has no commit yet');
 });
 
+test('a new branch starts from the newest base also where a fetch of all branches fails, or does not bring the base', async () => {
+  const { repo, clone } = await githubRepository();
+  const colleague = clone();
+  async function startIsNewest(taskUniqId: string, title: string): Promise<void> {
+    const newest = colleague.commit(title);
+    colleague.git('push', 'origin', 'main', 'main:dev');
+    const { branch } = await ensureTaskWorktree(repo.folder, { taskUniqId, caseNo: title, title });
+    expect(repo.git('rev-parse', branch!)).toBe(newest);
+  }
+  repo.write({ '.git/refs/remotes/origin/dev.lock': '' });
+  await startIsNewest('u1', '1');
+  rmSync(join(repo.folder, '.git/refs/remotes/origin/dev.lock'));
+  repo.git('remote', 'set-branches', 'origin', 'dev');
+  await startIsNewest('u2', '2');
+});
+
 test("an agent's checkout follows origin only while it is clean, and is the project's folder after the merge", async () => {
   const { repo, clone, origin, at } = await githubRepository({ '.gitignore': '.env\n' });
   const colleague = clone();

@@ -8,15 +8,24 @@ import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
 import { assertTask, branchFor } from './naming.js';
 import { createTaskWorktree, trackingOf } from './worktree.js';
 
+/** How long origin is asked after a failed fetch. If the network hangs, that fetch has already taken its full time. */
+const SECOND_TRY_MS = 20_000;
+
+/** Whether a plain fetch brings the branch. In a clone of a single branch it brings no other. */
+async function isFollowed(root: string, branch: string): Promise<boolean> {
+  const { stdout } = await run('git', root, ['config', '--get-all', 'remote.origin.fetch']);
+  return ['*', branch].some(name => stdout.includes(`${localRef(name)}:`));
+}
+
 /**
  * Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, what the clone has.
- * `fetched` says how a fetch of all branches has just ended: a network that hangs costs minutes each time it is tried.
+ * `fetched` says how a plain fetch has just ended, if there was one.
  */
 async function startPoint(repo: RepositoryFacts, base: string, fetched?: boolean): Promise<string> {
   const { root } = repo;
-  if (fetched && (await refExists(root, originRef(base)))) return originRef(base);
+  if (fetched && (await isFollowed(root, base)) && (await refExists(root, originRef(base)))) return originRef(base);
   const args = ['ls-remote', '--exit-code', '--heads', 'origin', localRef(base)];
-  if (fetched !== false && (await run('git', root, args, NETWORK_TIMEOUT_MS)).ok) {
+  if ((await run('git', root, args, fetched === false ? SECOND_TRY_MS : NETWORK_TIMEOUT_MS)).ok) {
     const failure = await fetchFailure(repo, `+${localRef(base)}:${originRef(base)}`);
     if (failure) throw new Error(failure);
     return originRef(base);
