@@ -55,7 +55,7 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
           {side?.projectName && ` and the project ${side.projectName}`}. Insert its answer into your message when you are done.
         </p>
       )}
-      <div className="grid gap-2 px-3 pb-4">
+      <div className="grid gap-2 px-3 pb-4 [anchor-name:--under-toasts]">
         {answer && (
           <Button icon={<CornerDownLeft />} onClick={insertAnswer}>
             Insert answer into message
