@@ -5,16 +5,22 @@ import { fakeQv } from '../../../dev/fake-qv.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { closeForeignTabs } from './close-foreign-tabs.js';
 
-test('tabs stay as long as the server does', async () => {
+test('a change of server closes the tabs of its records, and leaves v4 and plain shells', async () => {
   const startOn = (serverOrigin: string) => {
     fakeQv({ 'wb:info': () => ({ serverOrigin }) as WorkbenchInfo });
     return closeForeignTabs();
   };
-  const openTabs = () => useWorkbench.getState().tabs.map(({ kind }) => kind);
-  useWorkbench.getState().openTab({ kind: 'task', title: 'Fix login', params: { taskId: 4 } });
+  const openTabs = () => useWorkbench.getState().tabs.map(({ title }) => title);
+  const { openTab } = useWorkbench.getState();
+  openTab({ kind: 'task', title: 'Task', params: { taskId: 4, source: 'qd' } });
+  openTab({ kind: 'task', title: 'v4 task', params: { taskId: 4, source: 'v4' } });
+  openTab({ kind: 'terminal', title: 'Shell', params: { toolId: 'bash', cwd: '/code' } });
+  openTab({ kind: 'terminal', title: 'Agent', params: { toolId: 'claude', taskId: 4, source: 'qd' } });
+  openTab({ kind: 'web', title: 'Profile', params: { path: '/settings/my-profile' } });
+  const all = openTabs();
   await startOn('https://one.test');
   await startOn('https://one.test');
-  expect(openTabs()).toEqual(['home', 'task']);
+  expect(openTabs()).toEqual(all);
   await startOn('https://two.test');
-  expect(openTabs()).toEqual(['home']);
+  expect(openTabs()).toEqual(['Home', 'v4 task', 'Shell']);
 });

@@ -1,8 +1,15 @@
+import { recordOf } from '#contract/values.js';
 import { readStored, writeStored } from '../stores/local-storage.js';
-import { HOME_TAB_ID } from '../stores/tabs.js';
+import type { Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 
 const SERVER_KEY = 'qv.workbench.server';
+
+/** Whether a tab shows or works on something of the desktop server. Plain shells, dev servers and v4 are the same on any. */
+function showsServerRecord({ params }: Tab): boolean {
+  const { source, taskSource, taskId, docId, node, path, filePath } = recordOf(params);
+  return source !== 'v4' && taskSource !== 'v4' && [taskId, docId, node, path, filePath].some(name => name !== undefined);
+}
 
 /** After a change of server the restored tabs would show, and their agents would change, whatever has the same ids there. */
 export async function closeForeignTabs(): Promise<void> {
@@ -11,6 +18,6 @@ export async function closeForeignTabs(): Promise<void> {
   const before = readStored(SERVER_KEY);
   if (before === serverOrigin) return;
   const { tabs, closeTab } = useWorkbench.getState();
-  if (before !== null) for (const { id } of tabs) if (id !== HOME_TAB_ID) closeTab(id);
+  if (before !== null) for (const tab of tabs.filter(showsServerRecord)) closeTab(tab.id);
   writeStored(SERVER_KEY, serverOrigin);
 }
