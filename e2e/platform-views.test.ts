@@ -445,12 +445,24 @@ test("a page gets its user's answer, and none when nobody asked it to run or it 
   const answer = join(app.folder, 'zenity.answer');
   await rm(answer);
   await run('mkfifo', [answer]); // a box that stays open
-  const unanswered = ask(true).catch(() => {});
-  await until('the question', async () => (await app.asked('zenity')).match(/Go\?/g)?.length === 2);
+  let questions = 1;
+  async function askAndWait() {
+    const answered = ask(true);
+    questions++;
+    await until('the question', async () => (await app.asked('zenity')).match(/Go\?/g)?.length === questions);
+    return { answered };
+  }
+  const first = await askAndWait();
+  expect(await app.run((p, _, id) => p.views.get(id)!.run('document.title'), id)).toBe('Start');
+  expect(await first.answered).toBe(false);
+  const second = await askAndWait();
+  expect(await app.run(async (p, _, id) => (await p.views.get(id)!.capture())?.width, id)).toBeGreaterThan(0);
+  expect(await second.answered).toBe(false);
+  const last = await askAndWait();
   await app.run((p, _, id, url) => p.views.get(id)!.load(url), id, `${site}/next`);
   expect(await app.run((p, _, id) => p.views.get(id)!.title, id)).toBe('Next');
   await writeFile(answer, '');
-  await unanswered;
+  expect(await last.answered).toBe(false);
   await rm(answer);
 });
 

@@ -225,7 +225,7 @@ export interface View extends MenuPage {
   go(step: -1 | 1): Promise<void>;
   /**
    * Runs one expression in the page's own script context and waits for a promise. May never answer. `gesture`: the user has
-   * asked for it. Nobody may be there otherwise, so what the page asks meanwhile gets no for an answer.
+   * asked for it. Nobody may be there otherwise, so what the page asks meanwhile, or has asked, gets no for an answer.
    */
   run(expression: string, options?: { gesture?: boolean }): Promise<unknown>;
   /** The visible part, scaled down when it has more pixels across than `maxWidth`; null when nothing is drawn. */

@@ -306,7 +306,6 @@ export class ChromiumView implements View {
    */
   async #endHungScript(): Promise<void> {
     if (!this.url || this.failure) return;
-    this.#closeDialog(false);
     const answer = this.run('true').catch(() => true);
     if (await within(HUNG_MS, answer, false)) return;
     this.page.tell('Runtime.terminateExecution');
@@ -363,7 +362,10 @@ export class ChromiumView implements View {
   }
 
   async run(expression: string, { gesture = false } = {}): Promise<unknown> {
-    if (!gesture) this.#ownScripts++;
+    if (!gesture) {
+      this.#ownScripts++;
+      this.#closeDialog(false); // an open question would hold up the script
+    }
     const { result, exceptionDetails: x } = await this.page
       .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: gesture })
       .finally(() => {
@@ -374,6 +376,7 @@ export class ChromiumView implements View {
   }
 
   async capture({ maxWidth = Infinity } = {}): Promise<{ png: Uint8Array; width: number; height: number } | null> {
+    this.#closeDialog(false); // the browser draws nothing while a question is open
     const shoot = async () => {
       const { cssVisualViewport: v, visualViewport: inPixels } = await this.page.send('Page.getLayoutMetrics');
       if (!v.clientWidth || !v.clientHeight) return null;
