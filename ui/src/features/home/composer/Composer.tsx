@@ -132,7 +132,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
   const activeOption = menu && menu.items.length > 0 ? menuOptionId(menu.activeIndex) : undefined;
   return (
     <div className="@container relative z-10">
-      {chat && <FollowUpQueue chat={chat} />}
+      {chat && <FollowUpQueue key={chat.id} chat={chat} />}
       <div {...drop.handlers} className={cx(messageBox, drop.over && 'outline-2 outline-ring')}>
         {menu && <SuggestionMenu {...menu} />}
         <ContextChipList />

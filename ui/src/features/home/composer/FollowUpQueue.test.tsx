@@ -5,6 +5,7 @@ import type { ChatRequest } from '#contract/chat.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { Composer } from './Composer.js';
 import { FollowUpQueue } from './FollowUpQueue.js';
 
 const Queue = () => <FollowUpQueue chat={useHomeChat(({ chats }) => chats[0]!)} />;
@@ -27,4 +28,24 @@ test('a follow-up is not sent while the user edits it, and then with its new tex
   fireEvent.keyDown(editor, { key: 'Enter' });
   finishReply();
   expect(sent.map(({ text }) => text)).toEqual(['first', 'better', 'third']);
+});
+
+test('a follow-up that was being edited goes on once the user has left for another thread', () => {
+  const sent: ChatRequest[] = [];
+  fakeQv({ 'chat:send': request => (sent.push(request), { ok: true }) });
+  const { newChat, send, enqueue, apply } = useHomeChat.getState();
+  const Open = () => <Composer chat={useHomeChat(({ chats, activeId }) => chats.find(({ id }) => id === activeId)!)} />;
+  newChat();
+  send('other', null);
+  const other = useHomeChat.getState().activeId!;
+  newChat();
+  send('first', null);
+  const chatId = useHomeChat.getState().activeId!;
+  enqueue('second');
+  render(<Open />, { wrapper: KitProvider });
+
+  fireEvent.click(screen.getByRole('button', { name: 'Edit queued message' }));
+  act(() => useHomeChat.getState().select(other));
+  act(() => apply({ chatId, type: 'done', ok: true, error: null }));
+  expect(sent.map(({ text }) => text)).toEqual(['other', 'first', 'second']);
 });
