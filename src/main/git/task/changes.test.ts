@@ -127,6 +127,16 @@ test("files and folders that have taken each other's place are committed togethe
   expect(repo.git('status', '--porcelain')).toBe(' M other');
 });
 
+test('a file that git shall no longer track, but that stays on the disk, is never committed with its content', async () => {
+  const repo = taskRepository({ '.env': 'old' });
+  repo.git('rm', '--quiet', '--cached', '.env');
+  repo.write({ '.env': 'secret', '.gitignore': '.env' });
+  await expect(repo.commitOnly('.gitignore', '.env')).rejects.toThrow('.env is still on the disk');
+  await repo.commitOnly('.gitignore');
+  expect(repo.committed()).toEqual(['.gitignore']);
+  expect(repo.git('status', '--porcelain')).toBe('D  .env');
+});
+
 test('what a hook has formatted is committed, and no longer counts as changed', async () => {
   const repo = taskRepository({ staged: '1' });
   repo.write({

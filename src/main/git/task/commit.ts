@@ -1,4 +1,6 @@
 // Lists a task's uncommitted files, and commits the chosen ones and nothing else, whatever is staged.
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
 import {
@@ -35,8 +37,15 @@ const isAddedThenDeleted = ({ index, worktree }: StatusEntry): boolean => worktr
 
 const isDeleted = ({ index, worktree }: StatusEntry): boolean => index === 'D' || worktree === 'D';
 
-/** Which paths are staged and which are committed. Fails when the commit would not be exactly the choice. */
-function planCommit(status: StatusEntry[], chosen: string[]): { toStage: string[]; toCommit: string[] } {
+interface CommitPlan {
+  toStage: string[];
+  toCommit: string[];
+  /** Those of the committed paths that the commit is to remove. */
+  deleted: string[];
+}
+
+/** Fails when the commit would not be exactly the choice. */
+function planCommit(status: StatusEntry[], chosen: string[]): CommitPlan {
   const entries = new Map(status.map(entry => [entry.path, entry]));
   const toStage: string[] = [];
   const present: string[] = [];
@@ -61,7 +70,22 @@ function planCommit(status: StatusEntry[], chosen: string[]): { toStage: string[
   }
   // Git fails on a deleted file in whose place there is a folder now. It drops the file with the commit of what is in there.
   const folders = new Set(present.flatMap(parentsOf));
-  return { toStage, toCommit: [...present, ...deleted.filter(path => !folders.has(path))] };
+  return { toStage, toCommit: [...present, ...deleted.filter(path => !folders.has(path))], deleted };
+}
+
+/** Whether a file has exactly this name. Some disks also find "README" as "readme". */
+async function isFile(path: string): Promise<boolean> {
+  const found = await lstat(path).catch(() => null);
+  return found !== null && !found.isDirectory() && (await readdir(dirname(path))).includes(basename(path));
+}
+
+/** Such as a file with secrets that git is to ignore from now on. A commit of its path would hold its content. */
+async function refuseFilesThatStay(checkout: string, deleted: string[]): Promise<void> {
+  for (const path of deleted)
+    if (await isFile(join(checkout, path)))
+      throw new Error(
+        `${path} is still on the disk, so its content would be committed, not its removal. Leave it out here, and commit the removal in a terminal.`,
+      );
 }
 
 /** The option --literal-pathspecs would reach the repository's hooks, and turn off their patterns. */
@@ -83,7 +107,8 @@ export async function taskCommit(folder: string, task: TaskIdentity, input: Comm
   if (problem) throw new Error(problem);
   const { branch, checkout } = await taskCheckout(folder, task);
   if (!branch || !checkout) throw new Error(branch ? NOT_CHECKED_OUT : NO_TASK_BRANCH);
-  const { toStage, toCommit } = planCommit(await readStatus(checkout, 'all'), chosen);
+  const { toStage, toCommit, deleted } = planCommit(await readStatus(checkout, 'all'), chosen);
+  await refuseFilesThatStay(checkout, deleted);
 
   if (toStage.length > 0) await gitOutput(checkout, ['add', '-A', ...PATHS_FROM_INPUT], { input: literally(toStage) });
   const withHooks = { input: literally(toCommit), timeLimit: NETWORK_TIMEOUT_MS };
