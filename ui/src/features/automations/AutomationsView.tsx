@@ -123,7 +123,7 @@ export function AutomationsView() {
       </p>
       {settings?.agentTracking === false && count > 0 && (
         <TrackingOff onTurnedOn={reloadSettings}>
-          a run counts as going, and holds up the next, until its terminal is closed.
+          a run ends only when you close its terminal. Until then the next ones are skipped.
         </TrackingOff>
       )}
       <ViewState
