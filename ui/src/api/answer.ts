@@ -1,6 +1,6 @@
-// Answers can arrive out of order. These two hooks make sure that only the newest one is shown.
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { usePoll, type PollOptions } from './poll.js';
+// Answers can arrive out of order. These hooks make sure that only the newest one is shown.
+import { use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { InSight, usePoll, type PollOptions } from './poll.js';
 import { sentenceOf } from './sentence.js';
 
 /**
@@ -95,6 +95,12 @@ export function useAnswer<T>(
   );
   const own = last?.round.subject === subject ? last : undefined;
   return { value: own?.value, error: own?.error, loading: Boolean(ask) && own?.round !== round, reload, patch };
+}
+
+/** A tab stays mounted all day, so this asks whenever the tab comes into sight, and never while it is out of sight. */
+export function useAnswerInSight<T>(ask: Parameters<typeof useAnswer<T>>[0], about: readonly unknown[]): Answer<T> {
+  const inSight = use(InSight);
+  return useAnswer(inSight && ask, about, { reloadOn: inSight });
 }
 
 const withCollections = (_: string, value: unknown) => (value instanceof Map || value instanceof Set ? [...value] : value);

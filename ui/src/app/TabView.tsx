@@ -69,7 +69,7 @@ function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
     case 'automations':
       return <AutomationsView />;
     case 'repos':
-      return <RepoSyncView active={props.active} />;
+      return <RepoSyncView />;
     case 'mywork':
       return <MyWorkView />;
     case 'todos':

@@ -47,9 +47,8 @@ function Overview({ overview, now }: { overview: RepoOverview; now: number }) {
 }
 
 /** Where each linked repository stands against origin and GitHub, and what to do next. It changes nothing in them. */
-export function RepoSyncView({ active }: { active: boolean }) {
-  const { repos, reposError, reposLoading, reloadRepos, selected, select, overview, loading, error, refresh } =
-    useRepoSync(active);
+export function RepoSyncView() {
+  const { repos, reposError, reposLoading, reloadRepos, selected, select, overview, loading, error, refresh } = useRepoSync();
   const now = useNow(CLOCK_MS);
 
   if (repos?.length === 0)

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { act, renderHook, waitFor } from '@testing-library/react';
+import { createElement, type ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import type { RepoOverview } from '#contract/reposync.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { InSight } from '../../api/poll.js';
 import { useRepoSync } from './use-repo-sync.js';
 
 test('only Refresh fetches, only a choice is stored, and a return to the tab reads the list alone', async () => {
@@ -17,7 +19,9 @@ test('only Refresh fetches, only a choice is stored, and a return to the tab rea
       return { repo: { root: `/${key}` } } as RepoOverview;
     },
   });
-  const { result, rerender } = renderHook(active => useRepoSync(active), { initialProps: true });
+  let inSight = true;
+  const wrapper = ({ children }: { children: ReactNode }) => createElement(InSight, { value: inSight }, children);
+  const { result, rerender } = renderHook(useRepoSync, { wrapper });
   await waitFor(() => expect(result.current.overview?.repo.root).toBe('/a'));
   expect(localStorage.getItem('qv.repoSync.project')).toBe('unlinked');
 
@@ -28,8 +32,10 @@ test('only Refresh fetches, only a choice is stored, and a return to the tab rea
   expect(localStorage.getItem('qv.repoSync.project')).toBe('b');
 
   keys = ['a', 'b', 'c'];
-  rerender(false);
-  rerender(true);
+  inSight = false;
+  rerender();
+  inSight = true;
+  rerender();
   await waitFor(() => expect(result.current.repos).toHaveLength(3));
   expect(asked).toEqual(['look a', 'fetch a', 'look b']);
 });

@@ -1,17 +1,17 @@
 import { useEffect, useRef, useState } from 'react';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswer, useAnswerInSight } from '../../api/answer.js';
 import { readStored, writeStored } from '../../stores/local-storage.js';
 
 const PROJECT_KEY = 'qv.repoSync.project';
 
 /** The linked repositories, read again whenever the tab comes to the front. Null until the first answer. */
-function useLinkedRepos(active: boolean) {
-  const { value, error, loading, reload } = useAnswer(active && (() => window.qv.repoSync.repos()), [], { reloadOn: active });
+function useLinkedRepos() {
+  const { value, error, loading, reload } = useAnswerInSight(() => window.qv.repoSync.repos(), []);
   return { repos: error ? [] : (value ?? null), reposError: error, reposLoading: loading, reloadRepos: reload };
 }
 
-export function useRepoSync(active: boolean) {
-  const linked = useLinkedRepos(active);
+export function useRepoSync() {
+  const linked = useLinkedRepos();
   const [selected, setSelected] = useState<string | null>(null);
   const keys = linked.repos?.map(repo => repo.projectKey) ?? [];
   if (selected === null || !keys.includes(selected)) {

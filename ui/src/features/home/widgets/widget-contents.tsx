@@ -1,8 +1,7 @@
-import { use, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { ArrowRight } from 'lucide-react';
 import { fetchBoard } from '../../../api/agent-board.js';
-import { useAnswer } from '../../../api/answer.js';
-import { InSight } from '../../../api/poll.js';
+import { useAnswerInSight } from '../../../api/answer.js';
 import { isV4 } from '../../../api/source.js';
 import { useTools } from '../../../api/tools.js';
 import { Badge } from '../../../kit/badge.js';
@@ -23,15 +22,9 @@ const Note = ({ children }: { children: ReactNode }) => (
   <p className="h-full content-center p-4 text-center text-pretty text-muted-foreground">{children}</p>
 );
 
-/** The Home tab stays mounted all day, so a widget asks whenever it comes into sight, and never while it is out of sight. */
-function useAnswerWhenShown<T>(ask: (() => Promise<T>) | null, about: readonly unknown[]) {
-  const shown = use(InSight);
-  return useAnswer(shown && ask, about, { reloadOn: shown });
-}
-
 export function DueTasksWidget({ kind }: { kind: DueKind }) {
   const openTab = useWorkbench(state => state.openTab);
-  const { value: tasks, error, loading, reload } = useAnswerWhenShown(() => loadDueTasks(kind), [kind]);
+  const { value: tasks, error, loading, reload } = useAnswerInSight(() => loadDueTasks(kind), [kind]);
   if (error) return <InlineError message={error} onRetry={reload} retrying={loading} className="m-3" />;
   if (!tasks)
     return (
@@ -92,7 +85,7 @@ export function AgentActivityWidget() {
   const openTab = useWorkbench(state => state.openTab);
   const project = useWorkbench(state => state.project);
   const ask = project && !isV4(project) ? () => loadTotals(project.uniqId) : null;
-  const { value: totals, error, loading, reload } = useAnswerWhenShown(ask, [project?.uniqId]);
+  const { value: totals, error, loading, reload } = useAnswerInSight(ask, [project?.uniqId]);
   if (!project) return <Note>Select a project to see its agent activity.</Note>;
   if (isV4(project)) return <Note>Agent activity for v4 projects arrives with the Agent Board link to v4.</Note>;
   if (error)

@@ -1,5 +1,5 @@
 import { use, useEffect, useRef, useState } from 'react';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswer, useAnswerInSight } from '../../../api/answer.js';
 import { InSight } from '../../../api/poll.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { Skeleton } from '../../../kit/skeleton.js';
@@ -13,7 +13,7 @@ import { DockerCard } from './DockerCard.js';
 /** Read again whenever the user comes back: from another window, or from the tab in which the agent wrote it. */
 function useCleanupReport() {
   const inSight = use(InSight);
-  const report = useAnswer(inSight && (() => window.qv.storage.report()), [], { reloadOn: inSight });
+  const report = useAnswerInSight(() => window.qv.storage.report(), []);
   const { reload } = report;
   useEffect(() => {
     if (!inSight) return;
