@@ -1,5 +1,5 @@
 import { recordOf } from '#contract/values.js';
-import { readStored, writeStored } from '../stores/local-storage.js';
+import { readStored, writeStored } from '../stores/stored-values.js';
 import type { Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 

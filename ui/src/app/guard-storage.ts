@@ -3,7 +3,7 @@
 import { INTACT_KEY } from '#contract/storage.js';
 import { toast } from '../kit/toaster.js';
 import { flushChats } from '../stores/chat/home-chat.js';
-import { onStoredChange, readStored, restoreStored, storedKeys, writeStored } from '../stores/local-storage.js';
+import { onStoredChange, readStored, restoreStored, storedKeys, writeStored } from '../stores/stored-values.js';
 
 const COPY_DELAY_MS = 3000;
 /** Taken at once, megabytes of chats would hold up the main process, and with it every terminal. */

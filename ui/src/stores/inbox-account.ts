@@ -4,7 +4,7 @@ import { recordOf, textOf } from '#contract/values.js';
 import { fetchMyProfile } from '../api/profile.js';
 import { sharedLoad } from '../api/shared-load.js';
 import { useInbox } from './inbox.js';
-import { readStored, readStoredJson, tryWriteStored, writeStored } from './local-storage.js';
+import { readStored, readStoredJson, tryWriteStored, writeStored } from './stored-values.js';
 
 const ACCOUNT_KEY = 'qv.inbox.account';
 /** By account, the values of OWN_KEYS for everybody but the signed-in person. */

@@ -4,7 +4,7 @@ import { persist } from 'zustand/middleware';
 import type { HandoffRecord } from '#contract/handoff-text.js';
 import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import type { Source } from '../api/source.js';
-import { persistedIn } from './local-storage.js';
+import { persistedIn } from './stored-values.js';
 import type { ResumeTarget } from './workbench.js';
 
 const INBOX_MAX = 200;

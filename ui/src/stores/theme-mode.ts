@@ -2,7 +2,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { create } from 'zustand';
 import { THEME_SOURCES, type ThemeSource } from '#contract/shell.js';
-import { readStored, writeStored } from './local-storage.js';
+import { readStored, writeStored } from './stored-values.js';
 import { matchWindowButtons } from './window-buttons.js';
 
 const MODE_KEY = 'qv.theme';

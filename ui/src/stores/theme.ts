@@ -1,6 +1,6 @@
 // The user's own colours, and the accent of their workspace beneath them.
 import { useSyncExternalStore } from 'react';
-import { readStored, readStoredJson, writeStored, writeStoredJson } from './local-storage.js';
+import { readStored, readStoredJson, writeStored, writeStoredJson } from './stored-values.js';
 import {
   ACCENT_PRESETS,
   BRAND_ACCENT,

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readStored, writeStored } from './local-storage.js';
+import { readStored, writeStored } from './stored-values.js';
 
 /** One of a few ways to see something, as it was chosen last. */
 export function useStoredChoice<Value extends string>(key: string, options: readonly { value: Value }[], first: Value) {

@@ -4,7 +4,7 @@ import { persist } from 'zustand/middleware';
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import type { ProjectSummary } from '../api/projects.js';
 import { currentSource, followProject, sourceOf, type Source } from '../api/source.js';
-import { persistedIn } from './local-storage.js';
+import { persistedIn } from './stored-values.js';
 import { HOME_TAB, readTab, tabIdFor, type NewTab, type Tab, type TabParams } from './tabs.js';
 import { killTabTerminalSessions } from './terminal-sessions.js';
 

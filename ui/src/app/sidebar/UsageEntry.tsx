@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { ChartNoAxesColumn } from 'lucide-react';
 import { tellPage } from '../../api/page-events.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
-import { writeStored } from '../../stores/local-storage.js';
+import { writeStored } from '../../stores/stored-values.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { SidebarEntry } from './SidebarRow.js';
 import { UsagePanel } from './UsagePanel.js';

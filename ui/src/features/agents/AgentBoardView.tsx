@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { onPageEvent } from '../../api/page-events.js';
 import { Segmented } from '../../kit/segmented.js';
-import { readStored, writeStored } from '../../stores/local-storage.js';
+import { readStored, writeStored } from '../../stores/stored-values.js';
 import { AgentReportView } from './reports/AgentReportView.js';
 import { TaskAgentBoard } from './tasks/TaskAgentBoard.js';
 import { WorkspaceBoard } from './workspaces/WorkspaceBoard.js';

@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { numberOf, recordOf, textOf } from '#contract/values.js';
-import { persistedIn } from '../../stores/local-storage.js';
+import { persistedIn } from '../../stores/stored-values.js';
 
 export const DEFAULT_DEPLOY_INSTRUCTIONS = `The pull request for this task is merged.
 Deploy it the way this project deploys: follow the release or deploy checklist page of the project wiki (find it with search_wiki for "deploy" or "release checklist"), run its checks, and stop to ask in a task comment before any step that the checklist marks as manual or risky.

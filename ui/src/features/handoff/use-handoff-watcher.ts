@@ -9,7 +9,7 @@ import { connectedSources } from '../../api/wiki.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox, type MergedPullRequest } from '../../stores/inbox.js';
-import { readStoredJson, tryWriteStored } from '../../stores/local-storage.js';
+import { readStoredJson, tryWriteStored } from '../../stores/stored-values.js';
 import { announceHandoff, handoffInboxItem } from './announce.js';
 import { useHandoffSettings } from './handoff-settings.js';
 

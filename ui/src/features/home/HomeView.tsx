@@ -9,7 +9,7 @@ import { ScrollArea } from '../../kit/scroll-area.js';
 import { View, ViewHeader, useNarrowerThan } from '../../kit/view.js';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
 import { findChat, useHomeChat, type HomeChatStore } from '../../stores/chat/home-chat.js';
-import { readStored, writeStored } from '../../stores/local-storage.js';
+import { readStored, writeStored } from '../../stores/stored-values.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
 import { ChatBody } from './ChatBody.js';

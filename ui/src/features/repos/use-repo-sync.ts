@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { useAnswer, useAnswerInSight } from '../../api/answer.js';
-import { readStored, writeStored } from '../../stores/local-storage.js';
+import { readStored, writeStored } from '../../stores/stored-values.js';
 
 const PROJECT_KEY = 'qv.repoSync.project';
 

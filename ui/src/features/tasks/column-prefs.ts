@@ -1,7 +1,7 @@
 // Which columns the two tables of tasks show, and in which order: one choice for both.
 import { useState } from 'react';
 import { listOf, recordOf } from '#contract/values.js';
-import { readStored, readStoredJson, writeStoredJson } from '../../stores/local-storage.js';
+import { readStored, readStoredJson, writeStoredJson } from '../../stores/stored-values.js';
 
 export interface ColumnPrefs {
   /** May be empty, and may name columns that only the other table has. */

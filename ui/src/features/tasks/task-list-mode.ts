@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../../stores/local-storage.js';
+import { readStored, writeStored } from '../../stores/stored-values.js';
 
 export type TaskListMode = 'list' | 'spreadsheet';
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readStoredJson, writeStoredJson } from '../../stores/local-storage.js';
+import { readStoredJson, writeStoredJson } from '../../stores/stored-values.js';
 
 const FAVORITES_KEY = 'qv.home.modelFavorites';
 /** The entry of the model picker that lists the favourites of all agents. */

@@ -1,7 +1,7 @@
 // Which keys run which command: the defaults, and what the user has made of them.
 import { create } from 'zustand';
 import { recordOf } from '#contract/values.js';
-import { readStored, readStoredJson, writeStored, writeStoredJson } from '../../stores/local-storage.js';
+import { readStored, readStoredJson, writeStored, writeStoredJson } from '../../stores/stored-values.js';
 import { BINDINGS_KEY, SINGLE_KEY_SHORTCUTS_KEY, UNBOUND_BINDING } from './platform-keys.js';
 import { TYPING_KEYS, bindingText, canonicalBinding, isFunctionKey, isPlain, parseBinding } from './binding.js';
 import { SHORTCUTS, commandById, type ShortcutCommand, type ShortcutContext, type ShortcutId } from './commands.js';

@@ -1,7 +1,7 @@
 // The preview shows what runs on this machine, and nothing else.
 import { isLocalPreviewUrl } from '#contract/browser.js';
 import { recordOf } from '#contract/values.js';
-import { readStoredJson, writeStoredJson } from '../../stores/local-storage.js';
+import { readStoredJson, writeStoredJson } from '../../stores/stored-values.js';
 
 export const DEFAULT_PREVIEW_URL = 'http://localhost:5173/';
 const LAST_URL_KEY = 'qv.preview.lastUrl';

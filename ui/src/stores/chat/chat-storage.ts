@@ -1,5 +1,5 @@
 import { toast } from '../../kit/toaster.js';
-import { readStoredJson, tryWriteStored, writeStoredJson } from '../local-storage.js';
+import { readStoredJson, tryWriteStored, writeStoredJson } from '../stored-values.js';
 import { readChatPrefs, readChats } from './read-stored.js';
 import type { ChatPrefs, HomeChat } from './records.js';
 

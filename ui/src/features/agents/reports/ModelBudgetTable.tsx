@@ -6,7 +6,7 @@ import { Meter } from '../../../kit/meter.js';
 import { Cell, HeaderCell, Row, Table } from '../../../kit/table.js';
 import { TextField } from '../../../kit/text-field.js';
 import { formatTokenCount } from '../../../shared/format/format-number.js';
-import { readStoredJson, writeStoredJson } from '../../../stores/local-storage.js';
+import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { NoRows, tableInSection } from './BreakdownTable.js';
 import { usageTint } from './report-figures.js';
 

@@ -1,6 +1,6 @@
 // The lane and the status of a workspace, and what the user has arranged on the board.
 import { listOf, recordOf } from '#contract/values.js';
-import { readStoredJson, writeStoredJson } from '../../../stores/local-storage.js';
+import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { lastPathSegment } from '../../../shared/agents/agent-sessions.js';
 import type { Workspace } from './group-workspaces.js';
 

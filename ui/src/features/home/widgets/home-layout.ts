@@ -2,7 +2,7 @@
 import { AlarmClock, CalendarClock, SquareTerminal } from 'lucide-react';
 import { numberOf, recordOf } from '#contract/values.js';
 import { AgentBoardIcon } from '../../../shared/agents/agent-board-icon.js';
-import { readStoredJson, writeStoredJson } from '../../../stores/local-storage.js';
+import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 
 const LAYOUT_KEY = 'qv.home.layout';
 /** What earlier versions stored: a list of kinds, without sizes. */

@@ -4,7 +4,7 @@ import { isRecord, recordOf } from '#contract/values.js';
 import type { AllMyTasks, MyTaskItem } from '../../../api/my-tasks.js';
 import type { Source } from '../../../api/source.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
-import { readStoredJson, writeChangedJson } from '../../../stores/local-storage.js';
+import { readStoredJson, writeChangedJson } from '../../../stores/stored-values.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 

@@ -7,7 +7,7 @@ import type { LinkedPage } from '../../../api/wiki-records.js';
 import { fetchTaskWikiPages } from '../../../api/wiki-tasks.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import type { InboxEvent } from '../../../stores/inbox.js';
-import { readStoredJson, writeChangedJson } from '../../../stores/local-storage.js';
+import { readStoredJson, writeChangedJson } from '../../../stores/stored-values.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
