@@ -1,4 +1,4 @@
-// The desktop server's records of agents. The main process sends these calls there whichever project is current.
+// The desktop server's records of agents, also of those that work on tasks of v4 production.
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { readBoard } from './agent-board-reader.js';
 import type {
@@ -25,6 +25,7 @@ import { apiGet, dueRecord, requestApi } from './request.js';
 import { readResolvedItems, readWorkItem } from './work-item-readers.js';
 
 const BASE = '/agent-board/api';
+const ask = <T>(path: string, query?: object) => apiGet<T>(BASE + path, SOURCE_DESKTOP, { ...query });
 const send = <T>(method: string, path: string, body?: object) =>
   requestApi<T>({ method, path: BASE + path, source: SOURCE_DESKTOP, ...(body && { body }) });
 const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
@@ -32,17 +33,17 @@ const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
 
 export const fetchBoard = async (project: string, days = 14, scope: BoardScope = 'all'): Promise<AgentBoardSnapshot> =>
-  readBoard(dueRecord(await apiGet(`${BASE}/board`, { project, scope, days })));
+  readBoard(dueRecord(await ask('/board', { project, scope, days })));
 
 export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
-  const { profiles, limits } = dueRecord(await apiGet(`${BASE}/agent-profiles`));
+  const { profiles, limits } = dueRecord(await ask('/agent-profiles'));
   return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
 }
 export const createAgentProfile = (body: AgentProfileInput) => send<AgentProfile>('POST', '/agent-profiles', body);
 export const updateAgentProfile = (id: number, body: AgentProfileInput) => send<AgentProfile>('PATCH', profilePath(id), body);
 export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', profilePath(id));
 
-export const fetchTaskAgent = (ref: string) => apiGet(BASE + taskPath(ref, 'agent')).then(orNull(readAgentProfile));
+export const fetchTaskAgent = (ref: string) => ask(taskPath(ref, 'agent')).then(orNull(readAgentProfile));
 /** Null takes the agent away. */
 export const setTaskAgent = (ref: string, profileId: number | null) =>
   send('PUT', taskPath(ref, 'agent'), { agent_profile_id: profileId }).then(orNull(readAgentProfile));
@@ -50,7 +51,7 @@ export const setTaskAgent = (ref: string, profileId: number | null) =>
 const byTask =
   <T>(path: string, read: Reader<T>) =>
   async (ids: readonly number[]): Promise<Record<string, T>> => {
-    const answer = await apiGet(BASE + path, { ids: ids.join(',') });
+    const answer = await ask(path, { ids: ids.join(',') });
     return keyed(read)(Array.isArray(answer) ? answer : dueRecord(answer)); // a list when there are none
   };
 // At most 200 tasks at once; the answers are by task id.
@@ -59,18 +60,18 @@ export const fetchTaskQaAgents = byTask('/task-qa-agents', orNull(readTaskAgent)
 export const fetchTaskAgentRights = byTask('/task-agent-rights', value => value === true);
 
 export const fetchTaskThread = async (ref: string): Promise<TaskAgentThread> =>
-  readThread(dueRecord(await apiGet(BASE + taskPath(ref, 'thread'))));
+  readThread(dueRecord(await ask(taskPath(ref, 'thread'))));
 export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise<Spinoff> =>
   readSpinoff(dueRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
 /** Of all projects without `project`. */
 export const fetchThreads = (query: { project?: string | undefined; days: number; q?: string | undefined }) =>
-  apiGet(`${BASE}/threads`, query).then(list(readThreadSummary));
+  ask('/threads', query).then(list(readThreadSummary));
 
 export const searchWorkItems = (query: { q: string; project?: string | undefined; kind?: string | undefined }) =>
-  apiGet(`${BASE}/work-items/search`, query).then(list(readWorkItem));
+  ask('/work-items/search', query).then(list(readWorkItem));
 /** By reference: task keys and uniq ids. Unknown ones are missing. */
 export const resolveWorkItems = async (refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> =>
-  refs.length ? apiGet(`${BASE}/work-items/resolve`, { refs: refs.join(',') }).then(readResolvedItems) : {};
+  refs.length ? ask('/work-items/resolve', { refs: refs.join(',') }).then(readResolvedItems) : {};
 
 /** `sessionId` may be the server's number or the session's uuid. */
 export const linkSession = (sessionId: number | string, taskRef: string) =>

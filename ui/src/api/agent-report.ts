@@ -1,4 +1,5 @@
 // What agents cost in sessions, time and tokens. The desktop server works out every figure.
+import { SOURCE_DESKTOP } from '#contract/data.js';
 import { numberOf, textOf } from '#contract/values.js';
 import type { BoardScope } from './agent-board-records.js';
 import { anyText, integer, list, record } from './readers.js';
@@ -45,4 +46,4 @@ export type TokenTotals = ReturnType<typeof readTokens>;
 
 /** Of all projects without `project`. */
 export const fetchAgentReport = async (query: { project?: string; scope: BoardScope; days: number }): Promise<AgentReport> =>
-  readReport(dueRecord(await apiGet('/agent-board/api/reports', query)));
+  readReport(dueRecord(await apiGet('/agent-board/api/reports', SOURCE_DESKTOP, query)));

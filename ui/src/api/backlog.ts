@@ -109,4 +109,4 @@ const readBacklogPage = record<BacklogPage>({
 });
 
 export const fetchBacklog = async (query: Record<string, unknown>, source: Source): Promise<BacklogPage> =>
-  readBacklogPage(dueRecord(await apiGet('/scrum/api/backlog', query, source)));
+  readBacklogPage(dueRecord(await apiGet('/scrum/api/backlog', source, query)));

@@ -32,7 +32,7 @@ export interface MyTasksPage {
 
 export async function myTasksPage(project: ProjectSummary, offset = 0): Promise<MyTasksPage> {
   const { uniqId, name, source } = project;
-  const { id, short_name } = await resolveProject(uniqId);
+  const { id, short_name } = await resolveProject(uniqId, source);
   const query = {
     project_id: id,
     group_by: 'none',

@@ -22,7 +22,7 @@ const readProfile = record<Required<Profile>>({
 });
 
 export const fetchMyProfile = async (): Promise<Profile> =>
-  readProfile(dueRecord(await apiGet('/settings/api/my-profile', undefined, SOURCE_DESKTOP)));
+  readProfile(dueRecord(await apiGet('/settings/api/my-profile', SOURCE_DESKTOP)));
 
 /** First and last name, else the e-mail, else nothing. */
 export const fullNameOf = (p: Profile): string =>

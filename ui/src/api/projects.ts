@@ -4,7 +4,7 @@ import { anyText, integer, list, record } from './readers.js';
 import { apiGet, dueRecord } from './request.js';
 import { sentenceOf } from './sentence.js';
 import { sharedLoad } from './shared-load.js';
-import { currentSource, projectSource, rememberProjectSource, type Source } from './source.js';
+import { rememberProjectSource, type Source } from './source.js';
 
 /** A project as the switcher lists it. */
 export interface ProjectSummary {
@@ -31,7 +31,7 @@ const readSwitcher = record({
   recent: list(record({ uniqId: anyText })),
 });
 
-const switcherOf = async (source: Source) => readSwitcher(await apiGet('/projects/api/projects/switcher', undefined, source));
+const switcherOf = async (source: Source) => readSwitcher(await apiGet('/projects/api/projects/switcher', source));
 
 function tagged(switcher: ReturnType<typeof readSwitcher> | null, source: Source): ProjectSummary[] {
   return (switcher?.all ?? []).map(project => {
@@ -65,9 +65,8 @@ const readProjectDetail = record({ id: integer, short_name: anyText, task_type: 
 
 /** However many screens ask, the server is asked once in five minutes; a failure is forgotten at once. */
 export const resolveProject = sharedLoad(
-  async (uniqId: string): Promise<ProjectDetail> => {
-    const source = projectSource(uniqId) ?? currentSource();
-    const answer = await apiGet('/scrum/api/projects/resolve', { uniq_id: uniqId }, source);
+  async (uniqId: string, source: Source): Promise<ProjectDetail> => {
+    const answer = await apiGet('/scrum/api/projects/resolve', source, { uniq_id: uniqId });
     return { ...readProjectDetail(dueRecord(answer)), uniqId, source };
   },
   { keepMs: RESOLVED_FOR_MS },

@@ -4,13 +4,11 @@ import { fakeQv } from '../../../dev/fake-qv.js';
 import { photoUrl } from './photo.js';
 import { loadProjects, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
-import { followProject } from './source.js';
 
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
 beforeEach(() => {
   api.mockReset();
   fakeQv({ 'api:request': api });
-  followProject(null);
 });
 
 const ok = (data: unknown): ApiResult => ({ ok: true, status: 200, data });
@@ -34,8 +32,8 @@ test.each<[ApiResult, unknown, unknown]>([
   [failed(0, undefined, "Can't reach the server (x)."), ["Can't reach the server (x).", 0], ["Can't reach the server (x).", 0]],
 ])('%j', async (result, inner, whole) => {
   api.mockResolvedValue(result);
-  expect(await outcome(requestApi({ path: '/' }))).toEqual(inner);
-  expect(await outcome(requestApiEnvelope({ path: '/' }))).toEqual(whole);
+  expect(await outcome(requestApi({ path: '/', source: 'qd' }))).toEqual(inner);
+  expect(await outcome(requestApiEnvelope({ path: '/', source: 'qd' }))).toEqual(whole);
 });
 
 test('projects come from both servers, and a project is asked for on its own', async () => {
@@ -49,7 +47,7 @@ test('projects come from both servers, and a project is asked for on its own', a
   expect([latest?.uniqId, v4Connected]).toEqual(['b', true]);
 
   api.mockClear();
-  await Promise.all([resolveProject('c'), resolveProject('c')]);
+  await Promise.all([resolveProject('c', 'v4'), resolveProject('c', 'v4')]);
   expect(api.mock.calls).toMatchObject([[{ query: { uniq_id: 'c' }, source: 'v4' }]]);
 
   const without = { projects: [], latest: null, v4Connected: false };
@@ -66,8 +64,8 @@ test('projects come from both servers, and a project is asked for on its own', a
 
 test('a project that could not be resolved is asked for again', async () => {
   api.mockResolvedValueOnce(failed(500, null)).mockResolvedValue(ok({ success: true, data: { id: 5 } }));
-  await expect(resolveProject('x')).rejects.toThrow('Request failed (500)');
-  expect(await resolveProject('x')).toMatchObject({ id: 5 });
+  await expect(resolveProject('x', 'qd')).rejects.toThrow('Request failed (500)');
+  expect(await resolveProject('x', 'qd')).toMatchObject({ id: 5 });
 });
 
 test.each([

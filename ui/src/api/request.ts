@@ -1,6 +1,6 @@
-import type { ApiRequest, ApiResult } from '#contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
-import { defaultSourceFor, type Source } from './source.js';
+import type { Source } from './source.js';
 
 /** A failed call of a project server. */
 export class ApiError extends Error {
@@ -14,18 +14,14 @@ export class ApiError extends Error {
   }
 }
 
-/** A write has to name its server: the same task numbers exist on both. A read may leave it to the current project. */
-export type ServerRequest = Omit<ApiRequest, 'method' | 'source'> &
-  ({ method?: 'GET'; source?: Source } | { method: string; source: Source });
-
-const send = (request: ServerRequest): Promise<ApiResult> =>
-  window.qv.api({ ...request, source: request.source ?? defaultSourceFor(request) });
+/** Every call names its server: the same task numbers exist on both. */
+export type ServerRequest = Omit<ApiRequest, 'source'> & { source: Source };
 
 const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
 /** Returns the "data" of the body, or the whole body when it has no "success" field. */
 export async function requestApi<T>(request: ServerRequest): Promise<T> {
-  const { ok, status, data, error } = await send(request);
+  const { ok, status, data, error } = await window.qv.api(request);
   const body = recordOf(data);
   if (!ok) throw new ApiError(refusalOf(body) || error || `Request failed (${status})`, status);
   if (!('success' in body)) return data as T;
@@ -35,14 +31,14 @@ export async function requestApi<T>(request: ServerRequest): Promise<T> {
 
 /** For calls whose answer lies beside "success": the wiki's and the Test Lab's. */
 export async function requestApiEnvelope<T>(request: ServerRequest): Promise<T> {
-  const { ok, status, data, error } = await send(request);
+  const { ok, status, data, error } = await window.qv.api(request);
   const body = recordOf(data);
   if (ok && data && body['success'] !== false) return data as T;
   throw new ApiError(textOf(body['error']) || error || `Request failed (${status})`, status);
 }
 
-export const apiGet = <T>(path: string, query?: Record<string, unknown>, source?: Source): Promise<T> =>
-  requestApi<T>({ method: 'GET', path, ...(query && { query }), ...(source && { source }) });
+export const apiGet = <T>(path: string, source: Source, query?: Record<string, unknown>): Promise<T> =>
+  requestApi<T>({ method: 'GET', path, source, ...(query && { query }) });
 
 /** For an answer that has to be a record. An empty one is a failure: read as it is, it would pass for a task or a list. */
 export function dueRecord(answer: unknown): Record<string, unknown> {

@@ -1,5 +1,5 @@
-// The two servers, and the one that a read goes to when it names none: that of the current project.
-import { SOURCE_DESKTOP, SOURCE_V4, type ApiRequest } from '#contract/data.js';
+// The two servers, and which of them a project is on.
+import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 
 export type Source = typeof SOURCE_DESKTOP | typeof SOURCE_V4;
 type Sourced = { source?: unknown } | null | undefined;
@@ -18,9 +18,3 @@ export function followProject(project: Sourced): void {
 const projects = new Map<string, Source>();
 export const rememberProjectSource = (uniqId: string, source: Source): void => void projects.set(uniqId, source);
 export const projectSource = (uniqId: string): Source | undefined => projects.get(uniqId);
-
-/** A project is asked for on its own server, whichever project is current. */
-export function defaultSourceFor({ query }: ApiRequest): Source {
-  const named = query?.['uniq_id'] ?? query?.['uniqId'];
-  return (typeof named === 'string' && projectSource(named)) || current;
-}

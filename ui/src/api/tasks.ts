@@ -81,14 +81,14 @@ export const readSprint = record<Required<Sprint>>({
 const projectList =
   <T>(path: string, read: Reader<T>) =>
   async (projectId: number, source: Source): Promise<T[]> =>
-    list(read)(await apiGet(path, { project_id: projectId }, source));
+    list(read)(await apiGet(path, source, { project_id: projectId }));
 export const fetchTaskTypes = projectList<TaskType>('/scrum/api/types', readTaskType);
 export const fetchSprints = projectList<Sprint>('/scrum/api/sprints', readSprint);
 /** In the order of the workflow. */
 export const fetchStatuses = projectList<TaskStatus>('/scrum/api/statuses', readStatus);
 
 export async function fetchTaskDetail(taskId: number, source: Source): Promise<TaskRecord> {
-  const answer = await apiGet(`/scrum/api/tasks/${taskId}/detail`, undefined, source);
+  const answer = await apiGet(`/scrum/api/tasks/${taskId}/detail`, source);
   return { ...readTaskRecord(dueRecord(answer)), source };
 }
 

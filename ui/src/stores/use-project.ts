@@ -12,11 +12,12 @@ interface CurrentProject {
 /** The current project's own record; it and the error are null until the server has answered. */
 export function useProject(): CurrentProject {
   const current = useWorkbench(state => state.project);
-  const uniqId = current?.uniqId;
   // Reloading the lists gives a new object for the same project. It stays in sight, and is read again if that had failed.
-  const { value, error, reload } = useAnswer(uniqId !== undefined && (() => resolveProject(uniqId)), [uniqId], {
-    reloadOn: current,
-  });
+  const { value, error, reload } = useAnswer(
+    current && (() => resolveProject(current.uniqId, current.source)),
+    [current?.uniqId, current?.source],
+    { reloadOn: current },
+  );
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
 

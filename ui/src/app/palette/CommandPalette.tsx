@@ -15,7 +15,7 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   const [query, setQuery] = useState('');
   const { tabs, activeTabId, project } = useWorkbench();
   const bindings = useBindings();
-  const { hits, error, searching } = useTaskSearch(project?.uniqId, query);
+  const { hits, error, searching } = useTaskSearch(project, query);
   // Search results are inserted above the highlighted entry, which has to stay in sight because Enter chooses it.
   useEffect(() => {
     document.querySelector('[role="dialog"] [role="option"][aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });

@@ -33,8 +33,10 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
+const alpha = { uniqId: 'alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' } as const;
+
 test('tasks are searched in a pause of the typing, and only the last answer counts', async () => {
-  const { result, rerender } = renderHook(({ query }) => useTaskSearch('alpha', query), { initialProps: { query: 'l' } });
+  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query), { initialProps: { query: 'l' } });
   expect(result.current).toEqual({ hits: [], searching: false });
   for (const query of ['lo', 'log', 'logi']) {
     rerender({ query });

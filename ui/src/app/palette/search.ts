@@ -1,6 +1,6 @@
 // What the palette finds: tasks on the server, everything else by the words of its entry.
 import { fetchBacklog } from '../../api/backlog.js';
-import { resolveProject } from '../../api/projects.js';
+import { resolveProject, type ProjectSummary } from '../../api/projects.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { useSearch } from '../../shared/search/use-search.js';
 
@@ -24,8 +24,8 @@ export function matchesQuery({ label, keywords = [] }: Pick<CommandEntry, 'label
     .every(part => words.includes(part));
 }
 
-async function searchPaletteTasks(projectUniqId: string, search: string): Promise<TaskHit[]> {
-  const { id, source } = await resolveProject(projectUniqId);
+async function searchPaletteTasks(project: ProjectSummary, search: string): Promise<TaskHit[]> {
+  const { id, source } = await resolveProject(project.uniqId, project.source);
   const query = { project_id: id, group_by: 'none', page_size: PALETTE_TASK_LIMIT, search };
   const { tasksByGroup } = await fetchBacklog(query, source);
   return Object.values(tasksByGroup).flat().slice(0, PALETTE_TASK_LIMIT);
@@ -33,9 +33,9 @@ async function searchPaletteTasks(projectUniqId: string, search: string): Promis
 
 const NO_HITS: readonly TaskHit[] = [];
 
-export function useTaskSearch(projectUniqId: string | undefined, query: string) {
+export function useTaskSearch(project: ProjectSummary | null, query: string) {
   const text = query.trim();
-  const search = projectUniqId && text.length >= PALETTE_MIN_QUERY_CHARS ? `${projectUniqId} ${text}` : '';
-  const { hits, ...rest } = useSearch(search, () => searchPaletteTasks(projectUniqId!, text), PALETTE_SEARCH_DELAY_MS);
+  const search = project && text.length >= PALETTE_MIN_QUERY_CHARS ? `${project.uniqId} ${text}` : '';
+  const { hits, ...rest } = useSearch(search, () => searchPaletteTasks(project!, text), PALETTE_SEARCH_DELAY_MS);
   return { hits: hits ?? NO_HITS, ...rest };
 }

@@ -36,7 +36,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
 
   const v4Connected = useAnswer(() => window.qv.liveStatus(), []).value?.signedIn === true;
   const { value: options } = useAnswer(
-    () => apiGet<{ canCreate?: boolean } | null>('/projects/api/projects/options', { for: 'createForm' }, source),
+    () => apiGet<{ canCreate?: boolean } | null>('/projects/api/projects/options', source, { for: 'createForm' }),
     [source],
   );
   const forbidden = options?.canCreate === false; // without an answer the user may try

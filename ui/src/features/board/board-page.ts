@@ -78,7 +78,7 @@ export async function fetchSprintBoard(
       'offsets[done]': more.offsets.done ?? 0,
     }),
   };
-  const answer = dueRecord(await apiGet('/scrum/api/sprint/board', query, source));
+  const answer = dueRecord(await apiGet('/scrum/api/sprint/board', source, query));
   // Some servers call the sprints `active_sprints`.
   return readBoardPage({ ...answer, milestones: answer['milestones'] ?? answer['active_sprints'] });
 }

@@ -49,7 +49,7 @@ export interface IssueProject {
 }
 
 async function createUiIssueTask(element: PickedElement, { projectId, projectKey, source }: IssueProject) {
-  const project_id = projectId || (projectKey && (await resolveProject(projectKey)).id);
+  const project_id = projectId || (projectKey && (await resolveProject(projectKey, source)).id);
   if (!project_id) throw new Error('Pick a project first.');
   const backlog = await fetchBacklog({ project_id, group_by: 'none', page_size: 1 }, source).catch(() => null);
   const type = backlog?.types.find(({ short_name, name }) => BUG_TYPE_PATTERN.test(`${short_name} ${name}`));

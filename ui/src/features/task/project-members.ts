@@ -5,6 +5,6 @@ import type { Source } from '../../api/source.js';
 
 /** By user id, in the server's order. People seldom change while the page is open, so each project is asked once. */
 export const projectMembers = sharedLoad(async (projectId: number, source: Source): Promise<ReadonlyMap<number, Member>> => {
-  const members = readMembers(await apiGet('/scrum/api/members', { project_id: projectId }, source));
+  const members = readMembers(await apiGet('/scrum/api/members', source, { project_id: projectId }));
   return new Map(members.map(member => [member.user_id, member]));
 }).load;

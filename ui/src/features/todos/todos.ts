@@ -27,7 +27,7 @@ const readTodo = record<TodoItem>({
 const save = async (method: string, path: string, body: object) =>
   readTodo(dueRecord(await requestApi({ method, path, body, source: SOURCE_DESKTOP })));
 
-export const listTodos = async () => list(readTodo)(await apiGet(PATH, undefined, SOURCE_DESKTOP));
+export const listTodos = async () => list(readTodo)(await apiGet(PATH, SOURCE_DESKTOP));
 export const addTodo = (label: string) => save('POST', PATH, { label });
 export const updateTodo = (id: number, change: { is_completed: boolean } | { label: string }) =>
   save('PATCH', `${PATH}/${id}`, change);

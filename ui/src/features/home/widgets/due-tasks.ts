@@ -10,7 +10,7 @@ export type DueKind = 'overdue' | 'upcoming';
 const readTasks = list(record({ id: integer, case_no: numberOf, title: anyText, due_date: textOf }));
 
 async function dueTasksOf(kind: DueKind, source: Source) {
-  const { items } = recordOf(await apiGet(`/scrum/api/activity/${kind}`, { page: 1, limit: WIDGET_LIST_LIMIT }, source));
+  const { items } = recordOf(await apiGet(`/scrum/api/activity/${kind}`, source, { page: 1, limit: WIDGET_LIST_LIMIT }));
   return readTasks(items).map(task => ({ ...task, source }));
 }
 
