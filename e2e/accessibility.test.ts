@@ -170,7 +170,9 @@ async function unreachedIn(layer: Locator): Promise<string[]> {
         .map(control => control.ariaLabel ?? control.outerHTML);
     }, '[role=radiogroup], [role=tablist]');
   const keys = (await layer.getAttribute('role'))!.endsWith('dialog') ? ['Tab'] : ['ArrowDown', 'ArrowUp'];
-  for (const key of keys) for (let i = 0; i < 40 && (await unreached()).length > 0; i++) await page.keyboard.press(key);
+  for (const key of keys) {
+    for (let i = 0; i < 40 && (await unreached()).length > 0; i++) await page.keyboard.press(key);
+  }
   return unreached();
 }
 

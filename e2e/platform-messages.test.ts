@@ -193,9 +193,10 @@ async function listening(pid: number): Promise<number[]> {
     return [pid, ...(await Promise.all(children.map(below))).flat()];
   };
   const sockets = new Set<string>();
-  for (const p of await below(pid))
+  for (const p of await below(pid)) {
     for (const fd of await readdir(`/proc/${p}/fd`).catch(() => []))
       sockets.add(/socket:\[(\d+)\]/.exec(await readlink(`/proc/${p}/fd/${fd}`).catch(() => ''))?.[1] ?? '');
+  }
   const lines = (await readFile('/proc/net/tcp', 'utf8')) + (await readFile('/proc/net/tcp6', 'utf8').catch(() => ''));
   return lines
     .split('\n')

@@ -92,6 +92,13 @@ const review = (task: Task): Step[] => [
   { say: 'I read the changes and left a comment.' },
 ];
 
+/** The brief names the role that the agent was started in. */
+function scriptFor(brief: string) {
+  if (brief.includes('You are the QA agent')) return test;
+  if (brief.includes('You are the code reviewer')) return review;
+  return work;
+}
+
 const followBrief =
   (site: string): Script =>
   ({ prompt, results }) => {
@@ -104,9 +111,7 @@ const followBrief =
         { say: 'My script only covers work on a task, so this run ends here. For a real one: npm run demo -- --own-agents' },
       ];
     if (!key.startsWith('ALP-')) return [...reading, { say: 'My script only covers the tasks of the project Alpha.' }];
-    const isFor = (role: string) => brief.includes(`You are the ${role}`);
-    const play = isFor('QA agent') ? test : isFor('code reviewer') ? review : work;
-    return [...reading, ...play({ key, title, id }, results.join('\n'), site)];
+    return [...reading, ...scriptFor(brief)({ key, title, id }, results.join('\n'), site)];
   };
 
 /** The request spells its arguments out, as in: task_id "4", state "ready_for_qa". */

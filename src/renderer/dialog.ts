@@ -84,9 +84,14 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
   addButton('Cancel', () => answer(null), false);
   const done = addButton('', () => (q.what === 'files' && chosen().some(isFolder) ? void open() : choose()), true);
   const label = () => {
-    const taken = [...entries.options].some(o => o.value === name.value.trim());
-    done.textContent = q.what === 'save' ? (taken ? 'Replace' : 'Save') : q.what === 'files' ? 'Open' : 'Choose';
-    done.disabled = q.what === 'save' ? !name.value.trim() : q.what === 'files' && chosen().length === 0;
+    if (q.what === 'save') {
+      const taken = [...entries.options].some(o => o.value === name.value.trim());
+      done.textContent = taken ? 'Replace' : 'Save';
+      done.disabled = !name.value.trim();
+    } else {
+      done.textContent = q.what === 'files' ? 'Open' : 'Choose';
+      done.disabled = q.what === 'files' && chosen().length === 0;
+    }
   };
   entries.addEventListener('change', () => {
     const [first] = chosen();

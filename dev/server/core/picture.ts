@@ -7,7 +7,9 @@ function png(width: number, height: number, colourAt: (x: number, y: number) => 
   const rows = Buffer.alloc(height * (1 + width * 3));
   for (let y = 0, at = 0; y < height; y += 1) {
     at += 1; // each row begins with its filter: none
-    for (let x = 0; x < width; x += 1) for (const part of colourAt(x, y)) rows[at++] = part;
+    for (let x = 0; x < width; x += 1) {
+      for (const part of colourAt(x, y)) rows[at++] = part;
+    }
   }
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);

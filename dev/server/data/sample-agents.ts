@@ -135,11 +135,12 @@ function atWork(clock: Clock, days: number, at: number): number {
 function addSpinoff(world: World, clock: Clock, task: Task, session: AgentSession | null, purpose: Purpose): Id {
   const id = world.spinoffs.nextId;
   const codex = session?.cli === 'codex';
+  const developer = codex ? CODEX : CLAUDE;
   return world.spinoffs.add({
     uuid: uuid('b', id),
     task_id: task.id,
     purpose,
-    agent_profile_id: purpose === 'qa' ? QA : codex ? CODEX : CLAUDE,
+    agent_profile_id: purpose === 'qa' ? QA : developer,
     cli: codex ? 'codex' : 'claude',
     model: session?.model ?? null,
     instructions: null,

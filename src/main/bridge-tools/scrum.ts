@@ -25,7 +25,10 @@ interface SprintRow {
   completed_date?: string | null;
 }
 
-const sprintState = (row: SprintRow) => (row.completed_date ? 'completed' : Number(row.is_started) ? 'active' : 'not_started');
+function sprintState(row: SprintRow) {
+  if (row.completed_date) return 'completed';
+  return Number(row.is_started) ? 'active' : 'not_started';
+}
 
 const sprintView = (row: SprintRow, projectId?: number) => ({
   id: Number(due(row).id),

@@ -178,7 +178,8 @@ export const timelogTools = [
         const range = rangeOf(input);
         const isHoursOnly = !range && hours !== undefined;
         const break_time = isHoursOnly ? 0 : Number(log.break_time) || 0;
-        const total_hours = range ? range.seconds - break_time : isHoursOnly ? hoursToSeconds(hours) : Number(log.total_hours);
+        const withoutRange = isHoursOnly ? hoursToSeconds(hours) : Number(log.total_hours);
+        const total_hours = range ? range.seconds - break_time : withoutRange;
         if (total_hours <= 0)
           throw new Error(
             range ? `Nothing is left of these times after the log's break of ${secondsToHours(break_time)} hours.` : NO_DURATION,

@@ -55,14 +55,16 @@ test('only programs with the token come in, and no web page', async () => {
     { Origin: 'null' },
     { Origin: `http://127.0.0.1:${port}` },
   ];
-  for (const headers of strangers)
-    for (const [method, target] of [
-      ['GET', '/api/tools'],
-      ['POST', '/mcp'],
-      ['OPTIONS', '/mcp'],
-      ['GET', '//'],
-    ] as const)
+  const calls = [
+    ['GET', '/api/tools'],
+    ['POST', '/mcp'],
+    ['OPTIONS', '/mcp'],
+    ['GET', '//'],
+  ] as const;
+  for (const headers of strangers) {
+    for (const [method, target] of calls)
       expect(await send(target, { method, headers })).toEqual({ status: 401, body: failure('Unauthorized') });
+  }
   expect((await send('/api/tools', { headers: { Host: `localhost:${port}`, Origin: '' } })).status).toBe(200);
 });
 

@@ -24,5 +24,9 @@ test.each<[string, Partial<MenuContext>, string[] | null, string[]]>([
     system: { copyText: async () => {}, copyImage: async () => {} },
     openExternalSafely: () => {},
   });
-  expect(menu.map(item => (!item ? '-' : item.disabled ? `(${item.label})` : item.label))).toEqual(expected);
+  const shown = menu.map(item => {
+    if (!item) return '-';
+    return item.disabled ? `(${item.label})` : item.label;
+  });
+  expect(shown).toEqual(expected);
 });

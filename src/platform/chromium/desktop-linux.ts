@@ -61,7 +61,8 @@ export const linux: Desktop = {
     );
     if (!answer) return null;
     const named = buttons.indexOf(answer.out); // zenity prints the label only of an extra button
-    return named >= 0 ? named : answer.pressedOk ? defaultId : cancelId;
+    if (named >= 0) return named;
+    return answer.pressedOk ? defaultId : cancelId;
   },
 
   async choosePaths({ what, title, start, name }, overActiveWindow) {

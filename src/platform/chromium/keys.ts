@@ -41,8 +41,10 @@ function keysScript(browser: readonly string[], mac: boolean): void {
       e.preventDefault();
       if (e.isTrusted) tell(nameOf(e));
     };
-    for (const step of e.composedPath())
-      for (const capture of [true, false]) step.addEventListener('keydown', last, { capture, signal: done.signal });
+    for (const step of e.composedPath()) {
+      step.addEventListener('keydown', last, { capture: true, signal: done.signal });
+      step.addEventListener('keydown', last, { capture: false, signal: done.signal });
+    }
     setTimeout(() => done.abort());
   };
   addEventListener('keydown', watch, true);

@@ -56,7 +56,8 @@ function listenScript(): void {
     const [from, to] = field
       ? [field.selectionStart ?? 0, field.selectionEnd ?? 0]
       : [selection?.anchorOffset ?? 0, selection?.focusOffset ?? 0].toSorted((a, b) => a - b);
-    const text = field ? field.value : node instanceof Text && node === selection?.focusNode ? node.data : '';
+    const selected = node instanceof Text && node === selection?.focusNode ? node.data : '';
+    const text = field ? field.value : selected;
     const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text);
     const found = [words.containing(from!), from! > 0 ? words.containing(from! - 1) : undefined].find(s => s?.isWordLike);
     if (!found || to! > found.index + found.segment.length) return null;

@@ -1,5 +1,5 @@
 // Messages between one window's page and the main process.
-import type { AppWindow, PageBridge, BridgeMembers, Channels, Off } from '../platform.js';
+import type { AppWindow, BridgeMember, BridgeMembers, Channels, Off, PageBridge } from '../platform.js';
 import type { ToNode, ToPage } from './page-messages.js';
 import { pageScriptText } from './page-script.js';
 import type { Session } from './pipe.js';
@@ -25,11 +25,15 @@ export class ChannelTable implements Channels {
   }
 }
 
+/** The channels on which a page may send something. */
 function channelsOf(members: BridgeMembers): string[] {
-  return Object.values(members).flatMap(m =>
-    typeof m.kind === 'string' ? (m.kind === 'subscribe' ? [] : [m.channel as string]) : channelsOf(m as BridgeMembers),
-  );
+  return Object.values(members).flatMap(member => {
+    if (!isMember(member)) return channelsOf(member);
+    return member.kind === 'subscribe' ? [] : [member.channel];
+  });
 }
+
+const isMember = (member: BridgeMember | BridgeMembers): member is BridgeMember => typeof member.kind === 'string';
 
 const messageOf = (e: unknown) => (e instanceof Error ? `${e.name}: ${e.message}` : String(e));
 

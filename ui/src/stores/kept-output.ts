@@ -36,11 +36,12 @@ export class KeptOutput {
 
   #drop(text: string): void {
     this.#length -= text.length;
-    for (const [, modes, state] of text.matchAll(MODE_SWITCH))
+    for (const [, modes, state] of text.matchAll(MODE_SWITCH)) {
       for (const mode of modes!.split(';')) {
         if (!LASTING_MODES.has(mode)) continue;
         this.#modes.delete(mode); // the order counts: the mouse modes replace each other
         this.#modes.set(mode, `\x1b[?${mode}${state}`);
       }
+    }
   }
 }

@@ -26,7 +26,7 @@ function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSessi
   const { userName, cli, model, status, lastEventAt, local } = session;
   const { label } = sessionStatusLabels[knownStatus(status)];
   const resumable = Boolean(terminalId ?? local?.resumeId);
-  const where = resumable ? '' : local ? ', not resumable here' : ', on their machine';
+  const whyNot = local ? ', not resumable here' : ', on their machine';
   const open = () => {
     onOpened();
     openCli(session, terminalId);
@@ -42,7 +42,7 @@ function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSessi
         <span className="block text-sm text-muted-foreground">
           {label}
           {lastEventAt && `, ${formatAgo(lastEventAt)}`}
-          {where}
+          {!resumable && whyNot}
         </span>
       </span>
       {resumable && (

@@ -96,8 +96,10 @@ export function knownIn(page: BoardPage, filters: BoardFilters): BoardFilters {
   return { ...filters, sprint, assignee };
 }
 
-const statusGroupOf = ({ status_master_id: master }: Pick<TaskStatus, 'status_master_id'>): StatusGroup =>
-  master === STATUS_MASTER_DONE ? 'done' : master === STATUS_MASTER_IN_PROGRESS ? 'inProgress' : 'todo';
+function statusGroupOf({ status_master_id: master }: Pick<TaskStatus, 'status_master_id'>): StatusGroup {
+  if (master === STATUS_MASTER_DONE) return 'done';
+  return master === STATUS_MASTER_IN_PROGRESS ? 'inProgress' : 'todo';
+}
 
 export interface BoardColumn {
   status: TaskStatus;

@@ -69,7 +69,8 @@ const headings: Record<MyWorkGroupBy, (item: MyTaskItem, today: Date) => Heading
   }),
 };
 
-const order = (a: number, b: number) => (a === b ? 0 : a < b ? -1 : 1);
+/** A difference would not do: of two tasks without a due date it is not a number. */
+const order = (a: number, b: number) => Number(a > b) - Number(a < b);
 
 function byHeading(a: Heading, b: Heading): number {
   const place = a.rank.findIndex((value, at) => value !== b.rank[at]);

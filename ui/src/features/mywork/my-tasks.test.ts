@@ -50,7 +50,9 @@ const shown = ({ state }: ReturnType<typeof useMyTasks>) =>
   state.items.map(({ projectName, task }) => projectName + task.id).join(' ');
 /** Each project's one task. */
 async function answerAll() {
-  while (calls.length > 0) for (const call of takeCalls()) await call.answer([1]);
+  while (calls.length > 0) {
+    for (const call of takeCalls()) await call.answer([1]);
+  }
 }
 
 test('a list that was left half loaded is loaded in full when it is opened again, and then not any more', async () => {

@@ -113,12 +113,14 @@ async function loadMore({ project, loaded }: PartlyLoaded): Promise<void> {
     if (round !== newestLoad) return; // the list has begun anew
     change(state => {
       const known = new Set(state.items.filter(item => item.projectUniqId === uniqId).map(item => item.task.id));
+      const isThis = (entry: PartlyLoaded) => entry.project.uniqId === uniqId;
+      const next = { project, loaded: loaded + page.items.length };
       return {
         ...done(state),
         items: inPlace([...state.items, ...page.items.filter(item => !known.has(item.task.id))]),
-        more: state.more.flatMap(entry =>
-          entry.project.uniqId !== uniqId ? entry : page.truncated ? { project, loaded: loaded + page.items.length } : [],
-        ),
+        more: page.truncated
+          ? state.more.map(entry => (isThis(entry) ? next : entry))
+          : state.more.filter(entry => !isThis(entry)),
       };
     });
   } catch (e) {

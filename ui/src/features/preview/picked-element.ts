@@ -80,10 +80,12 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
   // become transparent to the mouse meanwhile.
   const documents = [document];
   const closedFrames: Element[] = [];
-  for (const one of documents)
-    for (const frame of one.querySelectorAll<HTMLIFrameElement>('iframe:not([inert])'))
+  for (const one of documents) {
+    for (const frame of one.querySelectorAll<HTMLIFrameElement>('iframe:not([inert])')) {
       if (frame.contentDocument) documents.push(frame.contentDocument);
       else closedFrames.push(frame);
+    }
+  }
   for (const frame of closedFrames) frame.setAttribute('inert', '');
 
   return new Promise(resolve => {

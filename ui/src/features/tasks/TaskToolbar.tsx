@@ -1,5 +1,6 @@
 import { memo, useCallback, useEffect, useState } from 'react';
 import { List, Plus, Table2 } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import type { BacklogPage, FilterOption } from '../../api/backlog.js';
 import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import { Button } from '../../kit/button.js';
@@ -125,7 +126,7 @@ export const TaskToolbar = memo(({ choices, onChoose, filterOptions, taskCount, 
       <SearchBox
         search={filters.search}
         onSearch={onSearch}
-        placeholder={taskCount === null ? 'Search tasks' : `Search ${taskCount} ${taskCount === 1 ? 'task' : 'tasks'}`}
+        placeholder={taskCount === null ? 'Search tasks' : `Search ${counted(taskCount, 'task')}`}
       />
       <FoldingFilters below={FILTERS_FOLD_BELOW} active={narrowing.filter(Boolean).length}>
         {selectsFolded && quickFilter}

@@ -50,9 +50,6 @@ export function sortedTodos(items: readonly TodoItem[], lingering: ReadonlySet<n
     open: items.filter(isOpen).sort(byPosition),
     completed: items
       .filter(item => !isOpen(item))
-      .sort((a, b) => {
-        const [one, other] = [completedAt(a), completedAt(b)];
-        return one === other ? byPosition(a, b) : one > other ? -1 : 1;
-      }),
+      .sort((a, b) => completedAt(b).localeCompare(completedAt(a)) || byPosition(a, b)),
   };
 }

@@ -44,14 +44,15 @@ const renderToken: RenderToken = (token, _, key) => {
 };
 
 /** One of a line's numbers is a button, so that the keyboard reaches it. The click itself is handled by the cell. */
-const renderNoteButton: RenderGutter = ({ change, side, renderDefault }) =>
-  side === (change.type === 'delete' ? 'old' : 'new') ? (
-    <button type="button" aria-label={`Add a note on ${change.type === 'delete' ? 'deleted ' : ''}line ${reviewLineOf(change)}`}>
+const renderNoteButton: RenderGutter = ({ change, side, renderDefault }) => {
+  const deleted = change.type === 'delete';
+  if (side !== (deleted ? 'old' : 'new')) return renderDefault();
+  return (
+    <button type="button" aria-label={`Add a note on ${deleted ? 'deleted ' : ''}line ${reviewLineOf(change)}`}>
       {renderDefault()}
     </button>
-  ) : (
-    renderDefault()
   );
+};
 
 export const hasWidgets = ({ hunk }: DiffBlock, widgets: LineWidgets | undefined): boolean =>
   widgets !== undefined && hunk.changes.some(line => getChangeKey(line) in widgets);

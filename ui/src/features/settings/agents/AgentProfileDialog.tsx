@@ -27,7 +27,8 @@ const formOf = (profile: AgentProfile | null): AgentProfileForm => ({
 
 function bodyOf({ profile, name, cli, model, instructions }: AgentProfileForm): AgentProfileInput {
   const tuning = { model: model.trim() || null, instructions: instructions.trim() || null };
-  return profile?.is_builtin ? tuning : { name: name.trim(), cli: cli === NO_CLI ? null : cli, ...tuning };
+  if (profile?.is_builtin) return tuning;
+  return { name: name.trim(), cli: cli === NO_CLI ? null : cli, ...tuning };
 }
 
 const cliOptions = (clis: readonly string[]): Option[] => [

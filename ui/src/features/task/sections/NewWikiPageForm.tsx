@@ -18,8 +18,10 @@ import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 /** The value of the choice that makes a space for the project. */
 const NEW_SPACE_CHOICE = 'new';
 
-const firstChoice = ({ own, others, offersNew }: SpaceChoices): string | undefined =>
-  own[0] ? String(own[0].id) : offersNew ? NEW_SPACE_CHOICE : others[0] && String(others[0].id);
+function firstChoice({ own, others, offersNew }: SpaceChoices): string | undefined {
+  if (own[0]) return String(own[0].id);
+  return offersNew ? NEW_SPACE_CHOICE : others[0] && String(others[0].id);
+}
 
 export interface WikiPageDraft {
   title: string;

@@ -20,9 +20,10 @@ function showPlaceholder(block: HTMLElement, label: string, action: string, rout
 }
 
 export function renderWikiPlaceholders(container: HTMLElement): void {
-  for (const [className, label] of Object.entries(UNSUPPORTED_BLOCKS))
+  for (const [className, label] of Object.entries(UNSUPPORTED_BLOCKS)) {
     for (const block of blocksIn(container, `.${className}`))
       showPlaceholder(block, `${label} block`, 'Open in web', { openWeb: '1' });
+  }
   for (const block of blocksIn(container, '.wkd-actionblock'))
     showPlaceholder(block, 'Action items', 'Show action items', { openPanel: 'actions' });
 }

@@ -28,10 +28,11 @@ const valuesOf = <T>(answers: readonly ServerAnswer<T>[]): T[] =>
   answers.flatMap(({ value }) => (value === undefined ? [] : [value]));
 
 /** Why the merged answers are incomplete; undefined when every server has answered. */
-export const problemOf = (answers: readonly ServerAnswer<unknown>[]): string | undefined =>
-  answers
-    .flatMap(({ source, error }) => (error ? [answers.length > 1 ? `${wikiSourceLabel(source)}: ${error}` : error] : []))
-    .join(' ') || undefined;
+export function problemOf(answers: readonly ServerAnswer<unknown>[]): string | undefined {
+  const named = answers.length > 1;
+  const problems = answers.filter(answer => answer.error);
+  return problems.map(({ source, error }) => (named ? `${wikiSourceLabel(source)}: ${error}` : error)).join(' ') || undefined;
+}
 
 export interface WikiOverview extends WikiMyWork {
   /** The books of each connected server. */
