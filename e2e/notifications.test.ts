@@ -56,7 +56,7 @@ test('a click on a notification brings the minimised workbench back, at the righ
   expect(await until('the notice', show)).toBe(true);
   await until('the notification', async () => (await displayed()) === 1);
   await app.xdotool('mousemove', 100, 20, 'click', 1);
-  await page.getByRole('tab', { name: 'ALP-4 Fix login', selected: true }).waitFor();
+  await page.getByRole('tab', { name: 'Fix login', selected: true }).waitFor();
   await expect.poll(() => page.getByLabel('1 unread').count()).toBe(0);
   await until('the focus', () => page.evaluate(() => document.hasFocus()));
 });

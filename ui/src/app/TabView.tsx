@@ -2,7 +2,7 @@
 import { memo, useCallback, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
-import { taskKeyOf, type TaskDetail } from '../api/tasks.js';
+import type { TaskDetail } from '../api/tasks.js';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../stores/tabs.js';
@@ -50,9 +50,7 @@ function TaskTab({ tab: { id, title, params } }: TabViewProps<'task'>) {
   const renameTab = useWorkbench(state => state.renameTab);
   const nameTab = useCallback(
     (task: TaskDetail) => {
-      // Whoever opened the tab may have put the task's key or number before its name.
-      const fitting = ['', `${taskKeyOf(task)} `, `#${task.case_no} `].map(prefix => prefix + task.title);
-      if (task.title && !fitting.includes(title)) renameTab(id, task.title);
+      if (task.title && task.title !== title) renameTab(id, task.title);
     },
     [id, title, renameTab],
   );

@@ -5,7 +5,7 @@ import { sourceOf } from '../../api/source.js';
 import { List, ListRow } from '../../kit/list.js';
 import { Segmented } from '../../kit/segmented.js';
 import { ViewHeader } from '../../kit/view.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { useActivity } from './use-activity.js';
 
 const SHOWN = 60;
@@ -23,10 +23,6 @@ function markOf({ ok, kind }: ActivityEntry) {
 function Change({ entry }: { entry: ActivityEntry }) {
   const { item, summary, at, origin } = entry;
   const taskId = item?.id ?? entry.taskId;
-  const open = () =>
-    useWorkbench
-      .getState()
-      .openTab({ kind: 'task', title: item?.title ?? `Task ${taskId}`, params: { taskId, source: sourceOf(entry) } });
   const wrapped = 'block whitespace-normal [overflow-wrap:anywhere]';
   return (
     <ListRow
@@ -49,7 +45,7 @@ function Change({ entry }: { entry: ActivityEntry }) {
           </span>
         </>
       }
-      onOpen={taskId ? open : undefined}
+      onOpen={taskId ? () => openTaskTab({ id: taskId, title: item?.title }, sourceOf(entry)) : undefined}
     />
   );
 }

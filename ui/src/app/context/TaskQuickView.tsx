@@ -21,10 +21,11 @@ import { InlineError } from '../../kit/inline-error.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { openTaskPage } from '../../shared/tabs/open-server-page.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { PriorityBadge, StatusBadge, StoryPointsBadge, TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
-const { openTab, setQuickTask } = useWorkbench.getState();
+const { setQuickTask } = useWorkbench.getState();
 
 const QuickViewSkeleton = () => (
   <div role="status" aria-busy aria-label="Loading the task" className="flex flex-col gap-3 p-3">
@@ -59,7 +60,7 @@ function Badges({ task, statuses }: { task: TaskRecord; statuses: readonly TaskS
 export function TaskQuickView({ taskId, source }: { taskId: number; source: Source }) {
   const { task, statuses, error, reload, patch, addComment } = useTask(taskId, source);
   if (!task) return error ? <InlineError message={error} onRetry={reload} className="m-3" /> : <QuickViewSkeleton />;
-  const { id, case_no, title, project, checklist, files } = task;
+  const { id, case_no, project, checklist, files } = task;
   return (
     <div className="flat-sections flex min-h-full flex-col">
       <header className="px-3 pt-1.5 pb-3">
@@ -113,7 +114,7 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
         <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
           {isV4(task) ? 'Open in browser' : 'Web view'}
         </Button>
-        <Button onClick={() => openTab({ kind: 'task', title, params: { taskId: id, source } })}>Open</Button>
+        <Button onClick={() => openTaskTab(task, source)}>Open</Button>
       </footer>
     </div>
   );

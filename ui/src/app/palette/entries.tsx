@@ -5,6 +5,7 @@ import { KeyHint } from '../../kit/key-hint.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { openWebPreview } from '../../shared/tabs/open-preview.js';
 import { openSettings } from '../../shared/tabs/open-settings.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { SETTINGS_SECTIONS } from '../../shared/tabs/settings-sections.js';
 import { bindingText } from '../../shared/shortcuts/binding.js';
 import { GO_TO_VIEWS, type ShortcutId } from '../../shared/shortcuts/commands.js';
@@ -25,13 +26,12 @@ const keysOf = (bindings: Bindings, id: ShortcutId) => {
 };
 
 export function taskEntry({ id, case_no, title, status_name }: TaskHit, project: ProjectSummary): CommandEntry {
-  const label = `${taskKeyOf({ case_no, project: { short_name: project.shortName } })} ${title}`;
   return {
     id: `task-${id}`,
-    label,
+    label: `${taskKeyOf({ case_no, project: { short_name: project.shortName } })} ${title}`,
     icon: <TabIcon kind="task" />,
     hint: status_name,
-    onSelect: () => openTab({ kind: 'task', title: label, params: { taskId: id, source: project.source } }),
+    onSelect: () => openTaskTab({ id, title }, project.source),
   };
 }
 

@@ -9,7 +9,7 @@ import { TabIcon } from '../../shared/tabs/TabIcon.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
 import { startAgentOnInboxTask } from '../agent-work/index.js';
 import { startAgentFromInboxItem } from '../handoff/index.js';
-import { openAgentSession, openTaskTab } from './open-inbox-item.js';
+import { openAgentSession, openInboxTask } from './open-inbox-item.js';
 import { taskLabel } from './task-label.js';
 
 const { markRead } = useInbox.getState();
@@ -66,7 +66,7 @@ export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: ()
       )}
       {task && (
         <>
-          <Menu.Item icon={<TabIcon kind="task" />} onSelect={readAnd(() => openTaskTab(task))}>
+          <Menu.Item icon={<TabIcon kind="task" />} onSelect={readAnd(() => openInboxTask(task))}>
             Open task
           </Menu.Item>
           <StartAgentMenu itemId={id} task={task} />

@@ -1,15 +1,13 @@
 // Where a row of the inbox leads.
 import { sourceOf } from '../../api/source.js';
 import { markWikiNoticeRead } from '../../api/wiki-notices.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { openHomeChat } from '../../stores/chat/home-chat.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { taskLabel } from './task-label.js';
 
-export function openTaskTab(task: InboxTask): void {
-  useWorkbench.getState().openTab({ kind: 'task', title: taskLabel(task), params: { taskId: task.taskId, source: task.source } });
-}
+export const openInboxTask = ({ taskId, title, source }: InboxTask): string => openTaskTab({ id: taskId, title }, source);
 
 /** Opens the Agent Board, and resumes the session, if there is one, in the details pane. */
 export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
@@ -27,5 +25,5 @@ export function openInboxItem(item: InboxItem): void {
   if (chatId) openHomeChat(chatId);
   else if (wiki) openWikiPageTab({ id: wiki.docId, title: wiki.title }, sourceOf(wiki));
   else if (source === 'agent' || !task) openAgentSession(item);
-  else openTaskTab(task);
+  else openInboxTask(task);
 }

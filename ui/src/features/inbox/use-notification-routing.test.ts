@@ -33,7 +33,7 @@ test('a finished reply asks for a notification that leads back to its chat, unle
 const task = { taskId: 4, key: 'D-4', title: 'Login', source: 'v4' } as const;
 
 test.each<[string, Partial<InboxEvent>, object]>([
-  ['a task', { task }, { kind: 'task', title: 'D-4 Login', params: { taskId: 4, source: 'v4' } }],
+  ['a task', { task }, { kind: 'task', title: 'Login', params: { taskId: 4, source: 'v4' } }],
   ['a handoff', { task, wiki: { docId: 9, title: 'Handoff', source: 'v4' } }, { params: { docId: 9, source: 'v4' } }],
   ['a session', { task, source: 'agent' }, { kind: 'agents' }],
   ['a removed chat', { chatId: 'removed' }, { kind: 'home' }],

@@ -5,6 +5,7 @@ import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, HeaderCell, Row, Table } from '../../kit/table.js';
 import { formatDueDate, isPast } from '../../shared/format/dates.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { rowClicks } from '../../shared/tasks/row-clicks.js';
 import { PriorityBars, StatusBadge, TaskTypeIcon } from '../../shared/tasks/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
@@ -45,8 +46,7 @@ export const MyWorkColumns = () => (
   </Table>
 );
 
-const open = ({ task: { id, title }, source }: MyTaskItem) =>
-  useWorkbench.getState().openTab({ kind: 'task', title, params: { taskId: id, source } });
+const open = ({ task, source }: MyTaskItem) => openTaskTab(task, source);
 
 const { onRowClick, onListClickCapture } = rowClicks<MyTaskItem>(
   ({ task, source }) => useWorkbench.getState().setQuickTask(task.id, source),

@@ -9,6 +9,7 @@ import type { Source } from '../../api/source.js';
 import { addTaskComment, notifyTaskUpdated, type TaskDetail } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { addContextChip } from '../../stores/chat/context-chips.js';
 import { HOME_TAB } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
@@ -66,6 +67,6 @@ export async function reportAsTask(element: PickedElement, view: ViewElement | n
   const { source } = project;
   const { id, case_no, title } = await createUiIssueTask(element, project);
   await attachPreviewScreenshot(view, id, source);
-  const onClick = () => useWorkbench.getState().openTab({ kind: 'task', title: `#${case_no}`, params: { taskId: id, source } });
+  const onClick = () => void openTaskTab({ id, title }, source);
   toast.success(`Created #${case_no} ${title}`, { action: { label: 'Open', onClick } });
 }

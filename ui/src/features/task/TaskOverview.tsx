@@ -3,7 +3,7 @@ import { sourceOf } from '../../api/source.js';
 import type { TaskStatus } from '../../api/tasks.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { AiThread } from '../agent-work/index.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { TaskDefectsSection } from './sections/TaskDefectsSection.js';
 import { TaskGitSection } from '../git/index.js';
 import { TaskWikiSection } from './sections/TaskWikiSection.js';
@@ -47,13 +47,7 @@ export function TaskOverview({ task, statuses, onTaskPatched }: Props) {
             onChange={changed => onTaskPatched({ checklist: changed })}
           />
         )}
-        <TaskSubtasks
-          subtasks={task.subtasks}
-          statuses={statuses}
-          onOpen={subtask =>
-            useWorkbench.getState().openTab({ kind: 'task', title: subtask.title, params: { taskId: subtask.id, source } })
-          }
-        />
+        <TaskSubtasks subtasks={task.subtasks} statuses={statuses} onOpen={subtask => openTaskTab(subtask, source)} />
         <TaskGitSection task={task} />
         <TaskDefectsSection task={task} />
         <TaskWikiSection task={task} />

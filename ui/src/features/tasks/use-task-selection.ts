@@ -2,11 +2,12 @@ import { useMemo, useState } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sourceOf } from '../../api/source.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { rowClicks } from '../../shared/tasks/row-clicks.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { TaskActions } from './TaskGroupTable.js';
 
-const { openTab, setQuickTask } = useWorkbench.getState();
+const { setQuickTask } = useWorkbench.getState();
 
 const NONE: ReadonlySet<number> = new Set();
 const idsOf = (tasks: readonly BacklogTask[]) => tasks.map(task => task.id);
@@ -26,9 +27,9 @@ export function useTaskSelection(project: ProjectDetail | null) {
     // A bulk action may end after a switch of project, where its ids would mean other tasks.
     const select = (change: (ids: ReadonlySet<number>) => ReadonlySet<number>) =>
       setSelection(now => (now.project === project ? { project, ids: change(now.ids) } : now));
-    const onOpen: TaskActions['onOpen'] = ({ id, title }) => {
-      setActiveTaskId(id);
-      openTab({ kind: 'task', title, params: { taskId: id, source } });
+    const onOpen: TaskActions['onOpen'] = task => {
+      setActiveTaskId(task.id);
+      openTaskTab(task, source);
     };
     const clicks = rowClicks<BacklogTask>(task => {
       setActiveTaskId(task.id);

@@ -22,6 +22,7 @@ import { Tooltip } from '../../kit/tooltip.js';
 import { Toolbar } from '../../kit/view.js';
 import { bindingText } from '../../shared/shortcuts/binding.js';
 import { useBindings } from '../../shared/shortcuts/user-bindings.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { killTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { HandoffDialog } from '../handoff/index.js';
@@ -30,7 +31,7 @@ import type { SplitDirection } from './pane-tree.js';
 import type { ShareTarget } from './share-output.js';
 import type { TerminalTask } from './terminal-task.js';
 
-const { openTab, updateTabParams } = useWorkbench.getState();
+const { updateTabParams } = useWorkbench.getState();
 
 export interface FolderBarProps {
   tabId: string;
@@ -48,8 +49,7 @@ export interface FolderBarProps {
 
 function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'source'> & { taskId: number }) {
   function open(): void {
-    if (source)
-      openTab({ kind: 'task', title: task ? `${task.key} ${task.title}` : `Task ${taskId}`, params: { taskId, source } });
+    if (source) openTaskTab({ id: taskId, title: task?.title }, source);
     else toast.info("This task's project is still loading. Try again in a moment.");
   }
   return (

@@ -5,7 +5,7 @@ import { Button } from '../../kit/button.js';
 import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { ViewState } from '../../kit/view-state.js';
 import { ViewBody } from '../../kit/view.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { AiThread } from '../agent-work/index.js';
 
 interface ThreadTaskPaneProps {
@@ -16,8 +16,6 @@ interface ThreadTaskPaneProps {
 
 export function ThreadTaskPane({ taskId, linksMade }: ThreadTaskPaneProps) {
   const answer = useAnswer(() => fetchTaskDetail(taskId, SOURCE_DESKTOP), [taskId]);
-  const open = (title: string) =>
-    useWorkbench.getState().openTab({ kind: 'task', title, params: { taskId, source: SOURCE_DESKTOP } });
   return (
     <ViewState
       {...answer}
@@ -33,7 +31,7 @@ export function ThreadTaskPane({ taskId, linksMade }: ThreadTaskPaneProps) {
                 {task.title}
               </h2>
             </div>
-            <Button onClick={() => open(task.title)}>Open task</Button>
+            <Button onClick={() => openTaskTab(task, SOURCE_DESKTOP)}>Open task</Button>
           </header>
           <AiThread key={linksMade} task={task} />
         </ViewBody>

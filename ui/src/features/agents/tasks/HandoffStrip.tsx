@@ -6,12 +6,9 @@ import { handoffSenderLabel, handoffsForTasks } from '../../../api/handoffs.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { SectionCard } from '../../../kit/section-card.js';
+import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
-import { useWorkbench } from '../../../stores/workbench.js';
 import { useBoardLookup } from './use-board.js';
-
-const openTask = ({ id, key, title }: ItemRef) =>
-  useWorkbench.getState().openTab({ kind: 'task', title: `${key} ${title}`, params: { taskId: id, source: SOURCE_DESKTOP } });
 
 /** The open handoffs of these tasks. They are looked up again whenever `refreshKey` changes. */
 export function HandoffStrip({ tasks, refreshKey }: { tasks: readonly ItemRef[]; refreshKey: unknown }) {
@@ -32,7 +29,7 @@ export function HandoffStrip({ tasks, refreshKey }: { tasks: readonly ItemRef[];
                 <button
                   type="button"
                   className="min-w-0 truncate rounded-sm text-left hover:underline"
-                  onClick={() => openTask(task)}
+                  onClick={() => openTaskTab(task, SOURCE_DESKTOP)}
                 >
                   <span className="mr-0.5 font-mono text-sm text-muted-foreground">{task.key}</span> <bdi>{task.title}</bdi>
                 </button>

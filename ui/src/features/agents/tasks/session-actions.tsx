@@ -2,6 +2,7 @@ import { Copy, Link2, PanelRight, SquareArrowOutUpRight } from 'lucide-react';
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { copyToClipboard } from '../../../shared/markup/copy.js';
+import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { useWorkbench, type ResumeTarget } from '../../../stores/workbench.js';
 import type { BoardItem } from './board-items.js';
 import type { ReactNode } from 'react';
@@ -18,13 +19,10 @@ export function sessionActions(
   resumeTarget: ResumeTarget | undefined,
   onLink: (session: BoardSession) => void,
 ): SessionAction[] {
-  const { openTab, setResumeTarget } = useWorkbench.getState();
+  const { setResumeTarget } = useWorkbench.getState();
   const { branch } = session;
   const actions: SessionAction[] = [];
-  if (task) {
-    const run = () => openTab({ kind: 'task', title: task.title, params: { taskId: task.id, source: SOURCE_DESKTOP } });
-    actions.push({ label: 'Open task', icon: <SquareArrowOutUpRight />, run });
-  }
+  if (task) actions.push({ label: 'Open task', icon: <SquareArrowOutUpRight />, run: () => openTaskTab(task, SOURCE_DESKTOP) });
   if (resumeTarget) actions.push({ label: 'Open in side pane', icon: <PanelRight />, run: () => setResumeTarget(resumeTarget) });
   if (canLink) actions.push({ label: 'Link to task', icon: <Link2 />, run: () => onLink(session) });
   if (branch) actions.push({ label: 'Copy branch', icon: <Copy />, run: () => void copyToClipboard(branch, 'Branch') });

@@ -8,7 +8,7 @@ import { SessionStatusDot } from '../../../shared/agents/SessionStatus.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import { formatAgo } from '../../../shared/format/format-time.js';
 import { agentSourceName, sessionStatusLabels } from '../../../shared/format/labels.js';
-import { useWorkbench } from '../../../stores/workbench.js';
+import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { Age } from './Age.js';
 import type { TeamSession } from './team-sessions.js';
 
@@ -16,14 +16,12 @@ import type { TeamSession } from './team-sessions.js';
 export const TeamSessionCard = memo(({ session }: { session: TeamSession }) => {
   const { uuid, taskId, taskKey, taskTitle, userName, cli, model, status } = session;
   const lastEventAt = parseServerTime(session.lastEventAt);
-  const open = () =>
-    useWorkbench.getState().openTab({ kind: 'task', title: taskTitle || taskKey, params: { taskId, source: SOURCE_DESKTOP } });
   return (
     <Card className="border-dashed p-0!">
       <button
         type="button"
         data-card={uuid}
-        onClick={open}
+        onClick={() => openTaskTab({ id: taskId, title: taskTitle }, SOURCE_DESKTOP)}
         className="flex flex-col gap-1.5 rounded-lg p-2.5 text-left focus-inset"
       >
         <span className="flex w-full items-center gap-1.5 text-sm">

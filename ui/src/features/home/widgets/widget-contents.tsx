@@ -12,6 +12,7 @@ import { Skeleton } from '../../../kit/skeleton.js';
 import { StatTile } from '../../../kit/stats.js';
 import { AgentIcon } from '../../../shared/agents/AgentIcon.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
+import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { loadDueTasks, type DueKind } from './due-tasks.js';
 
@@ -23,7 +24,6 @@ const Note = ({ children }: { children: ReactNode }) => (
 );
 
 export function DueTasksWidget({ kind }: { kind: DueKind }) {
-  const openTab = useWorkbench(state => state.openTab);
   const { value: tasks, error, loading, reload } = useAnswerInSight(() => loadDueTasks(kind), [kind]);
   if (error) return <InlineError message={error} onRetry={reload} retrying={loading} className="m-3" />;
   if (!tasks)
@@ -43,7 +43,7 @@ export function DueTasksWidget({ kind }: { kind: DueKind }) {
           mark={<span className="min-w-7 font-mono text-sm">#{case_no ?? id}</span>}
           title={title}
           time={due_date && <Badge tone={kind === 'overdue' ? 'danger' : 'muted'}>{formatDueDate(due_date)}</Badge>}
-          onOpen={() => openTab({ kind: 'task', title, params: { taskId: id, source } })}
+          onOpen={() => openTaskTab({ id, title }, source)}
           className="pl-4"
         />
       ))}

@@ -3,8 +3,8 @@ import type { MouseEvent } from 'react';
 import type { Source } from '../../../api/source.js';
 import { isWikiId } from '../../../api/wiki-request.js';
 import { openExternal } from '../../../shared/tabs/open-external.js';
+import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
-import { useWorkbench } from '../../../stores/workbench.js';
 import { blocksIn } from './render-context.js';
 
 export interface WikiLinkTargets {
@@ -41,9 +41,8 @@ export function routeWikiClick(event: MouseEvent, { source, onOpenWeb, onOpenPan
     const title = page.textContent.replace(LEADING_EMOJI, '').trim() || 'Wiki page';
     if (isWikiId(id)) openWikiPageTab({ id, title }, source);
   } else if (task) {
-    const taskId = Number(task.dataset['task']);
-    const title = task.textContent.trim() || 'Task';
-    if (isWikiId(taskId)) useWorkbench.getState().openTab({ kind: 'task', title, params: { taskId, source } });
+    const id = Number(task.dataset['task']);
+    if (isWikiId(id)) openTaskTab({ id }, source); // the link's text may be any words
   } else if (nearest('[data-open-web]')) {
     onOpenWeb?.();
   } else if (panel) {

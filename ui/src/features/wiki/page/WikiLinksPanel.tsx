@@ -11,8 +11,8 @@ import { ViewState } from '../../../kit/view-state.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { formatBytes } from '../../../shared/format/format-number.js';
 import { openExternal } from '../../../shared/tabs/open-external.js';
+import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
-import { useWorkbench } from '../../../stores/workbench.js';
 import { NodeIcon } from '../NodeIcon.js';
 import { dotted, PanelNote, PanelPlaceholder, SectionTitle } from './panel-parts.js';
 
@@ -22,8 +22,7 @@ const EXTERNAL_ATTACHMENT_SOURCE = 'dms';
 const titleOf = ({ case_no, title }: WikiLink) => (case_no ? `#${case_no} ${title}` : title);
 
 function openWork(link: WikiLink, source: Source): void {
-  if (link.target_type === 'task')
-    useWorkbench.getState().openTab({ kind: 'task', title: titleOf(link), params: { taskId: link.target_id, source } });
+  if (link.target_type === 'task') openTaskTab({ id: link.target_id, title: link.title }, source);
   else if (link.url) void openExternal(link.url);
 }
 
