@@ -1,7 +1,7 @@
 import { attachmentProblem } from '#contract/data.js';
 import { list } from './readers.js';
 import type { Source } from './source.js';
-import { readTaskFile, type TaskFile } from './task-record.js';
+import { readTaskFile, type TaskFile } from './task-detail.js';
 
 /** The bytes are converted in chunks, because one call cannot take a whole file as arguments. */
 const SLICE_BYTES = 32_768;

@@ -2,7 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { followProject } from './source.js';
-import { addTaskComment, fetchTaskDetail, startTaskIfNew, taskKeyOf, type TaskDetail } from './tasks.js';
+import type { TaskDetail } from './task-detail.js';
+import { addTaskComment, fetchTaskDetail, startTaskIfNew, taskKeyOf } from './tasks.js';
 
 const sent: ApiRequest[] = [];
 let answer: unknown;

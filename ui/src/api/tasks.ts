@@ -3,9 +3,7 @@ import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, list, record, textOrNull, type Reader } from './readers.js';
 import { apiGet, dueRecord, requestApi } from './request.js';
 import type { Source } from './source.js';
-import { readTaskComment, readTaskRecord, type TaskComment, type TaskDetail, type TaskRecord } from './task-record.js';
-
-export type { TaskDetail };
+import { readTaskComment, readTaskDetail, type TaskComment, type TaskDetail } from './task-detail.js';
 
 const STATUS_MASTER_TO_DO = 1;
 export const STATUS_MASTER_IN_PROGRESS = 2;
@@ -87,10 +85,18 @@ export const fetchSprints = projectList<Sprint>('/scrum/api/sprints', readSprint
 /** In the order of the workflow. */
 export const fetchStatuses = projectList<TaskStatus>('/scrum/api/statuses', readStatus);
 
-export async function fetchTaskDetail(taskId: number, source: Source): Promise<TaskRecord> {
+export async function fetchTaskDetail(taskId: number, source: Source): Promise<TaskDetail> {
   const answer = await apiGet(`/scrum/api/tasks/${taskId}/detail`, source);
-  return { ...readTaskRecord(dueRecord(answer)), source };
+  return { ...readTaskDetail(dueRecord(answer)), source };
 }
+
+const readNewTask = record({ id: integer, uniq_id: anyText, case_no: integer, title: anyText });
+/** What the server says of a task that it has just made. */
+export type NewTask = Pick<TaskDetail, 'id' | 'uniq_id' | 'case_no' | 'title'>;
+
+/** Fields that the body leaves out take the project's defaults. */
+export const addTask = async (body: { project_id: number; title: string }, source: Source): Promise<NewTask> =>
+  readNewTask(dueRecord(await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source })));
 
 /** Moves a task that nobody has begun to the first status in progress; true when it did. */
 export async function startTaskIfNew({ id, custom_status_id, project, source }: TaskDetail): Promise<boolean> {

@@ -2,7 +2,7 @@
 import { listOf, numberOf, recordOf } from '#contract/values.js';
 import { flagOf } from './readers.js';
 import type { Source } from './source.js';
-import type { TaskDetail } from './tasks.js';
+import type { TaskDetail } from './task-detail.js';
 import { readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
 import { wikiGet, wikiPost } from './wiki-request.js';
 

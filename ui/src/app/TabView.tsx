@@ -2,7 +2,7 @@
 import { memo, useCallback, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
-import type { TaskDetail } from '../api/tasks.js';
+import type { TaskDetail } from '../api/task-detail.js';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../stores/tabs.js';

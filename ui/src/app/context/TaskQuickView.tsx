@@ -12,7 +12,7 @@ import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSect
 import { TaskGitSection } from '../../features/git/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
 import { dueSummary } from '../../features/task/task-dates.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { useTask } from '../../features/task/use-task.js';
 import { Badge } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';
@@ -38,7 +38,7 @@ const QuickViewSkeleton = () => (
   </div>
 );
 
-function Badges({ task, statuses }: { task: TaskRecord; statuses: readonly TaskStatus[] }) {
+function Badges({ task, statuses }: { task: TaskDetail; statuses: readonly TaskStatus[] }) {
   const { status_name, priority, type_short_name, story_point, due_date } = task;
   const due = dueSummary(task);
   return (
@@ -85,7 +85,7 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
           onStatusChanged={(custom_status_id, status_name) => patch({ custom_status_id, status_name })}
         />
       </SectionCard>
-      {checklist?.enabled && (
+      {checklist.enabled && (
         <TaskChecklist taskId={id} source={source} checklist={checklist} onChange={next => patch({ checklist: next })} />
       )}
       <TaskSubtasks subtasks={task.subtasks} statuses={statuses} onOpen={subtask => setQuickTask(subtask.id, source)} />

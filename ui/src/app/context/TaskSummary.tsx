@@ -6,7 +6,7 @@ import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
 import { TaskGitSection } from '../../features/git/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { useTask } from '../../features/task/use-task.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { Progress } from '../../kit/progress.js';
@@ -17,13 +17,13 @@ import { AgentActions } from './AgentActions.js';
 import { AgentSessionList } from './AgentSessionList.js';
 
 /** The progress of the checklist or, without one, of the subtasks. */
-export function taskProgress({ checklist, subtasks }: Pick<TaskRecord, 'checklist' | 'subtasks'>) {
-  if (checklist?.enabled && checklist.total > 0) return { label: 'Checklist', done: checklist.done, total: checklist.total };
+export function taskProgress({ checklist, subtasks }: Pick<TaskDetail, 'checklist' | 'subtasks'>) {
+  if (checklist.enabled && checklist.total > 0) return { label: 'Checklist', done: checklist.done, total: checklist.total };
   return { label: 'Subtasks', done: subtasks.filter(({ legend }) => legend === CLOSED_LEGEND).length, total: subtasks.length };
 }
 
 /** The sessions that the Agent Board has for the task. After a failed request the last ones stay. */
-function Agents({ task, source }: { task: TaskRecord; source: Source }) {
+function Agents({ task, source }: { task: TaskDetail; source: Source }) {
   const v4 = isV4({ source });
   const { id, project } = task;
   const { value, error, reload } = useAnswer(!v4 && (() => fetchBoard(project.uniq_id)), [project.uniq_id]);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
+import { readChecklist, readTaskDetail } from '../../api/task-detail.js';
 import { formatActiveTime, formatSessionTokens } from './AgentSessionList.js';
 import { countLanes } from './ProjectAgentActivity.js';
 import { taskProgress } from './TaskSummary.js';
@@ -20,10 +21,10 @@ test('a lane that only a card names is counted after the others', () => {
 });
 
 test('the subtasks tell the progress of a task whose checklist is empty', () => {
-  const subtasks = [3, 1, 3].map((legend, id) => ({ id, title: '', legend }));
-  const checklist = { enabled: true, total: 0, done: 0, groups: [] };
-  expect(taskProgress({ checklist, subtasks })).toEqual({ label: 'Subtasks', done: 2, total: 3 });
-  expect(taskProgress({ checklist: { ...checklist, total: 4, done: 1 }, subtasks })).toMatchObject({
+  const task = readTaskDetail({ subtasks: [{ legend: 3 }, { legend: 1 }, { legend: 3 }] });
+  const checklist = readChecklist({ enabled: true, total: 4, done: 1 });
+  expect(taskProgress(task)).toEqual({ label: 'Subtasks', done: 2, total: 3 });
+  expect(taskProgress({ ...task, checklist })).toMatchObject({
     label: 'Checklist',
     done: 1,
   });

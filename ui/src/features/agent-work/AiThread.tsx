@@ -7,6 +7,7 @@ import { useAnswer } from '../../api/answer.js';
 import { onPageEvent } from '../../api/page-events.js';
 import { usePoll } from '../../api/poll.js';
 import { isV4 } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { Badge } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -19,7 +20,6 @@ import { canResumeSession, isLiveStatus, liveResumeTarget } from '../../shared/a
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import type { BriefTask } from './agent-brief.js';
 import { SpinoffDialog } from './SpinoffDialog.js';
 import { threadDays, type ThreadEntry } from './thread-days.js';
 import { SessionRow, SpinoffRow } from './ThreadRows.js';
@@ -27,7 +27,7 @@ import { SessionRow, SpinoffRow } from './ThreadRows.js';
 const THREAD_POLL_MS = 20_000;
 
 interface AiThreadProps {
-  task: BriefTask;
+  task: TaskDetail;
   /** In a narrow pane, the button that spins off shows only its icon. */
   compact?: boolean;
 }
@@ -41,7 +41,7 @@ async function loadThread(uniqId: string) {
 /** Something is about to change: an agent is at work, or its session is on its way to the server. */
 const isLive = (entry: ThreadEntry) => ('session' in entry ? isLiveStatus(entry.session.status) : !entry.neverStarted);
 
-function resume(session: SessionSummary, task: BriefTask): void {
+function resume(session: SessionSummary, task: TaskDetail): void {
   const target = liveResumeTarget(session);
   const title = session.title || `#${task.case_no} ${task.title}`;
   if (target) useWorkbench.getState().setResumeTarget({ ...target, title });

@@ -3,6 +3,7 @@ import type { SessionSummary } from '#contract/agents.js';
 import type { AgentProfile, AgentProfileLimits, ThreadSession } from '../../api/agent-board-records.js';
 import type { Answer } from '../../api/answer.js';
 import { useTools } from '../../api/tools.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { Button } from '../../kit/button.js';
 import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
 import { Field } from '../../kit/field.js';
@@ -15,7 +16,6 @@ import { useSaving } from '../../shared/fields/use-saving.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { agentSourceName } from '../../shared/format/labels.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import type { BriefTask } from './agent-brief.js';
 import { launchTaskAgent } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -28,7 +28,7 @@ const PURPOSES = [
 const NO_SESSION = { value: 'none', label: 'No session, start from the task only' };
 
 interface SpinoffDialogProps {
-  task: BriefTask;
+  task: TaskDetail;
   sessions: readonly ThreadSession[];
   localSessions: ReadonlyMap<string, SessionSummary>;
   fromSessionId: number | undefined;

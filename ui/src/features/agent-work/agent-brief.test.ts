@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import { agentDisplayName, taskAgentBrief, type BriefInput, type BriefTask } from './agent-brief.js';
+import { readChecklist, readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
+import { agentDisplayName, taskAgentBrief, type BriefInput } from './agent-brief.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
 
 const project = { id: 11, uniq_id: 'p', name: 'Alpha', short_name: 'ALP' };
-const task: BriefTask = { id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', custom_status_id: 1, project, source: 'qd' };
+const task: TaskDetail = { ...readTaskDetail({ id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', project }), source: 'qd' };
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
 
 /** What stands between the role and the closing rules. */
@@ -13,7 +14,7 @@ function middle(input: Partial<BriefInput>): string[] {
 }
 
 test('a brief says everything that it was given, in order, and names its server', () => {
-  const checklist = { enabled: true, total: 1, done: 1, groups: [{ items: [{ id: 1, label: 'Test it', is_completed: true }] }] };
+  const checklist = readChecklist({ groups: [{ items: [{ id: 1, label: 'Test it', is_completed: true }] }] });
   const paragraphs = middle({
     task: { ...task, source: 'v4', message: '<p>It&nbsp;fails</p><p>often</p>', checklist },
     mainSession: { cli: 'codex', model: 'big', branch: 'fix', user: 'Bo', lastMessage: 'Half\ndone' },
@@ -49,7 +50,7 @@ test('what is empty leaves no paragraph and no name line', () => {
 test('long descriptions, checklists and lists of defects are cut', () => {
   const groups = [upTo(20), upTo(15)].map(ids => ({ items: ids.map(id => ({ id, label: `Item ${id}`, is_completed: false })) }));
   const defects = upTo(25).map(id => ({ id, defect_no: '', title: 'T', severity: 'minor', status: 'New', description: null }));
-  const long = { ...task, message: 'x'.repeat(2001), checklist: { enabled: true, total: 35, done: 0, groups } };
+  const long = { ...task, message: 'x'.repeat(2001), checklist: readChecklist({ groups }) };
   const [, , description, checklist, listed] = middle({ task: long, defects }).map(paragraph => paragraph.split('\n'));
   expect(description).toEqual([`Description: ${'x'.repeat(2000)}...`]);
   expect([checklist!.length, checklist!.at(-1)]).toEqual([31, '- [ ] Item 10']);

@@ -1,7 +1,7 @@
 // The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
 import type { AgentProfile } from '../../api/agent-board-records.js';
-import { isV4, sourceOf } from '../../api/source.js';
-import type { TaskDetail, TaskRecord } from '../../api/task-record.js';
+import { isV4 } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
 import { cliLabel } from '../../shared/agents/cli-label.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
@@ -11,8 +11,6 @@ const BRIEF_DESCRIPTION_MAX = 2000;
 const BRIEF_CHECKLIST_MAX = 30;
 const BRIEF_DEFECTS_MAX = 20;
 const BRIEF_DEFECT_TEXT_MAX = 400;
-
-export type BriefTask = TaskDetail & Pick<TaskRecord, 'message' | 'checklist'>;
 
 /** A defect as the agent gets it. */
 export interface DefectBrief {
@@ -36,7 +34,7 @@ export interface MainSession {
 
 export interface BriefInput {
   purpose: AgentPurpose;
-  task: BriefTask;
+  task: TaskDetail;
   mainSession?: MainSession | undefined;
   agentInstructions?: string | null;
   extraInstructions?: string | null;
@@ -78,8 +76,8 @@ function defectsBrief(defects: readonly DefectBrief[]): string {
   return lines.join('\n');
 }
 
-function checklistLines({ checklist }: BriefTask): string {
-  const items = checklist?.groups.flatMap(group => group.items).slice(0, BRIEF_CHECKLIST_MAX) ?? [];
+function checklistLines({ checklist }: TaskDetail): string {
+  const items = checklist.groups.flatMap(group => group.items).slice(0, BRIEF_CHECKLIST_MAX);
   return items.map(({ label, is_completed }) => `- [${is_completed ? 'x' : ' '}] ${label}`).join('\n');
 }
 
@@ -97,7 +95,7 @@ export function taskAgentBrief(input: BriefInput): string {
   const paragraphs = [
     PURPOSE_BRIEFS[purpose],
     `Task ${taskKeyOf(task)}: ${task.title} (task id ${task.id}, ${task.uniq_id}).`,
-    `This task is on ${server}: pass source "${sourceOf(task)}" on every Quorvel tool call.`,
+    `This task is on ${server}: pass source "${task.source}" on every Quorvel tool call.`,
     headed('Description: ', briefPlainText(task.message)),
     headed('Checklist:\n', checklistLines(task)),
     mainSession && mainSessionBrief(mainSession),

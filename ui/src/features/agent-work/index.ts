@@ -5,5 +5,4 @@ export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
 export { moveToInProgress, openToolForTask, startAgentOnInboxTask, startAgentOnTask } from './start-on-task.js';
 export { startOnce } from './start-once.js';
-export { launchRefOf, type TaskLaunchRef } from './task-launch-ref.js';
 export { taskStartPrompt } from './task-start-prompt.js';

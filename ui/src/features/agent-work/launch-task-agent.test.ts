@@ -3,13 +3,13 @@ import { expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
+import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
 import type { NewTab } from '../../stores/tabs.js';
-import type { BriefTask } from './agent-brief.js';
 import { launchTaskAgent, type AgentLaunchOptions } from './launch-task-agent.js';
 import { threadDays } from './thread-days.js';
 
 const project = { id: 11, uniq_id: 'p', name: 'Alpha', short_name: 'ALP' };
-const task: BriefTask = { id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', custom_status_id: 1, project, source: 'qd' };
+const task: TaskDetail = { ...readTaskDetail({ id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', project }), source: 'qd' };
 const profile = { id: 1, name: 'Dev', cli: 'claude', model: 'opus', instructions: null } as AgentProfile;
 const failing = (sentence: string) => () => Promise.reject(new Error(sentence));
 

@@ -2,16 +2,17 @@
 import { createSpinoffs } from '../../api/agent-board.js';
 import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import { tellPage } from '../../api/page-events.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { PROMPT_CLIS } from '../../shared/agents/prompt-clis.js';
 import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
 import type { Workbench } from '../../stores/workbench.js';
-import { agentDisplayName, taskAgentBrief, type BriefTask, type DefectBrief, type MainSession } from './agent-brief.js';
+import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
 import { PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
 import { agentWorkFolder } from './work-folder.js';
 
 export interface AgentLaunchOptions {
-  task: BriefTask;
+  task: TaskDetail;
   purpose: AgentPurpose;
   profile: AgentProfile;
   /** In place of the profile's model; empty for the tool's default. */

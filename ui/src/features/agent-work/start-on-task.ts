@@ -2,42 +2,42 @@
 import type { WorkspaceTool } from '#contract/tools.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
-import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew, type TaskDetail } from '../../api/tasks.js';
+import type { TaskDetail } from '../../api/task-detail.js';
+import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench, type Workbench } from '../../stores/workbench.js';
 import { startOnce } from './start-once.js';
-import { launchRefOf, type TaskLaunchRef } from './task-launch-ref.js';
 import { taskStartPrompt } from './task-start-prompt.js';
 import { taskStartFolder } from './work-folder.js';
 
 type OpenTab = Workbench['openTab'];
 type AgentRef = Pick<WorkspaceTool, 'id' | 'name'>;
 
-const terminalFor = (tool: AgentRef, task: TaskLaunchRef, params: { cwd: string; prompt?: string; session?: string }) => ({
+const terminalFor = (tool: AgentRef, task: TaskDetail, params: { cwd: string; prompt?: string; session?: string }) => ({
   kind: 'terminal' as const,
-  title: `${tool.name} #${task.caseNo}`,
+  title: `${tool.name} #${task.case_no}`,
   params: {
     toolId: tool.id,
-    taskUniqId: task.uniqId,
-    taskId: task.taskId,
+    taskUniqId: task.uniq_id,
+    taskId: task.id,
     source: task.source,
-    projectKey: task.projectKey,
+    projectKey: task.project.uniq_id,
     ...params,
   },
 });
 
-export async function startAgentOnTask(tool: AgentRef, task: TaskLaunchRef, openTab: OpenTab): Promise<void> {
+export async function startAgentOnTask(tool: AgentRef, task: TaskDetail, openTab: OpenTab): Promise<void> {
   const cwd = await taskStartFolder(task);
   openTab(terminalFor(tool, task, { cwd, prompt: taskStartPrompt(task, tool.name) }));
 }
 
 export async function openToolForTask(
   tool: AgentRef & Pick<WorkspaceTool, 'mode'>,
-  task: TaskLaunchRef,
+  task: TaskDetail,
   openTab: OpenTab,
 ): Promise<void> {
   const cwd = await taskStartFolder(task);
-  if (tool.mode === 'terminal') openTab(terminalFor(tool, task, { cwd, session: `qv-${task.caseNo || task.uniqId}` }));
+  if (tool.mode === 'terminal') openTab(terminalFor(tool, task, { cwd, session: `qv-${task.case_no || task.uniq_id}` }));
   else await window.qv.launchExternal(tool.id, cwd);
 }
 
@@ -54,6 +54,6 @@ export async function moveToInProgress(task: TaskDetail): Promise<void> {
 export const startAgentOnInboxTask = (tool: AgentRef, { taskId, source }: { taskId: number; source: Source }): Promise<void> =>
   startOnce(`task-${source}-${taskId}`, async () => {
     const task = await fetchTaskDetail(taskId, source);
-    await startAgentOnTask(tool, launchRefOf(task), useWorkbench.getState().openTab);
+    await startAgentOnTask(tool, task, useWorkbench.getState().openTab);
     await moveToInProgress(task);
   });

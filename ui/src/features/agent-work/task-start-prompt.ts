@@ -1,9 +1,8 @@
+import type { TaskDetail } from '../../api/task-detail.js';
+import type { NewTask } from '../../api/tasks.js';
 import { shortText } from './agent-brief.js';
-import type { TaskLaunchRef } from './task-launch-ref.js';
 
 const START_PROMPT_DESCRIPTION_MAX = 1500;
-
-type PromptedTask = Pick<TaskLaunchRef, 'title' | 'uniqId'> & Partial<TaskLaunchRef>;
 
 const toolInstructions = (taskId: number, agentName: string | undefined): string =>
   `Use the quorvel MCP tools: get_task with task id ${taskId} for full context, add_task_comment to post progress and a ` +
@@ -11,9 +10,11 @@ const toolInstructions = (taskId: number, agentName: string | undefined): string
   `and when your part is done, hand it on with create_handoff${agentName ? `, passing agent "${agentName}"` : ''}.`;
 
 /** The one paragraph with which an agent without a profile starts on a task. */
-export function taskStartPrompt({ taskId, caseNo, title, uniqId, description = '' }: PromptedTask, agentName?: string): string {
-  const opening = `Work on Quorvel task #${caseNo ?? ''} ${title} (task ${uniqId}).`;
-  return [opening, shortText(description, START_PROMPT_DESCRIPTION_MAX), taskId && toolInstructions(taskId, agentName)]
-    .filter(Boolean)
-    .join(' ');
+export function taskStartPrompt(
+  { id, case_no, title, uniq_id, message }: NewTask & Partial<Pick<TaskDetail, 'message'>>,
+  agentName?: string,
+): string {
+  const opening = `Work on Quorvel task #${case_no} ${title} (task ${uniq_id}).`;
+  const description = shortText(message ?? '', START_PROMPT_DESCRIPTION_MAX);
+  return [opening, description, toolInstructions(id, agentName)].filter(Boolean).join(' ');
 }

@@ -2,10 +2,9 @@
 import type { TaskIdentity } from '#contract/task.js';
 import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
-import type { TaskDetail } from '../../api/tasks.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 import type { AgentPurpose } from './purposes.js';
-import type { TaskLaunchRef } from './task-launch-ref.js';
 
 /** These make no sense without the task's code. */
 const CODE_PURPOSES: readonly AgentPurpose[] = ['qa', 'fix', 'review'];
@@ -40,8 +39,8 @@ export async function agentWorkFolder(
 }
 
 /** For a tool that is started without a profile. */
-export async function taskStartFolder({ projectKey, uniqId, taskId, taskKey, caseNo, title }: TaskLaunchRef): Promise<string> {
-  const task: TaskIdentity = { taskUniqId: uniqId, taskId, ...(taskKey && { taskKey }), caseNo, title };
+export async function taskStartFolder(task: TaskDetail): Promise<string> {
+  const projectKey = task.project.uniq_id;
   const linked = projectKey && (await window.qv.projectFolder(projectKey));
-  return linked ? checkoutFor(projectKey, task, linked) : folderOfItsOwn(task);
+  return linked ? checkoutFor(projectKey, toTaskIdentity(task), linked) : folderOfItsOwn(toTaskIdentity(task));
 }

@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import type { PullRequestView, StatusEntry, TaskBranchState, TaskGitAnswer, TaskRepositoryState } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
 import { TaskGitSection } from './TaskGitSection.js';
@@ -17,7 +17,7 @@ const taskOf = (id: number) =>
     title: 'Login',
     project: { uniq_id: 'p', short_name: 'WEB' },
     source: 'v4',
-  }) as TaskRecord;
+  }) as TaskDetail;
 const repo = { root: '/shop', mainRoot: '/shop', defaultBranch: 'main', github: { owner: 'acme', repo: 'shop' }, remoteUrl: '' };
 const counts = { ahead: 0, behind: 0, changed: 0 };
 const branch: TaskBranchState = { name: 'WEB-4', local: true, remote: true, worktree: '/shop', lastCommit: null, ...counts };

@@ -1,5 +1,5 @@
 import { GitBranch } from 'lucide-react';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { SectionCard } from '../../kit/section-card.js';
@@ -11,7 +11,7 @@ import { PullRequestArea } from './section/PullRequestArea.js';
 import { useTaskGit, type TaskGit } from './section/use-task-git.js';
 
 interface TaskGitSectionProps {
-  task: TaskRecord;
+  task: TaskDetail;
   /** For a narrow pane. */
   compact?: boolean;
 }

@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
 import { KitProvider } from '../../kit/provider.js';
 import { HandoffDialog } from './HandoffDialog.js';
 
@@ -25,7 +26,7 @@ beforeEach(() => {
 afterEach(cleanup);
 
 function openPeople(): HTMLElement {
-  const task = { id: 4, key: 'ALP-4', title: 'Fix login', source: 'qd' } as const;
+  const task: TaskDetail = { ...readTaskDetail({ id: 4, title: 'Fix login' }), source: 'qd' };
   render(<HandoffDialog open onOpenChange={() => {}} task={task} />, { wrapper: KitProvider });
   const people = screen.getByLabelText('Next person');
   fireEvent.click(people);

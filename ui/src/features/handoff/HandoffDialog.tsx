@@ -2,6 +2,8 @@ import { useState, type ChangeEvent } from 'react';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
 import { createHandoff } from '../../api/handoffs.js';
 import type { Source } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
+import { taskKeyOf } from '../../api/tasks.js';
 import type { WikiPerson } from '../../api/wiki-records.js';
 import { wikiMentionUsers } from '../../api/wiki-teamwork.js';
 import { Button } from '../../kit/button.js';
@@ -29,7 +31,7 @@ const NO_TEXTS = { summary: '', nextStep: '', openQuestions: '', branch: '', pul
 interface HandoffDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  task: { id: number; key: string; title: string; source: Source };
+  task: TaskDetail;
   /** The terminal of an agent that can be asked to write the handoff. */
   agentSessionKey?: string | undefined;
   agentName?: string | undefined;
@@ -79,12 +81,13 @@ export function HandoffDialog({ open, onOpenChange, task, agentSessionKey, agent
     value: texts[name],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setTexts({ ...texts, [name]: target.value }),
   });
+  const key = taskKeyOf(task);
   const askedAgent = mode === 'agent' ? agentSessionKey : undefined;
   const isDone = state === 'done';
   const isWritten = Boolean(texts.summary.trim() && (isDone || texts.nextStep.trim()));
 
   async function writeHandoff(): Promise<void> {
-    const { id: taskId, key, source } = task;
+    const { id: taskId, source } = task;
     const { to, page_id } = await createHandoff({
       taskId,
       source,
@@ -114,7 +117,7 @@ export function HandoffDialog({ open, onOpenChange, task, agentSessionKey, agent
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         className="[--width:540px]"
-        title={`Hand off ${task.key}`}
+        title={`Hand off ${key}`}
         description={
           <span dir="auto" className="line-clamp-1">
             {task.title}

@@ -3,10 +3,9 @@ import type { ViewElement } from '#contract/view.js';
 import { screenshotFileName, uploadTaskAttachment } from '../../api/attachments.js';
 import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject } from '../../api/projects.js';
-import { requestApi } from '../../api/request.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
-import { addTaskComment, notifyTaskUpdated, type TaskDetail } from '../../api/tasks.js';
+import { addTask, addTaskComment, notifyTaskUpdated } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
@@ -60,7 +59,7 @@ async function createUiIssueTask(element: PickedElement, { projectId, projectKey
     description: describePickedElementHtml(element),
     ...(type && { type_id: type.id }),
   };
-  return requestApi<Pick<TaskDetail, 'id' | 'case_no' | 'title'>>({ method: 'POST', path: '/scrum/api/tasks', body, source });
+  return addTask(body, source);
 }
 
 export async function reportAsTask(element: PickedElement, view: ViewElement | null, project: IssueProject): Promise<void> {

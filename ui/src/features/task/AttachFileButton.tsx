@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { Paperclip } from 'lucide-react';
 import { uploadTaskAttachment } from '../../api/attachments.js';
 import type { Source } from '../../api/source.js';
-import type { TaskFile } from '../../api/task-record.js';
+import type { TaskFile } from '../../api/task-detail.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { toast } from '../../kit/toaster.js';

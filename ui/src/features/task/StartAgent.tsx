@@ -6,11 +6,11 @@ import { Button } from '../../kit/button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tooltip } from '../../kit/tooltip.js';
 import { CommandSections } from '../../shared/search/CommandSections.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { useAgentStarts } from './use-agent-starts.js';
 
 /** Starts the task's own agent with one click, or another one from a list. */
-export function StartAgent({ task }: { task: TaskRecord }) {
+export function StartAgent({ task }: { task: TaskDetail }) {
   const [open, setOpen] = useState(false);
   const { own, sections } = useAgentStarts(task);
   const { error, loading } = useAnswer(open && (() => loadTools()), [open]);

@@ -5,12 +5,12 @@ import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
-import type { TaskChecklistData } from '../../api/task-record.js';
+import { readChecklist } from '../../api/task-detail.js';
 import { TaskChecklist } from './TaskChecklist.js';
 
 const item = (id: number, label: string) => ({ id, label, is_completed: false });
 const groups = [{ name: 'Before', items: [item(1, 'Plan'), item(2, 'Build')] }];
-const checklist: TaskChecklistData = { enabled: true, total: 2, done: 0, groups };
+const checklist = readChecklist({ enabled: true, total: 2, groups });
 
 test('one change runs at a time; what the server refuses stays as it was, with the text that was typed', async () => {
   const errors = vi.spyOn(toast, 'error').mockReturnValue(0);

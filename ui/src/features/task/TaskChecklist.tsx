@@ -2,7 +2,7 @@ import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
 import { dueRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
-import { readChecklist, type TaskChecklistData } from '../../api/task-record.js';
+import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';

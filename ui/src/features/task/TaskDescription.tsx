@@ -1,11 +1,9 @@
-import { sourceOf } from '../../api/source.js';
 import { notifyTaskUpdated, saveTaskDescription } from '../../api/tasks.js';
 import { RichTextField } from '../../shared/fields/RichTextField.js';
-import type { PatchTask, TaskRecord } from '../../api/task-record.js';
+import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 
-export function TaskDescription({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: PatchTask }) {
-  const { id, message } = task;
-  const source = sourceOf(task);
+export function TaskDescription({ task, onTaskPatched }: { task: TaskDetail; onTaskPatched: PatchTask }) {
+  const { id, message, source } = task;
   const save = async (html: string) => {
     await saveTaskDescription(id, html, source);
     onTaskPatched({ message: html });

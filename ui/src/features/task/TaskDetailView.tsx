@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { MessageSquare, Paperclip } from 'lucide-react';
-import { sourceOf, type Source } from '../../api/source.js';
-import type { PatchTask, TaskRecord } from '../../api/task-record.js';
+import { type Source } from '../../api/source.js';
+import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
 import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { SectionCard } from '../../kit/section-card.js';
@@ -17,9 +17,8 @@ import { TaskOverview } from './TaskOverview.js';
 import { TaskTitle } from './TaskTitle.js';
 import { useTask } from './use-task.js';
 
-function Files({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: PatchTask }) {
-  const { id, files } = task;
-  const source = sourceOf(task);
+function Files({ task, onTaskPatched }: { task: TaskDetail; onTaskPatched: PatchTask }) {
+  const { id, files, source } = task;
   const total = fileCount(task);
   return (
     <SectionCard
@@ -42,7 +41,7 @@ function Files({ task, onTaskPatched }: { task: TaskRecord; onTaskPatched: Patch
 }
 
 /** The server sends no more files than fit on its page, and says how many there are. */
-const fileCount = ({ files, filesTotal = 0 }: TaskRecord) => Math.max(files.length, filesTotal);
+const fileCount = ({ files, filesTotal }: TaskDetail) => Math.max(files.length, filesTotal);
 
 const Counted = ({ count, children }: { count: number; children: ReactNode }) => (
   <span className="truncate">
@@ -55,7 +54,7 @@ export interface TaskDetailViewProps {
   taskId: number;
   source: Source;
   /** Called with the task when it has loaded, and after each change of it. */
-  onLoaded: (task: TaskRecord) => void;
+  onLoaded: (task: TaskDetail) => void;
 }
 
 /** One task with everything that belongs to it. */
@@ -114,7 +113,7 @@ export function TaskDetailView({ taskId, source, onLoaded }: TaskDetailViewProps
                 <SectionCard title="Comments & activity" icon={<MessageSquare />}>
                   <TaskDiscussionTabs
                     taskId={task.id}
-                    source={sourceOf(task)}
+                    source={task.source}
                     comments={task.comments}
                     activities={task.activities}
                     onCommentPosted={addComment}

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import { render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import { readTaskComment } from '../../api/task-detail.js';
 import { TaskCommentList } from './TaskDiscussionTabs.js';
 
 test('a comment is shown as what it was written in, and nothing in it can run', async () => {
-  const comment = (id: number, body: string, more = {}) => ({ id, body, author_name: 'ann', author_last_name: 'Lee', ...more });
+  const comment = (id: number, body: string, more = {}) =>
+    readTaskComment({ id, body, author_name: 'ann', author_last_name: 'Lee', ...more });
   render(
     <TaskCommentList
       taskId={4}

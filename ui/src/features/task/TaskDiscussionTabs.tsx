@@ -13,7 +13,7 @@ import { MOD_KEY_LABEL } from '../../shared/shortcuts/platform-keys.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { takeOutSent } from '../../shared/fields/typed-since.js';
 import { formatCommentTime } from './task-dates.js';
-import type { TaskActivity, TaskComment } from '../../api/task-record.js';
+import type { TaskActivity, TaskComment } from '../../api/task-detail.js';
 
 const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
 const isHtml = (body: string): boolean => HTML_TAG.test(body);

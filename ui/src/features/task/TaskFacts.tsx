@@ -1,6 +1,5 @@
 // The key facts of a task, as tiles.
 import { CalendarDays, Clock, ListChecks, MonitorPlay, Target } from 'lucide-react';
-import { sourceOf } from '../../api/source.js';
 import { formatDuration } from '../../api/task-fields.js';
 import { currentStatus, taskKeyOf, type TaskStatus } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
@@ -12,20 +11,20 @@ import { openWebPreview } from '../../shared/tabs/open-preview.js';
 import { PriorityBadge, StatusBadge, TaskTypeBadge, taskTypeStyle } from '../../shared/tasks/task-badges.js';
 import { checklistProgress } from './TaskChecklist.js';
 import { dueSummary, formatShortDate } from './task-dates.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 
-const openPreview = (task: TaskRecord) =>
+const openPreview = (task: TaskDetail) =>
   openWebPreview({
     task: {
       taskId: task.id,
       taskKey: taskKeyOf(task),
       projectId: task.project.id,
       projectKey: task.project.uniq_id,
-      taskSource: sourceOf(task),
+      taskSource: task.source,
     },
   });
 
-export function TaskMeta({ task, statuses }: { task: TaskRecord; statuses: readonly TaskStatus[] }) {
+export function TaskMeta({ task, statuses }: { task: TaskDetail; statuses: readonly TaskStatus[] }) {
   const { label, hint, late } = dueSummary(task);
   return (
     <div className="mt-2 flex items-start gap-3 text-sm text-muted-foreground">
@@ -49,9 +48,9 @@ export function TaskMeta({ task, statuses }: { task: TaskRecord; statuses: reado
   );
 }
 
-export function TaskStats({ task }: { task: TaskRecord }) {
+export function TaskStats({ task }: { task: TaskDetail }) {
   const { checklist, story_point: points } = task;
-  const items = checklist?.total ? checklist : undefined;
+  const items = checklist.total ? checklist : undefined;
   const due = dueSummary(task);
   const type = taskTypeStyle(task.type_short_name);
   return (

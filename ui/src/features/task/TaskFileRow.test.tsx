@@ -5,7 +5,7 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import type { TaskFile } from '../../api/task-record.js';
+import { readTaskFile, type TaskFile } from '../../api/task-detail.js';
 import { TaskFileRow } from './TaskFileRow.js';
 
 const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
@@ -21,11 +21,11 @@ beforeEach(() => {
   });
 });
 
-function show(file: Omit<TaskFile, 'id'>): (string | null)[] {
+function show(file: Partial<TaskFile>): (string | null)[] {
   cleanup();
   render(
     <KitProvider>
-      <TaskFileRow file={{ id: 9, ...file }} source="v4" taskKey="ALP-4" />
+      <TaskFileRow file={readTaskFile({ id: 9, ...file })} source="v4" taskKey="ALP-4" />
     </KitProvider>,
   );
   return screen.queryAllByRole('button').map(button => button.getAttribute('aria-label') ?? button.textContent);

@@ -3,7 +3,7 @@ import { Download, ExternalLink, Eye, File } from 'lucide-react';
 import { PREVIEW_MAX_BYTES } from '#contract/data.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
-import type { TaskFile } from '../../api/task-record.js';
+import type { TaskFile } from '../../api/task-detail.js';
 import { cx } from '../../kit/cx.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { IconButton } from '../../kit/icon-button.js';

@@ -1,12 +1,12 @@
 import { ExternalLink } from 'lucide-react';
 import { isV4 } from '../../api/source.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { Button } from '../../kit/button.js';
 import { ViewHeader } from '../../kit/view.js';
 import { openTaskPage } from '../../shared/tabs/open-server-page.js';
 import { StartAgent } from './StartAgent.js';
 
-export function TaskHeader({ task }: { task: TaskRecord | undefined }) {
+export function TaskHeader({ task }: { task: TaskDetail | undefined }) {
   if (!task) return <ViewHeader title="Task" />;
   return (
     <ViewHeader

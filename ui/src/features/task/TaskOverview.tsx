@@ -1,5 +1,4 @@
 import { AlignLeft } from 'lucide-react';
-import { sourceOf } from '../../api/source.js';
 import type { TaskStatus } from '../../api/tasks.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { AiThread } from '../agent-work/index.js';
@@ -11,17 +10,16 @@ import { TaskChecklist } from './TaskChecklist.js';
 import { TaskDescription } from './TaskDescription.js';
 import { TaskProperties } from './TaskProperties.js';
 import { TaskSubtasks } from './TaskSubtasks.js';
-import type { PatchTask, TaskRecord } from '../../api/task-record.js';
+import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 
 interface Props {
-  task: TaskRecord;
+  task: TaskDetail;
   statuses: readonly TaskStatus[];
   onTaskPatched: PatchTask;
 }
 
 export function TaskOverview({ task, statuses, onTaskPatched }: Props) {
-  const { id, checklist } = task;
-  const source = sourceOf(task);
+  const { id, checklist, source } = task;
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-4 *:min-w-0 @min-[860px]:grid-cols-[minmax(0,1fr)_20rem] @min-[860px]:grid-rows-[auto_1fr]">
       <SectionCard title="Description" icon={<AlignLeft />}>
@@ -39,7 +37,7 @@ export function TaskOverview({ task, statuses, onTaskPatched }: Props) {
         />
       </SectionCard>
       <div className="flex flex-col gap-4">
-        {checklist?.enabled && (
+        {checklist.enabled && (
           <TaskChecklist
             taskId={id}
             source={source}

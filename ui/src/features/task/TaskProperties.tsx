@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useAnswer } from '../../api/answer.js';
-import { isV4, sourceOf, type Source } from '../../api/source.js';
+import { isV4, type Source } from '../../api/source.js';
 import { checkDuration, checkStoryPoints, formatDuration, parseDuration } from '../../api/task-fields.js';
 import {
   currentStatus,
@@ -22,7 +22,7 @@ import { TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { priorityOptions, statusOptions, typeOptions } from '../../shared/tasks/task-options.js';
 import { projectMembers } from './project-members.js';
 import { formatShortDate } from './task-dates.js';
-import type { PatchTask, TaskRecord } from '../../api/task-record.js';
+import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 
 /** What the fields offer. A list that fails leaves its field without choices, and the others work. */
 function useProjectLists(projectId: number, source: Source) {
@@ -66,7 +66,7 @@ const textOf = (value: unknown) => (value === null || value === undefined || val
 const idOrNull = (value: number | null | undefined) => (value ? String(value) : null);
 
 export interface TaskPropertiesProps {
-  task: TaskRecord;
+  task: TaskDetail;
   /** Of the task's project; may be empty. */
   statuses: readonly TaskStatus[];
   onStatusChanged: (statusId: number, name: string) => void;
@@ -76,10 +76,9 @@ export interface TaskPropertiesProps {
 
 /** Every field of a task that stands beside its text. Each edit is saved at once, on its own. */
 export function TaskProperties({ task, statuses, onStatusChanged, onTaskPatched, variant = 'panel' }: TaskPropertiesProps) {
-  const { id, project } = task;
-  const source = sourceOf(task);
+  const { id, project, source } = task;
   const { assignees, types, sprints, failed, retry } = useProjectLists(project.id, source);
-  const save = async (field: string, body: object, change: Partial<TaskRecord>) => {
+  const save = async (field: string, body: object, change: Partial<TaskDetail>) => {
     await patchTaskField(id, field, body, source);
     onTaskPatched(change);
     notifyTaskUpdated(id, source);

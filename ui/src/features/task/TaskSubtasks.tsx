@@ -2,9 +2,9 @@ import { ListTree } from 'lucide-react';
 import type { TaskStatus } from '../../api/tasks.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { StatusBadge } from '../../shared/tasks/task-badges.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 
-type Subtask = TaskRecord['subtasks'][number];
+type Subtask = TaskDetail['subtasks'][number];
 
 interface Props {
   subtasks: readonly Subtask[];

@@ -1,12 +1,11 @@
-import { sourceOf } from '../../api/source.js';
 import { checkTaskTitle } from '../../api/task-fields.js';
 import { notifyTaskUpdated, patchTaskField } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { InlineTextField } from '../../shared/fields/InlineTextField.js';
-import type { PatchTask, TaskRecord } from '../../api/task-record.js';
+import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 
 interface Props {
-  task: TaskRecord;
+  task: TaskDetail;
   onTaskPatched: PatchTask;
   /** The size of the text. */
   className: string;
@@ -14,8 +13,7 @@ interface Props {
 
 /** The heading of a task, which is changed in place. */
 export function TaskTitle({ task, onTaskPatched, className }: Props) {
-  const { id, title } = task;
-  const source = sourceOf(task);
+  const { id, title, source } = task;
   const save = async (text: string) => {
     const trimmed = text.trim();
     await patchTaskField(id, 'title', { title: trimmed }, source);

@@ -1,6 +1,6 @@
 import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { daysBetween, localDay, parseServerTime, today } from '../../shared/format/dates.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 
 /** "Jun 18, 2026" */
 const formatDate = (date: Date | number): string =>
@@ -27,7 +27,7 @@ export interface DueSummary {
   late: boolean;
 }
 
-export function dueSummary(task: Pick<TaskRecord, 'due_date' | 'legend'>, now = Date.now()): DueSummary {
+export function dueSummary(task: Pick<TaskDetail, 'due_date' | 'legend'>, now = Date.now()): DueSummary {
   const day = localDay(task.due_date);
   if (!day) return { label: 'No due date', hint: 'Set one in Details', late: false };
   const left = daysBetween(today(now), day);

@@ -5,7 +5,7 @@ import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Source } from '../../api/source.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { useAgentStarts } from './use-agent-starts.js';
 
 const profile = (id: number, name: string, cli: string) => ({ id, name, cli, kind: 'cli', is_active: true });
@@ -43,7 +43,7 @@ beforeAll(() => {
 });
 
 async function startsOf(id: number, source: Source = 'qd') {
-  const task = { id, source, project: {} } as TaskRecord;
+  const task = { id, source, project: {} } as TaskDetail;
   const { result } = renderHook(() => useAgentStarts(task));
   const rows = () => result.current.sections.flat().map(({ label, hint, disabled }) => [label, hint, Boolean(disabled)]);
   await waitFor(() => expect(rows().length).toBe(source === 'qd' ? 4 : 3));

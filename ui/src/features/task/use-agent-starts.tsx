@@ -9,15 +9,7 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { toolIdOf } from '../../shared/agents/agent-icons.js';
 import { QA_KIND, useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
-import {
-  launchRefOf,
-  launchTaskAgent,
-  moveToInProgress,
-  openToolForTask,
-  startAgentOnTask,
-  startOnce,
-  type TaskLaunchRef,
-} from '../agent-work/index.js';
+import { launchTaskAgent, moveToInProgress, openToolForTask, startAgentOnTask, startOnce } from '../agent-work/index.js';
 import { modelLabel } from '../../shared/agents/models.js';
 import {
   assignTaskAgentIfUnset,
@@ -27,7 +19,7 @@ import {
 } from '../../shared/agents/task-agents.js';
 import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/tool-entries.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import type { TaskRecord } from '../../api/task-record.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 
 /** The profile that an agent tool starts with when the user has chosen none. */
 function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentProfile | undefined {
@@ -35,7 +27,7 @@ function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentPro
   return own.find(profile => profile.is_builtin) ?? own[0];
 }
 
-async function startProfile(task: TaskRecord, profile: AgentProfile): Promise<void> {
+async function startProfile(task: TaskDetail, profile: AgentProfile): Promise<void> {
   try {
     await launchTaskAgent({ task, purpose: 'work', profile, openTab: useWorkbench.getState().openTab });
   } catch (e) {
@@ -52,15 +44,11 @@ async function startProfile(task: TaskRecord, profile: AgentProfile): Promise<vo
   }
 }
 
-type Start<Tool> = (
-  tool: Tool,
-  task: TaskLaunchRef,
-  openTab: ReturnType<typeof useWorkbench.getState>['openTab'],
-) => Promise<void>;
+type Start<Tool> = (tool: Tool, task: TaskDetail, openTab: ReturnType<typeof useWorkbench.getState>['openTab']) => Promise<void>;
 
-async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskRecord): Promise<void> {
+async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskDetail): Promise<void> {
   try {
-    await start(tool, launchRefOf(task), useWorkbench.getState().openTab);
+    await start(tool, task, useWorkbench.getState().openTab);
   } catch (e) {
     toast.error(sentenceOf(e));
     return;
@@ -69,7 +57,7 @@ async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskRecord)
 }
 
 /** Everything that can be started on a task, and the task's own agent when it is ready to go. */
-export function useAgentStarts(task: TaskRecord) {
+export function useAgentStarts(task: TaskDetail) {
   const { agents = [], workspaces = [] } = useTools() ?? {};
   const profiles = useAgentProfiles();
   const agent = useTaskAgents([task.id], task.source).get(task.id);

@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import type { Source } from '../../api/source.js';
-import type { PatchTask, TaskComment } from '../../api/task-record.js';
+import type { PatchTask, TaskComment } from '../../api/task-detail.js';
 import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks.js';
 import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 

@@ -7,6 +7,7 @@ import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
 import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
+import type { NewTask } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { DateField } from '../../kit/date-field.js';
@@ -26,7 +27,6 @@ import {
   createTask,
   newTaskProblems,
   offeredTypes,
-  type CreatedTask,
   type NewTaskForm,
 } from './new-task.js';
 
@@ -34,8 +34,8 @@ export interface NewTaskDialogProps extends Pick<BacklogPage, 'types' | 'members
   open: boolean;
   onOpenChange: (open: boolean) => void;
   project: ProjectDetail;
-  onCreated: (task: CreatedTask) => void;
-  onOpenTask: (task: CreatedTask) => void;
+  onCreated: (task: NewTask) => void;
+  onOpenTask: (task: NewTask) => void;
 }
 
 const optionsOf = (none: string | null, options: readonly Option[]): Option[] =>

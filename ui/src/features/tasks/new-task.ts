@@ -1,10 +1,8 @@
 // What a new task needs, and how it is made.
 import { SOURCE_V4 } from '#contract/data.js';
 import type { ProjectDetail } from '../../api/projects.js';
-import { dueRecord, requestApi } from '../../api/request.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
-import { readTaskRecord } from '../../api/task-record.js';
-import { notifyTaskUpdated, type TaskType } from '../../api/tasks.js';
+import { addTask, notifyTaskUpdated, type NewTask, type TaskType } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import { assignTaskAgent } from '../../shared/agents/task-agents.js';
 
@@ -25,14 +23,6 @@ export const NEW_TASK_DEFAULTS = {
   agent: NONE,
 };
 export type NewTaskForm = typeof NEW_TASK_DEFAULTS;
-
-/** What the server says of a task that it has just made. */
-export interface CreatedTask {
-  id: number;
-  uniq_id: string;
-  case_no: number;
-  title: string;
-}
 
 /** Features are planned elsewhere. */
 export const offeredTypes = (types: readonly TaskType[]): TaskType[] =>
@@ -63,9 +53,8 @@ export const newTaskBody = (projectId: number, form: NewTaskForm) => ({
 });
 
 /** Creates the task. Once the server has it, a failure to assign its agent is not reported as a failed creation. */
-export async function createTask({ id, source }: ProjectDetail, form: NewTaskForm): Promise<CreatedTask> {
-  const body = newTaskBody(id, form);
-  const task = readTaskRecord(dueRecord(await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source })));
+export async function createTask({ id, source }: ProjectDetail, form: NewTaskForm): Promise<NewTask> {
+  const task = await addTask(newTaskBody(id, form), source);
   const agent = chosenId(form.agent);
   if (agent !== undefined && source !== SOURCE_V4)
     await assignTaskAgent(task, agent).catch(() => toast.error('The task was created, but its agent could not be set.'));

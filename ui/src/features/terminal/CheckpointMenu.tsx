@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { History, Save } from 'lucide-react';
 import type { Checkpoint } from '#contract/checkpoints.js';
 import { useAnswer } from '../../api/answer.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { useTools } from '../../api/tools.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Menu } from '../../kit/menu.js';
@@ -11,7 +12,6 @@ import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { checkpointTime } from './checkpoint-texts.js';
 import { RevertCheckpointDialog } from './RevertCheckpointDialog.js';
-import type { TerminalTask } from './terminal-task.js';
 
 const AUTO_CHECKPOINT_LABEL = 'Agent session opened';
 const MANUAL_CHECKPOINT_LABEL = 'Saved by hand';
@@ -21,7 +21,7 @@ export interface CheckpointMenuProps {
   scope: string;
   cwd: string;
   toolId: string;
-  task: TerminalTask | undefined;
+  task: TaskDetail | undefined;
 }
 
 export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps) {

@@ -13,6 +13,8 @@ import {
 } from 'lucide-react';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
+import { taskKeyOf } from '../../api/tasks.js';
 import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -29,7 +31,6 @@ import { HandoffDialog } from '../handoff/index.js';
 import { CheckpointMenu } from './CheckpointMenu.js';
 import type { SplitDirection } from './pane-tree.js';
 import type { ShareTarget } from './share-output.js';
-import type { TerminalTask } from './terminal-task.js';
 
 const { updateTabParams } = useWorkbench.getState();
 
@@ -40,7 +41,7 @@ export interface FolderBarProps {
   projectKey: string | undefined;
   taskId: number | undefined;
   /** Missing until it has loaded. */
-  task: TerminalTask | undefined;
+  task: TaskDetail | undefined;
   source: Source | undefined;
   canSplit: boolean;
   onSplit: (direction: SplitDirection) => void;
@@ -48,20 +49,21 @@ export interface FolderBarProps {
 }
 
 function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'source'> & { taskId: number }) {
+  const name = task && `${taskKeyOf(task)} ${task.title}`;
   function open(): void {
     if (source) openTaskTab({ id: taskId, title: task?.title }, source);
     else toast.info("This task's project is still loading. Try again in a moment.");
   }
   return (
-    <Tooltip label={task ? `Open ${task.key} ${task.title}` : 'Open the task'}>
+    <Tooltip label={name ? `Open ${name}` : 'Open the task'}>
       <Button kind="quiet" size="sm" onClick={open}>
-        {task ? <span className="font-mono">{task.key}</span> : 'Task'}
+        {task ? <span className="font-mono">{taskKeyOf(task)}</span> : 'Task'}
       </Button>
     </Tooltip>
   );
 }
 
-function HandoffButton({ tabId, toolId, task }: Pick<FolderBarProps, 'tabId' | 'toolId'> & { task: TerminalTask }) {
+function HandoffButton({ tabId, toolId, task }: Pick<FolderBarProps, 'tabId' | 'toolId'> & { task: TaskDetail }) {
   const [open, setOpen] = useState(false);
   // A shell would run the instruction as a command, so only an agent is asked to write the handoff.
   const agent = useTools()?.agents.find(({ id }) => id === toolId);

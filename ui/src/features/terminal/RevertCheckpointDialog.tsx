@@ -2,7 +2,8 @@
 import { useMemo, useState } from 'react';
 import type { Checkpoint, CheckpointChanges, RevertResult } from '#contract/checkpoints.js';
 import { useAnswer } from '../../api/answer.js';
-import { addTaskComment } from '../../api/tasks.js';
+import type { TaskDetail } from '../../api/task-detail.js';
+import { addTaskComment, taskKeyOf } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -11,7 +12,6 @@ import { toast } from '../../kit/toaster.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
 import { ChangedFilesDiff } from '../git/index.js';
 import { checkpointTime, revertNote } from './checkpoint-texts.js';
-import type { TerminalTask } from './terminal-task.js';
 
 const REVERT_PREVIEW_FILES = 200;
 
@@ -19,7 +19,7 @@ export interface RevertCheckpointDialogProps {
   scope: string;
   cwd: string;
   checkpoint: Checkpoint;
-  task: TerminalTask | undefined;
+  task: TaskDetail | undefined;
   onClose: () => void;
   onReverted: () => void;
 }
@@ -49,9 +49,9 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
     onReverted();
     toast.success(`Reverted to checkpoint ${n}. Undo it from checkpoint ${reverted.undo}.`);
   }
-  async function addNote({ id, key, source }: TerminalTask, note: string): Promise<void> {
-    await addTaskComment(id, note, source);
-    toast.success(`Note added to ${key}.`);
+  async function addNote(toTask: TaskDetail, note: string): Promise<void> {
+    await addTaskComment(toTask.id, note, toTask.source);
+    toast.success(`Note added to ${taskKeyOf(toTask)}.`);
     onClose();
   }
 
@@ -59,7 +59,7 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
     <>
       {task && changes && (
         <Button busy={busy} onClick={() => void save(() => addNote(task, revertNote(checkpoint, result, changes.files)))}>
-          Add note to {task.key}
+          Add note to {taskKeyOf(task)}
         </Button>
       )}
       <Button kind="primary" onClick={onClose}>

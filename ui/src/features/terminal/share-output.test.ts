@@ -2,13 +2,14 @@
 import { Terminal } from '@xterm/headless';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { addContextChip, useContextChips } from '../../stores/chat/context-chips.js';
 import { revertNote } from './checkpoint-texts.js';
 import { shareOutput } from './share-output.js';
 import { fenceText, readTerminal, tailText } from './terminal-text.js';
 
-const task = { id: 4, key: 'ALP-4', title: 'Cart', source: 'qd' } as const;
+const task: TaskDetail = { ...readTaskDetail({ id: 4, case_no: 4, project: { short_name: 'ALP' } }), source: 'qd' };
 const outputOf = (text: string) => ({ text, lines: 1, selection: false });
 const lastToast = () => (toast.getHistory().at(-1) as { title: string }).title;
 

@@ -2,7 +2,8 @@
 import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
 import { escapeHtml } from '#contract/escape-html.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { addTaskComment, fetchTaskDetail } from '../../api/tasks.js';
+import type { TaskDetail } from '../../api/task-detail.js';
+import { addTaskComment, taskKeyOf } from '../../api/tasks.js';
 import { wikiPost } from '../../api/wiki-request.js';
 import { createProjectSpace, createWikiPage, fetchSpaceChoices, fetchTaskWikiPages, linkWikiPage } from '../../api/wiki-tasks.js';
 import { appendToWikiDoc } from '../../api/wiki.js';
@@ -11,7 +12,6 @@ import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { addContextChip, useContextChips } from '../../stores/chat/context-chips.js';
 import { HOME_TAB } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import type { TerminalTask } from './terminal-task.js';
 import { fenceText, lineCount, tailText, type TerminalOutput } from './terminal-text.js';
 
 /** Even with every character escaped this stays far below what a wiki page takes. */
@@ -40,20 +40,19 @@ function sendToChat(name: string, output: string): void {
   useWorkbench.getState().openTab(HOME_TAB);
 }
 
-async function addOutputComment({ id, key, source }: TerminalTask, name: string, text: string): Promise<void> {
-  await addTaskComment(id, `Output from ${name}:\n\n${fenceText(tailText(text, OUTPUT_TAIL_CHARS))}`, source);
-  toast.success(`Added to ${key} as a comment.`);
+async function addOutputComment(task: TaskDetail, name: string, text: string): Promise<void> {
+  await addTaskComment(task.id, `Output from ${name}:\n\n${fenceText(tailText(text, OUTPUT_TAIL_CHARS))}`, task.source);
+  toast.success(`Added to ${taskKeyOf(task)} as a comment.`);
 }
 
-async function projectWikiSpace({ id, source }: TerminalTask): Promise<number> {
-  const task = await fetchTaskDetail(id, source);
+async function projectWikiSpace(task: TaskDetail): Promise<number> {
   const { own, offersNew } = await fetchSpaceChoices(task);
   if (own[0]) return own[0].id;
   if (offersNew) return createProjectSpace(task);
   throw new Error('This project has no wiki space, and you cannot create one. Ask an admin to add a space for it.');
 }
 
-async function saveOutputToWiki(task: TerminalTask, name: string, text: string) {
+async function saveOutputToWiki(task: TaskDetail, name: string, text: string) {
   const { source } = task;
   const heading = escapeHtml(`${name} output, ${new Date().toLocaleString()}`);
   const content = `<h3>${heading}</h3><pre><code>${escapeHtml(tailText(text, OUTPUT_TAIL_CHARS))}</code></pre>`;
@@ -68,7 +67,7 @@ async function saveOutputToWiki(task: TerminalTask, name: string, text: string) 
   const spaceId = await projectWikiSpace(task);
   const linkedMeanwhile = await appendToLinkedPage();
   if (linkedMeanwhile) return linkedMeanwhile;
-  const title = `${task.key} terminal notes`;
+  const title = `${taskKeyOf(task)} terminal notes`;
   const id = await createWikiPage(spaceId, title, source);
   await wikiPost(`doc-save/${id}`, source, { title, content });
   await linkWikiPage(id, task.id, source);
@@ -78,10 +77,10 @@ async function saveOutputToWiki(task: TerminalTask, name: string, text: string) 
 /** By server and id. Two saves at once would make two pages. */
 const savingWikiTasks = new Set<string>();
 
-async function wikiSaveOnce(task: TerminalTask, name: string, text: string): Promise<void> {
+async function wikiSaveOnce(task: TaskDetail, name: string, text: string): Promise<void> {
   const saving = `${task.source} ${task.id}`;
   if (savingWikiTasks.has(saving))
-    throw new Error(`Output is already being saved to the ${task.key} wiki page. Try again when it finishes.`);
+    throw new Error(`Output is already being saved to the ${taskKeyOf(task)} wiki page. Try again when it finishes.`);
   savingWikiTasks.add(saving);
   const page = await saveOutputToWiki(task, name, text).finally(() => savingWikiTasks.delete(saving));
   toast.success(`${page.created ? 'Created' : 'Updated'} the wiki page "${page.title}".`, {
@@ -94,7 +93,7 @@ export async function shareOutput(
   target: ShareTarget,
   output: TerminalOutput | undefined,
   name: string,
-  task: TerminalTask | undefined,
+  task: TaskDetail | undefined,
 ): Promise<void> {
   try {
     if (!output) toast.info('There is no output to send yet.');

@@ -3,6 +3,7 @@ import { fetchTaskAgent, fetchTaskAgentRights, fetchTaskAgents, fetchTaskQaAgent
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import { onPageEvent, tellPage } from '../../api/page-events.js';
 import { currentSource, type Source } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { SOURCE_V4 } from '#contract/data.js';
 import { BatchedLookup, useLookup } from './batched-lookup.js';
 
@@ -62,23 +63,21 @@ export function useCanEditTaskAgent(taskId: number | null | undefined, source?: 
   return !taskId || allowed.get(taskId) !== false;
 }
 
-interface TaskRef {
-  id: number;
-  uniq_id: string;
-}
-
 /** Null takes the agent away. */
-export async function assignTaskAgent(task: TaskRef, profileId: number | null): Promise<void> {
-  const profile = await setTaskAgent(task.uniq_id, profileId);
-  tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id);
+export async function assignTaskAgent(
+  { id, uniq_id }: Pick<TaskDetail, 'id' | 'uniq_id'>,
+  profileId: number | null,
+): Promise<void> {
+  const profile = await setTaskAgent(uniq_id, profileId);
+  tellPage(TASK_AGENT_CHANGED_EVENT, uniq_id);
   // Shown at once; the rest comes with the next lookup.
-  agents.set(task.id, {
+  agents.set(id, {
     agent: profile && { id: profile.id, name: profile.name, cli: profile.cli, kind: profile.kind, assigned: true },
   });
 }
 
 /** False when the task had an agent already. */
-export async function assignTaskAgentIfUnset(task: TaskRef, profileId: number): Promise<boolean> {
+export async function assignTaskAgentIfUnset(task: Pick<TaskDetail, 'id' | 'uniq_id'>, profileId: number): Promise<boolean> {
   if (await fetchTaskAgent(task.uniq_id)) return false;
   await assignTaskAgent(task, profileId);
   return true;

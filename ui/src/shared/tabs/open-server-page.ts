@@ -1,6 +1,6 @@
 import { sentenceOf } from '../../api/sentence.js';
-import { isV4, sourceOf, type Source } from '../../api/source.js';
-import type { TaskDetail } from '../../api/tasks.js';
+import { isV4, type Source } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
@@ -22,5 +22,5 @@ export const openTaskPage = (task: Pick<TaskDetail, 'uniq_id' | 'case_no' | 'sou
   openServerPage({
     path: `/dashboard#details/${encodeURIComponent(task.uniq_id)}`,
     title: `#${task.case_no}`,
-    source: sourceOf(task),
+    source: task.source,
   });

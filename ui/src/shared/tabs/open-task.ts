@@ -1,12 +1,12 @@
 import type { Source } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
-interface TaskRef {
-  id: number;
+interface TaskToOpen extends Pick<TaskDetail, 'id'> {
   /** The task's own, without its key. Where it is not known, the tab has it as soon as the task has loaded. */
   title?: string | null | undefined;
 }
 
 /** Opens the task itself. A tab that already shows it comes to the front. */
-export const openTaskTab = ({ id, title }: TaskRef, source: Source): string =>
+export const openTaskTab = ({ id, title }: TaskToOpen, source: Source): string =>
   useWorkbench.getState().openTab({ kind: 'task', title: title || `Task ${id}`, params: { taskId: id, source } });

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { TaskIdentity } from '#contract/task.js';
 import type { TaskBranchState } from '#contract/taskgit.js';
-import type { TaskDetail } from '../../../api/tasks.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { lazyView } from '../../../shared/tabs/lazy-view.js';
 import { BranchName } from '../BranchName.js';

@@ -3,7 +3,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
-import type { TaskDetail } from '../../../api/tasks.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
 import { useWorkbench } from '../../../stores/workbench.js';

@@ -3,7 +3,7 @@ import { Ban, CircleCheck, CircleDashed, CircleMinus, CircleX, ExternalLink, Lis
 import type { CheckBucket, PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
 import { useAnswer } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
-import type { TaskRecord } from '../../../api/task-record.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
 import { Button } from '../../../kit/button.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { InlineError } from '../../../kit/inline-error.js';
@@ -12,7 +12,8 @@ import { Skeleton } from '../../../kit/skeleton.js';
 import { toast } from '../../../kit/toaster.js';
 import { toneClasses, type Tone } from '../../../kit/tone.js';
 import { AgentMenu } from '../AgentMenu.js';
-import { checkKey, checkLabel, createFollowUp, sendFollowUp, type FollowUpTask } from './follow-up.js';
+import type { NewTask } from '../../../api/tasks.js';
+import { checkKey, checkLabel, createFollowUp, sendFollowUp } from './follow-up.js';
 
 const CHECK_BUCKET_ORDER: CheckBucket[] = ['fail', 'pending', 'cancel', 'pass', 'skipping'];
 const CHECK_BUCKET_DISPLAY: Record<CheckBucket, { label: string; tone: Tone; icon: LucideIcon }> = {
@@ -49,7 +50,7 @@ function CheckLine({ check }: { check: PullRequestCheck }) {
 }
 
 interface PullRequestChecksPanelProps {
-  task: TaskRecord;
+  task: TaskDetail;
   pr: PullRequestView;
   /** Where an agent that gets a follow-up task works. */
   checkout: string | null;
@@ -63,7 +64,7 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
     () => window.qv.taskGit.prChecks(projectKey, pr.number),
     [projectKey, pr.number, pr.headSha, passed, failed, pending],
   );
-  const [followUps, setFollowUps] = useState<ReadonlyMap<string, FollowUpTask>>(new Map());
+  const [followUps, setFollowUps] = useState<ReadonlyMap<string, NewTask>>(new Map());
   const [making, setMaking] = useState<string | null>(null);
 
   async function makeFollowUp(check: PullRequestCheck) {

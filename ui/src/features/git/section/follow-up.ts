@@ -2,19 +2,16 @@
 import { escapeHtml } from '#contract/escape-html.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
 import type { AgentTool } from '#contract/tools.js';
-import { requestApi } from '../../../api/request.js';
-import type { TaskRecord } from '../../../api/task-record.js';
-import { notifyTaskUpdated } from '../../../api/tasks.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
+import { addTask, notifyTaskUpdated, type NewTask } from '../../../api/tasks.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { taskStartPrompt } from '../../agent-work/index.js';
 
 const FOLLOW_UP_TITLE_PREFIX = 'Fix failing check: ';
 const MAX_TITLE_CHARS = 255;
 
-export type FollowUpTask = Pick<TaskRecord, 'id' | 'uniq_id' | 'case_no' | 'title'>;
-
 export interface FailingCheck {
-  task: TaskRecord;
+  task: TaskDetail;
   pr: PullRequestView;
   check: PullRequestCheck;
 }
@@ -32,7 +29,7 @@ const followUpTitle = (check: PullRequestCheck): string =>
 const failureSentence = (name: string, number: number, url: string | null): string =>
   `The check "${name}" fails on pull request #${number}${url ? ` (${url})` : ''}.`;
 
-export async function createFollowUp({ task, pr, check }: FailingCheck): Promise<FollowUpTask> {
+export async function createFollowUp({ task, pr, check }: FailingCheck): Promise<NewTask> {
   // A description is HTML, and whoever edits the repository's workflows chooses a check's name and link.
   const sentence = failureSentence(escapeHtml(check.name), pr.number, pr.url && escapeHtml(pr.url));
   const body = {
@@ -42,25 +39,24 @@ export async function createFollowUp({ task, pr, check }: FailingCheck): Promise
     title: followUpTitle(check),
     description: check.link ? `${sentence}\nRun: ${escapeHtml(check.link)}` : sentence,
   };
-  const created = await requestApi<FollowUpTask>({ method: 'POST', path: '/scrum/api/tasks', body, source: task.source });
+  const created = await addTask(body, task.source);
   notifyTaskUpdated(task.id, task.source);
   return created;
 }
 
-export function sendFollowUp(agent: AgentTool, followUp: FollowUpTask, failing: FailingCheck, checkout: string | null): void {
+export function sendFollowUp(agent: AgentTool, followUp: NewTask, failing: FailingCheck, checkout: string | null): void {
   const { task, pr, check } = failing;
-  const { id: taskId, uniq_id: uniqId, case_no: caseNo, title } = followUp;
   const prompt = [
-    taskStartPrompt({ taskId, uniqId, caseNo, title }),
+    taskStartPrompt(followUp),
     failureSentence(check.name, pr.number, pr.url),
     check.link
       ? `Its run: ${check.link}. Use gh run view to read the failing logs, fix the cause on this branch, and commit.`
       : 'Fix the cause on this branch and commit.',
   ].join(' ');
-  const about = { taskId, taskUniqId: uniqId, projectKey: task.project.uniq_id, source: task.source };
+  const about = { taskId: followUp.id, taskUniqId: followUp.uniq_id, projectKey: task.project.uniq_id, source: task.source };
   useWorkbench.getState().openTab({
     kind: 'terminal',
-    title: `${agent.name} #${caseNo}`,
+    title: `${agent.name} #${followUp.case_no}`,
     params: { toolId: agent.id, prompt, ...(checkout && { cwd: checkout }), ...about },
   });
 }

@@ -4,13 +4,13 @@ import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
 import { useInSight } from '../../../api/poll.js';
 import { sentenceOf } from '../../../api/sentence.js';
-import type { TaskRecord } from '../../../api/task-record.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
 import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
 
 type GitAction = 'folder' | 'branch' | 'push' | 'pr' | 'merge';
 
 /** The same object for as long as it says the same: most edits of a task are nothing to git. */
-function useTaskIdentity(task: TaskRecord) {
+function useTaskIdentity(task: TaskDetail) {
   const latest = toTaskIdentity(task);
   const [kept, setKept] = useState(latest);
   if (JSON.stringify(kept) !== JSON.stringify(latest)) setKept(latest);
@@ -23,7 +23,7 @@ const mountedSections = new Set<{ taskUniqId: string; load: () => Promise<unknow
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
 /** The git state of one task, and the one action that may run on it at a time. It is never polled. */
-export function useTaskGit(task: TaskRecord) {
+export function useTaskGit(task: TaskDetail) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
   const [state, setState] = useState<TaskGitAnswer>();

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState, type FormEvent } from 'react';
 import { useAnswer } from '../../../api/answer.js';
-import type { TaskDetail } from '../../../api/tasks.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
 import {
   createProjectSpace,
   createWikiPage,

@@ -2,8 +2,8 @@ import { useState, type ReactNode } from 'react';
 import { Bug, FlaskConical, Wrench } from 'lucide-react';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { useAnswer } from '../../../api/answer.js';
-import { isV4, sourceOf } from '../../../api/source.js';
-import type { TaskDetail } from '../../../api/tasks.js';
+import { isV4 } from '../../../api/source.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
 import { useTools } from '../../../api/tools.js';
 import { Button } from '../../../kit/button.js';
 import { InlineError } from '../../../kit/inline-error.js';
@@ -31,7 +31,7 @@ function useUsableProfiles(): AgentProfile[] {
 function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[] }) {
   const openTab = useWorkbench(state => state.openTab);
   const profiles = useUsableProfiles();
-  const allowed = useCanEditTaskAgent(task.id, sourceOf(task));
+  const allowed = useCanEditTaskAgent(task.id, task.source);
   const [dialog, setDialog] = useState<'qa' | 'fix' | null>(null);
   const close = () => setDialog(null);
   const developers = profiles.filter(profile => !isQa(profile));
@@ -71,7 +71,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         profiles={profiles}
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
         onStart={async profile => {
-          const defects = await buildDefectBriefs(open, sourceOf(task));
+          const defects = await buildDefectBriefs(open, task.source);
           return launchTaskAgent({ task, purpose: 'fix', profile, defects, openTab });
         }}
       />
@@ -81,7 +81,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
 
 /** The defects that were filed against a task, and agents that look for more or fix them. */
 export function TaskDefectsSection({ task, compact = false }: { task: TaskDetail; compact?: boolean }) {
-  const source = sourceOf(task);
+  const { source } = task;
   const { value, error, loading, reload } = useAnswer(() => fetchWorkitemDefects(task.id, source), [task.id, source], {
     every: DEFECTS_POLL_MS,
   });

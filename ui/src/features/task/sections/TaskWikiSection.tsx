@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { BookOpen, FilePlus, Forward, Link, SquareArrowOutUpRight, Unlink } from 'lucide-react';
 import { useAnswer } from '../../../api/answer.js';
-import { sourceOf } from '../../../api/source.js';
-import { taskKeyOf, type TaskDetail } from '../../../api/tasks.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
+import { taskKeyOf } from '../../../api/tasks.js';
 import type { LinkedPage } from '../../../api/wiki-records.js';
 import { fetchTaskWikiPages, unlinkWikiPage } from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
@@ -29,7 +29,7 @@ interface TaskWikiSectionProps {
 
 function PageRow({ page, task, compact, onUnlinked }: TaskWikiSectionProps & { page: LinkedPage; onUnlinked: () => void }) {
   const { id, title, space } = page;
-  const source = sourceOf(task);
+  const { source } = task;
   const [unlinking, setUnlinking] = useState(false);
   async function unlink() {
     setUnlinking(true);
@@ -68,7 +68,7 @@ function PageRow({ page, task, compact, onUnlinked }: TaskWikiSectionProps & { p
 }
 
 function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
-  const source = sourceOf(task);
+  const { source } = task;
   const {
     value: pages,
     error,
@@ -134,7 +134,7 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
           setHandingOff(open);
           if (!open) reload();
         }}
-        task={{ id: task.id, key: taskKeyOf(task), title: task.title, source }}
+        task={task}
       />
     </SectionCard>
   );
@@ -143,5 +143,5 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
 /** The wiki pages of a task: agents read them before they work on it. */
 export const TaskWikiSection = (props: TaskWikiSectionProps) => (
   // The key resets the list and the form when the task changes.
-  <TaskWiki key={`${sourceOf(props.task)} ${props.task.id}`} {...props} />
+  <TaskWiki key={`${props.task.source} ${props.task.id}`} {...props} />
 );

@@ -3,7 +3,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
-import type { TaskDetail } from '../../../api/tasks.js';
+import type { TaskDetail } from '../../../api/task-detail.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { launchTaskAgent } from '../../agent-work/launch-task-agent.js';
 import { defectLabel, humanizeDefectValue, isOpenDefect } from './defects.js';
