@@ -16,6 +16,8 @@ import { AppPages, portFile } from './pages.js';
 import { startStandIn } from './server/stand-in.js';
 import { prepareSignedIn } from './sessions.js';
 import { hasDisplay, launchApp, startApp } from './start-app.js';
+import { isInside } from '../src/system/inside.js';
+import { realPath } from '../src/system/real-path.js';
 
 /** Where the app's preview looks first. */
 const PREVIEW_PORT = 5173;
@@ -111,4 +113,5 @@ if (asked.shot) {
   app.kill();
 } else console.log(GREETING);
 const appCode = await ended;
+if (isInside(dataDir, home)) rmSync(realPath(join(dataDir, 'browser')), { recursive: true, force: true }); // a snap's lies elsewhere
 process.exit(code || appCode);

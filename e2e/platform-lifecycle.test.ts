@@ -1,8 +1,9 @@
 // How the app ends, and that the next start always works.
-import { cp, readFile, readlink, rm, writeFile } from 'node:fs/promises';
+import { cp, readFile, readlink, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { newFolder } from '../dev/test-folder.js';
+import { findBrowser } from '../src/platform/chromium/find.js';
 import { run } from '../src/system/run.js';
 import { TestApp, until } from './app.js';
 import { TestPlatform } from './platform.js';
@@ -91,6 +92,35 @@ test('a browser that refuses to start is quoted in the log, and in a box where t
   expect((await whole.launchAgain()).code).toBe(1);
   for (const said of [await whole.asked('zenity'), await readFile(join(whole.dataDir, 'logs/main.log'), 'utf8')])
     expect(said).toContain('It said: "No usable sandbox!"');
+});
+
+test('a browser that comes as a snap takes the profile to where it may write, and keeps it there', async () => {
+  const env: Record<string, string> = {};
+  app = await TestPlatform.start({ env });
+  const openPage = async () => {
+    await openWindow();
+    return app!.page('/index.html');
+  };
+  await (await openPage()).evaluate(() => localStorage.setItem('draft', 'kept'));
+
+  const snap = `#!/bin/sh
+case "$*" in
+  *--user-data-dir=$HOME/snap/chromium/common/*) exec '${findBrowser()}' "$@" ;;
+  *) echo 'Failed to create SingletonLock: Permission denied (13)' >&2; exit 21 ;;
+esac
+`;
+  const link = join(app.folder, 'bin/chromium');
+  await writeFile(join(app.folder, 'bin/snap'), snap, { mode: 0o755 });
+  await symlink('snap', link);
+  for (const browser of [link, findBrowser()]) {
+    app.process.kill();
+    await app.ended();
+    env['QV_BROWSER'] = browser;
+    await app.restart();
+    const page = await openPage();
+    expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('kept');
+    expect(await realpath(join(app.dataDir, 'browser'))).toContain(join(app.folder, 'snap/chromium/common/'));
+  }
 });
 
 test('the last window closed is told of, and the app goes on until it quits', async () => {

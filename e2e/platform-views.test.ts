@@ -292,7 +292,7 @@ test('what a page hands out is saved where the user says, or not at all', async 
     await until(end, async () => (await heard()).includes(`${end} page.txt`));
   };
   await save('cancelled');
-  expect(await readdir(join(app.dataDir, 'downloads'))).toEqual([]);
+  expect(await readdir(join(app.dataDir, 'browser/downloads'))).toEqual([]);
   const target = join(app.folder, 'saved.txt');
   await app.answer('zenity', target);
   await save('done');

@@ -2,14 +2,14 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readlink, rm, statfs, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { dataHome, WM_CLASS } from './desktop-linux.js';
 import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
-import { sendSignal } from '../../system/process-groups.js';
-import { run } from '../../system/run.js';
+import { prepareProfile } from './profile.js';
+import { INSTALL, whyNotStarted } from './start-failure.js';
 import { Signal, within } from '../../system/signal.js';
 import { UI_HOST } from './ui-server.js';
 
@@ -50,6 +50,8 @@ const PERMISSIONS = ['window-management', 'notifications', 'microphone', 'clipbo
 export interface Browser {
   pipe: Pipe;
   process: ChildProcess;
+  /** The folder in which it may write. */
+  profile: string;
   manifestId: string;
   appId: string;
   origin: string;
@@ -66,40 +68,6 @@ function base32(bytes: Buffer): string {
 /** The id is 32 bytes of our choice, followed by the browser's mark for an app that is installed from a server. */
 function manifestIdOf(name: string): string {
   return `isolated-app://${base32(Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]))}/`;
-}
-
-/**
- * We are the only instance, so a browser that still holds our profile was left behind: it may outlive a crash
- * during the very first start. The lock itself also goes, for the browser asks about one from another host name.
- */
-async function endLeftover(profile: string): Promise<void> {
-  const lock = join(profile, 'SingletonLock'); // a link to "host-pid"; Windows has none
-  const pid = (await readlink(lock).catch(() => '')).split('-').at(-1);
-  const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid])).out : '';
-  if (running.includes(`--user-data-dir=${profile}`)) sendSignal(Number(pid), 'SIGKILL');
-  await rm(lock, { force: true });
-}
-
-/**
- * On Linux the browser's spell checker fetches its dictionary from the browser's maker at the first typed word, and no
- * switch stops that. A new profile starts without one; the suggestions of the right-click menu come from hunspell.
- */
-async function withoutDictionaryDownload(profile: string): Promise<void> {
-  const file = join(profile, 'Default/Preferences');
-  if (process.platform !== 'linux' || existsSync(file)) return;
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  const preferences = { browser: { enable_spellchecking: false }, spellcheck: { dictionary: '', dictionaries: [] } };
-  await writeFile(file, JSON.stringify(preferences));
-}
-
-const ROOM_TO_START_MB = 10;
-
-/** On a full disk the browser cannot open its list of apps, and never answers. */
-async function requireRoom(dataDir: string): Promise<void> {
-  const disk = await statfs(dataDir).catch(() => null);
-  // Some network file systems report no size at all.
-  if (!disk?.blocks || disk.bavail * disk.bsize >= ROOM_TO_START_MB * 2 ** 20) return;
-  throw new Error(`The disk that holds ${dataDir} is full. Free at least ${ROOM_TO_START_MB} MB and start Quorvel again.`);
 }
 
 /** The user's fonts and certificates, which the browser looks for in its data folder. */
@@ -127,19 +95,11 @@ function appIdOf(manifestId: string): string {
   return [...digits].map(digit => 'abcdefghijklmnop'[parseInt(digit, 16)]).join('');
 }
 
-const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and start again.';
 /** The first start on a slow disk takes some seconds; nothing good comes after this. */
 const START_MS = 60_000;
 const LAST_WORDS_CHARS = 20_000;
 /** The browser's last words may come after its end is known. */
 const LAST_WORDS_MS = 500;
-
-/** The line in which the browser says why it ends, without its prefix of process, time and source file. */
-function lastError(said: string): string {
-  const lines = said.split('\n').filter(line => line.trim());
-  const line = lines.findLast(one => one.includes(':FATAL:')) ?? lines.findLast(one => one.includes(':ERROR:')) ?? lines.at(-1);
-  return (line ?? '').replace(/^\[.*?\] /, '').trim();
-}
 
 interface BrowserOptions {
   name: string;
@@ -164,9 +124,7 @@ export async function startBrowser({
   if (!display && !headless) throw new Error('Quorvel needs a desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
 
   const program = findBrowser();
-  const profile = join(dataDir, 'browser');
-  await requireRoom(dataDir);
-  await Promise.all([endLeftover(profile), withoutDictionaryDownload(profile)]);
+  const profile = await prepareProfile(dataDir, program);
   const child = spawn(
     program,
     [
@@ -226,14 +184,13 @@ export async function startBrowser({
   try {
     const userAgent = await within(START_MS, Promise.race([setUp(), failed]), null);
     if (userAgent === null) throw new Error('it does not answer');
-    return { pipe, process: child, manifestId, appId: appIdOf(manifestId), origin, userAgent, gpuGone };
+    return { pipe, process: child, profile, manifestId, appId: appIdOf(manifestId), origin, userAgent, gpuGone };
   } catch (e) {
     child.kill('SIGKILL');
     await within(LAST_WORDS_MS, closed, null);
-    const said = lastError(lastWords);
-    const advice = said ? `It said: "${said}"` : INSTALL;
     const ended = child.exitCode !== null || (child.signalCode ?? 'SIGKILL') !== 'SIGKILL';
-    throw new Error(`Quorvel cannot be shown by ${program} (${(e as Error).message}). ${ended ? advice : INSTALL}`, { cause: e });
+    const reason = (e as Error).message;
+    throw new Error(whyNotStarted({ program, profile, reason, ended, said: lastWords }), { cause: e });
   }
 }
 

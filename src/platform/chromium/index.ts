@@ -115,7 +115,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
       const activeWindow = () => windows!.all().find(w => w.focused);
-      const downloads = new Downloads(pipe, join(dataDir, 'downloads'), dialogs, activeWindow, () => ending);
+      const downloads = new Downloads(pipe, join(browser.profile, 'downloads'), dialogs, activeWindow, () => ending);
       const { ChromiumSessions } = await loadCookieStores();
       sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
       const views = new ChromiumViews(browser, sessions, dialogs);

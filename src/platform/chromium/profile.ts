@@ -1,0 +1,79 @@
+// The folder of the browser's profile, made ready for a start.
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, readlink, rename, rm, statfs, symlink, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { snapOf } from './find.js';
+import { sendSignal } from '../../system/process-groups.js';
+import { run } from '../../system/run.js';
+
+const ROOM_TO_START_MB = 10;
+
+export const diskFull = (folder: string) =>
+  `The disk that holds ${folder} is full. Free at least ${ROOM_TO_START_MB} MB and start Quorvel again.`;
+
+/** On a full disk the browser cannot open its list of apps, and never answers. */
+async function requireRoom(folder: string): Promise<void> {
+  const disk = await statfs(folder).catch(() => null);
+  // Some network file systems report no size at all.
+  if (disk?.blocks && disk.bavail * disk.bsize < ROOM_TO_START_MB * 2 ** 20) throw new Error(diskFull(folder));
+}
+
+async function moveFolder(from: string, to: string): Promise<void> {
+  await rm(to, { recursive: true, force: true }); // what an earlier try has copied
+  await rename(from, to).catch(async () => {
+    await cp(from, to, { recursive: true, verbatimSymlinks: true }); // it lies on another disk
+    await rm(from, { recursive: true });
+  });
+}
+
+/**
+ * A browser that comes as a snap may write to no hidden folder of the user, only to one of its own. The profile moves there
+ * for good, whichever browser is installed later: the link that we leave in its place leads to it.
+ */
+async function findPlace(dataDir: string, program: string): Promise<string> {
+  const usual = join(dataDir, 'browser');
+  const placed = await readlink(usual).catch(() => null);
+  if (placed) return resolve(dataDir, placed);
+  const snap = snapOf(program);
+  if (!snap) return usual;
+  const name = createHash('sha256').update(dataDir).digest('hex').slice(0, 16);
+  const own = join(homedir(), 'snap', snap, 'common/quorvel', name);
+  await mkdir(dirname(own), { recursive: true, mode: 0o700 });
+  if (existsSync(usual)) await moveFolder(usual, own);
+  await symlink(own, usual);
+  return own;
+}
+
+/**
+ * We are the only instance, so a browser that still holds our profile was left behind: it may outlive a crash
+ * during the very first start. The lock itself also goes, for the browser asks about one from another host name.
+ */
+async function endLeftover(profile: string): Promise<void> {
+  const lock = join(profile, 'SingletonLock'); // a link to "host-pid"; Windows has none
+  const pid = (await readlink(lock).catch(() => '')).split('-').at(-1);
+  const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid])).out : '';
+  if (running.includes(`--user-data-dir=${profile}`)) sendSignal(Number(pid), 'SIGKILL');
+  await rm(lock, { force: true });
+}
+
+/**
+ * On Linux the browser's spell checker fetches its dictionary from the browser's maker at the first typed word, and no
+ * switch stops that. A new profile starts without one; the suggestions of the right-click menu come from hunspell.
+ */
+async function withoutDictionaryDownload(profile: string): Promise<void> {
+  const file = join(profile, 'Default/Preferences');
+  if (process.platform !== 'linux' || existsSync(file)) return;
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  const preferences = { browser: { enable_spellchecking: false }, spellcheck: { dictionary: '', dictionaries: [] } };
+  await writeFile(file, JSON.stringify(preferences));
+}
+
+/** Answers the folder of the profile, in which the browser may write. */
+export async function prepareProfile(dataDir: string, program: string): Promise<string> {
+  await requireRoom(dataDir);
+  const profile = await findPlace(dataDir, program);
+  await Promise.all([endLeftover(profile), withoutDictionaryDownload(profile)]);
+  return profile;
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { whyNotStarted } from './start-failure.js';
+
+const lock = (
+  why: string,
+) => `[1:1:0101/1.1:ERROR:chrome/browser/process_singleton_posix.cc:349] Failed to create /p/SingletonLock: ${why}
+[1:1:0101/1.1:ERROR:chrome/app/chrome_main_delegate.cc:624] Failed to create a ProcessSingleton for your profile directory.
+[2:2:0101/1.1:ERROR:content/zygote/zygote_linux.cc:662] write: Broken pipe (32)\n`;
+
+test.each([
+  ['a full disk', lock('No space left on device (28)'), /^The disk that holds \/p is full\. Free /],
+  [
+    'a forbidden folder',
+    lock('Permission denied (13)'),
+    /cannot write to \/p \(Permission denied\)\. Install another browser, or/,
+  ],
+  ['a sandbox', '[1:1:0101/1.1:FATAL:a.cc:1] No usable sandbox!\n#0 0x55 base::debug', /It said: "No usable sandbox!"$/],
+  ['nothing', '', /\(it ended at once\)\. Install a current Chromium/],
+])('a browser that ends for %s', (_, said, sentence) => {
+  expect(whyNotStarted({ program: '/b', profile: '/p', reason: 'it ended at once', ended: true, said })).toMatch(sentence);
+});
