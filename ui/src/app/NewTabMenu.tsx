@@ -14,6 +14,7 @@ import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { agentEntry, missingAgents, workspaceEntry } from '../shared/agents/tool-entries.js';
 import { useAccountsOf } from '../stores/agent-accounts.js';
+import { SCREEN_TITLES } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { activeTerminalFolder } from './open-shell.js';
 
@@ -78,17 +79,11 @@ const fixedEntries: CommandEntry[] = [
   },
 ];
 
-const viewEntries: CommandEntry[] = (
-  [
-    { kind: 'tasks', label: 'Tasks' },
-    { kind: 'board', label: 'Board' },
-    { kind: 'agents', label: 'Agent Board', title: 'Agents' },
-  ] as const
-).map(view => ({
-  id: `view-${view.kind}`,
-  label: view.label,
-  icon: <TabIcon kind={view.kind} className="size-4" />,
-  onSelect: () => openTab({ kind: view.kind, title: 'title' in view ? view.title : view.label }),
+const viewEntries: CommandEntry[] = (['tasks', 'board', 'agents'] as const).map(kind => ({
+  id: `view-${kind}`,
+  label: SCREEN_TITLES[kind],
+  icon: <TabIcon kind={kind} className="size-4" />,
+  onSelect: () => openTab({ kind }),
 }));
 
 const toolEntries: CommandEntry[] = [

@@ -4,7 +4,7 @@ import { Count } from '../kit/badge.js';
 import { IconButton } from '../kit/icon-button.js';
 import { ScrollArea } from '../kit/scroll-area.js';
 import { inboxUnreadCount, useInbox } from '../stores/inbox.js';
-import type { Tab, TabKind } from '../stores/tabs.js';
+import { SCREEN_TITLES, type ScreenKind, type Tab, type TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { AppMenuButton } from './AppMenuButton.js';
@@ -16,17 +16,17 @@ import { SidebarEntry } from './sidebar/SidebarRow.js';
 import { UsageEntry } from './sidebar/UsageEntry.js';
 import { RoomForButtonsLeft } from './window-buttons.js';
 
-const SIDEBAR_VIEWS: readonly { kind: TabKind; label: string }[] = [
-  { kind: 'home', label: 'Home' },
-  { kind: 'mywork', label: 'My Work' },
-  { kind: 'todos', label: 'To-dos' },
-  { kind: 'tasks', label: 'Tasks' },
-  { kind: 'board', label: 'Board' },
-  { kind: 'agents', label: 'Agent Board' },
-  { kind: 'repos', label: 'Git Sync' },
-  { kind: 'threads', label: 'AI Threads' },
-  { kind: 'inbox', label: 'Inbox' },
-  { kind: 'automations', label: 'Automations' },
+const SIDEBAR_VIEWS: readonly ScreenKind[] = [
+  'home',
+  'mywork',
+  'todos',
+  'tasks',
+  'board',
+  'agents',
+  'repos',
+  'threads',
+  'inbox',
+  'automations',
 ];
 
 /** Web tabs of earlier versions whose page is gone; storage can still bring one back. */
@@ -42,15 +42,15 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
   const openTab = useWorkbench(state => state.openTab);
   return (
     <nav aria-label="Views" className="flex min-h-0 flex-initial flex-col overflow-y-auto px-2">
-      {[...SIDEBAR_VIEWS, { kind: 'wiki', label: 'Wiki' } as const].map(({ kind, label }) => (
+      {[...SIDEBAR_VIEWS, 'wiki' as const].map(kind => (
         <SidebarEntry
           key={kind}
           icon={<TabIcon kind={kind} />}
           current={activeKind === kind}
           trailing={kind === 'inbox' && <UnreadCount />}
-          onClick={() => openTab({ kind, title: label })}
+          onClick={() => openTab({ kind })}
         >
-          {label}
+          {SCREEN_TITLES[kind]}
         </SidebarEntry>
       ))}
     </nav>
@@ -60,7 +60,7 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
 /** The tabs that have no view of their own above. */
 function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: string }) {
   const activateTab = useWorkbench(state => state.activateTab);
-  const others = tabs.filter(tab => !isRetired(tab) && !SIDEBAR_VIEWS.some(view => view.kind === tab.kind));
+  const others = tabs.filter(tab => !isRetired(tab) && !SIDEBAR_VIEWS.some(kind => kind === tab.kind));
   return (
     <>
       <h2 className="flex h-7 flex-none items-end px-4 pb-1 text-xs font-medium text-muted-foreground">Open tabs</h2>

@@ -6,11 +6,11 @@ import { useWorkbench } from '../stores/workbench.js';
 /** Listens for the keys of all commands, and opens the views that have a key of their own. */
 export function useGoToShortcuts(): void {
   useEffect(() => {
-    const forget = GO_TO_VIEWS.map(({ command, kind, title }) =>
+    const forget = GO_TO_VIEWS.map(({ command, kind }) =>
       onShortcut(command, () => {
         const { activeTabId, openTab } = useWorkbench.getState();
         // A view that opens takes the focus only if nothing else holds it.
-        if (openTab({ kind, title }) !== activeTabId) (document.activeElement as HTMLElement | null)?.blur();
+        if (openTab({ kind }) !== activeTabId) (document.activeElement as HTMLElement | null)?.blur();
       }),
     );
     const listener = (event: KeyboardEvent) => void dispatchShortcut(event, agentBoardShown());

@@ -1,23 +1,24 @@
 import { isRecord, numberOf } from '#contract/values.js';
 import type { Source } from '../api/source.js';
 
-const SINGLETON_KINDS = [
-  'home',
-  'inbox',
-  'automations',
-  'repos',
-  'mywork',
-  'todos',
-  'tasks',
-  'board',
-  'agents',
-  'threads',
-  'settings',
-  'wiki',
-] as const;
+/** The screens that exist once, each with the title that its tab and everything that leads to it show. */
+export const SCREEN_TITLES = {
+  home: 'Home',
+  inbox: 'Inbox',
+  automations: 'Automations',
+  repos: 'Git Sync',
+  mywork: 'My Work',
+  todos: 'To-dos',
+  tasks: 'Tasks',
+  board: 'Board',
+  agents: 'Agent Board',
+  threads: 'AI Threads',
+  settings: 'Settings',
+  wiki: 'Wiki',
+} as const;
 
-export type SingletonKind = (typeof SINGLETON_KINDS)[number];
-export type TabKind = SingletonKind | 'task' | 'wiki-page' | 'terminal' | 'web' | 'preview';
+export type ScreenKind = keyof typeof SCREEN_TITLES;
+export type TabKind = ScreenKind | 'task' | 'wiki-page' | 'terminal' | 'web' | 'preview';
 
 // Params are restored from storage, where a number may be stored as text and the other way round.
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
@@ -71,20 +72,23 @@ const PARAMS = {
 type Read<Readers> = { [Name in keyof Readers]?: Readers[Name] extends (value: unknown) => infer T ? T : never };
 export type TabParams<Kind extends TabKind = TabKind> = Kind extends keyof typeof PARAMS ? Read<(typeof PARAMS)[Kind]> : never;
 
-/** A tab as it is opened; most get their id from `tabIdFor`. */
+type TitleOf<Kind> = Kind extends ScreenKind ? object : { title: string };
+/** A tab as it is opened. `completeTab` gives a screen its title, and most tabs their id. */
 export type NewTab<Kind extends TabKind = TabKind> = Kind extends TabKind
-  ? { id?: string; kind: Kind; title: string; params?: TabParams<Kind> | undefined }
+  ? { id?: string; kind: Kind; params?: TabParams<Kind> | undefined } & TitleOf<Kind>
   : never;
-export type Tab<Kind extends TabKind = TabKind> = NewTab<Kind> & { id: string };
+export type Tab<Kind extends TabKind = TabKind> = NewTab<Kind> & { id: string; title: string };
 
-const isSingleton = (kind: unknown) => (SINGLETON_KINDS as readonly unknown[]).includes(kind);
+const isScreen = (kind: string): kind is ScreenKind => Object.hasOwn(SCREEN_TITLES, kind);
 
 /** A stored tab with the params that its kind knows; nothing for what is no tab of this version. */
 export function readTab(stored: unknown): Tab | undefined {
   if (!isRecord(stored)) return undefined;
-  const { id, kind, title, params } = stored;
-  if (typeof id !== 'string' || typeof kind !== 'string' || typeof title !== 'string') return undefined;
-  if (!Object.hasOwn(PARAMS, kind)) return isSingleton(kind) ? ({ id, kind, title } as Tab) : undefined;
+  const { id, kind, params } = stored;
+  if (typeof id !== 'string' || typeof kind !== 'string') return undefined;
+  const title = isScreen(kind) ? SCREEN_TITLES[kind] : stored['title'];
+  if (typeof title !== 'string') return undefined;
+  if (!Object.hasOwn(PARAMS, kind)) return isScreen(kind) ? { id, kind, title } : undefined;
   if (params === undefined) return { id, kind, title } as Tab;
   if (!isRecord(params)) return undefined;
   const read = Object.entries(PARAMS[kind as keyof typeof PARAMS]).map(([name, reader]) => [name, reader(params[name])]);
@@ -92,7 +96,7 @@ export function readTab(stored: unknown): Tab | undefined {
 }
 
 export const HOME_TAB_ID = 'home';
-export const HOME_TAB: Tab = { id: HOME_TAB_ID, kind: 'home', title: 'Home' };
+export const HOME_TAB: Tab = { id: HOME_TAB_ID, kind: 'home', title: SCREEN_TITLES.home };
 
 /** The server's own wiki pages: with a fixed id they open in one tab. */
 export const WIKI_WEB_TAB_ID = 'web-wiki';
@@ -103,9 +107,14 @@ let opened = 0;
 const recordTabId = (kind: TabKind, id: number, server?: Source) => `${kind}-${server === 'v4' ? 'v4-' : ''}${id}`;
 
 /** The same task or wiki page has the same id, so that opening it again shows the tab that is there. */
-export function tabIdFor({ kind, params }: NewTab): string {
-  if (isSingleton(kind)) return kind;
+function tabIdFor({ kind, params }: NewTab): string {
+  if (isScreen(kind)) return kind;
   if (kind === 'task' && params?.taskId) return recordTabId(kind, params.taskId, params.source);
   if (kind === 'wiki-page' && params?.docId) return recordTabId(kind, params.docId, params.source);
   return `${kind}-${Date.now()}-${++opened}`;
+}
+
+export function completeTab(tab: NewTab): Tab {
+  const title = isScreen(tab.kind) ? SCREEN_TITLES[tab.kind] : (tab as Tab).title;
+  return { ...tab, id: tab.id ?? tabIdFor(tab), title } as Tab;
 }

@@ -45,7 +45,7 @@ test('the same view, task or wiki page has one tab, each terminal its own', asyn
 
 test('closing a tab shows its left neighbour, and the last one to close leaves Home', async () => {
   const state = await load();
-  for (const kind of ['tasks', 'board', 'wiki', 'inbox'] as const) state().openTab({ kind, title: kind });
+  for (const kind of ['tasks', 'board', 'wiki', 'inbox'] as const) state().openTab({ kind });
   state().activateTab('board');
   state().openInSplit('tasks');
   state().closeTab('board');
@@ -61,10 +61,10 @@ test('the active tab moves to the split only when another can take its place', a
   const state = await load();
   state().openInSplit('home');
   expect(state().splitTabId).toBeNull();
-  state().openTab({ kind: 'tasks', title: 'Tasks' });
+  state().openTab({ kind: 'tasks' });
   state().openInSplit('tasks');
   expect(state()).toMatchObject({ activeTabId: 'home', splitTabId: 'tasks' });
-  state().openTab({ kind: 'tasks', title: 'Tasks' });
+  state().openTab({ kind: 'tasks' });
   expect(state()).toMatchObject({ activeTabId: 'tasks', splitTabId: null });
 });
 
@@ -103,11 +103,16 @@ test.each([
   expect(state()).toMatchObject({ tabs: [{ id: 'home' }], activeTabId: 'home', splitTabId: null, project: null });
 });
 
-test('only the stored tabs and the project that are bad are dropped', async () => {
+test('only the stored tabs and the project that are bad are dropped, and a screen gets its present title', async () => {
   const task = { id: 'task-4', kind: 'task', title: 'A' };
-  const tabs = [null, { id: 'x', kind: 'constructor', title: 'X' }, { ...task, params: { taskId: '4' } }];
+  const board = { id: 'agents', kind: 'agents', title: 'Agents' };
+  const tabs = [null, board, { id: 'x', kind: 'constructor', title: 'X' }, { ...task, params: { taskId: '4' } }];
   const state = await load({ state: { tabs, activeTabId: 'x', project: { uniqId: 'p', name: {} } } });
-  expect(state()).toMatchObject({ tabs: [{ ...task, params: { taskId: 4 } }], activeTabId: 'task-4', project: null });
+  expect(state()).toMatchObject({
+    tabs: [{ title: 'Agent Board' }, { ...task, params: { taskId: 4 } }],
+    activeTabId: 'agents',
+    project: null,
+  });
 });
 
 test('the store works without storage', async () => {
@@ -115,7 +120,7 @@ test('the store works without storage', async () => {
     throw new Error('Full');
   });
   const state = await load();
-  state().openTab({ kind: 'tasks', title: 'Tasks' });
+  state().openTab({ kind: 'tasks' });
   expect(state().activeTabId).toBe('tasks');
   broken.mockRestore();
 });

@@ -5,7 +5,7 @@ import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import type { ProjectSummary } from '../api/projects.js';
 import { currentSource, followProject, sourceOf, type Source } from '../api/source.js';
 import { persistedIn } from './stored-values.js';
-import { HOME_TAB, readTab, tabIdFor, type NewTab, type Tab, type TabParams } from './tabs.js';
+import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabParams } from './tabs.js';
 import { killTabTerminalSessions } from './terminal-sessions.js';
 
 /** An agent's session that the context pane goes on with in a terminal. */
@@ -119,11 +119,12 @@ export const useWorkbench = create<Workbench>()(
       resumeTarget: null,
 
       openTab(tab) {
-        const id = tab.id ?? tabIdFor(tab);
+        const opened = completeTab(tab);
+        const { id } = opened;
         const { tabs, activateTab } = get();
         if (tabs.some(open => open.id === id)) activateTab(id);
-        else if (tab.kind === 'terminal' && tab.params?.startHidden) set({ tabs: [...tabs, { ...tab, id }] });
-        else set({ tabs: [...tabs, { ...tab, id }], activeTabId: id });
+        else if (tab.kind === 'terminal' && tab.params?.startHidden) set({ tabs: [...tabs, opened] });
+        else set({ tabs: [...tabs, opened], activeTabId: id });
         return id;
       },
 

@@ -12,7 +12,7 @@ import { GO_TO_VIEWS, type ShortcutId } from '../../shared/shortcuts/commands.js
 import { runShortcut } from '../../shared/shortcuts/dispatch.js';
 import type { Bindings } from '../../shared/shortcuts/user-bindings.js';
 import { TabIcon } from '../../shared/tabs/TabIcon.js';
-import type { Tab } from '../../stores/tabs.js';
+import { SCREEN_TITLES, type Tab } from '../../stores/tabs.js';
 import { openHomeChat, useHomeChat } from '../../stores/chat/home-chat.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { activeTerminalFolder, openShell } from '../open-shell.js';
@@ -36,13 +36,13 @@ export function taskEntry({ id, case_no, title, status_name }: TaskHit, project:
 }
 
 export const viewEntries = (bindings: Bindings): CommandEntry[] =>
-  GO_TO_VIEWS.map(({ command, kind, title }) => ({
+  GO_TO_VIEWS.map(({ command, kind }) => ({
     id: command,
-    label: `Go to ${title}`,
-    keywords: ['open', 'view', title],
+    label: `Go to ${SCREEN_TITLES[kind]}`,
+    keywords: ['open', 'view', SCREEN_TITLES[kind]],
     icon: <TabIcon kind={kind} />,
     hint: keysOf(bindings, command),
-    onSelect: () => openTab({ kind, title }),
+    onSelect: () => openTab({ kind }),
   }));
 
 export const actionEntries = (bindings: Bindings, toggleTheme: () => void): CommandEntry[] => [

@@ -11,7 +11,7 @@ import { UsagePanel } from './UsagePanel.js';
 function openReport(): void {
   writeStored('qv.agentBoard.mode', 'reports');
   tellPage('qv:agent-board-mode', 'reports');
-  useWorkbench.getState().openTab({ kind: 'agents', title: 'Agent Board' });
+  useWorkbench.getState().openTab({ kind: 'agents' });
 }
 
 export function UsageEntry() {

@@ -73,7 +73,7 @@ export const localSessions = (): Promise<SessionSummary[]> =>
 /** Shows the Agent Board, and the run's session beside it. */
 export async function openRunSession(run: RunFacts): Promise<void> {
   const { openTab, setResumeTarget } = useWorkbench.getState();
-  openTab({ kind: 'agents', title: 'Agent Board' });
+  openTab({ kind: 'agents' });
   const session = matchRunSession(run, await localSessions());
   const target = session && liveResumeTarget(session);
   if (target) setResumeTarget(target);

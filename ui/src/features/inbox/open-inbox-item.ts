@@ -12,7 +12,7 @@ export const openInboxTask = ({ taskId, title, source }: InboxTask): string => o
 /** Opens the Agent Board, and resumes the session, if there is one, in the details pane. */
 export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
   const { openTab, setResumeTarget } = useWorkbench.getState();
-  openTab({ kind: 'agents', title: 'Agent Board' });
+  openTab({ kind: 'agents' });
   if (resume) setResumeTarget(resume);
 }
 

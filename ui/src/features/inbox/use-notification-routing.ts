@@ -21,7 +21,7 @@ function openTarget({ view, itemId, chatId }: NotificationTarget): void {
   if (view !== 'inbox') return openHomeChat(textOf(chatId));
   const item = useInbox.getState().items.find(({ id }) => id === itemId);
   if (item) openInboxItem(item);
-  else useWorkbench.getState().openTab({ kind: 'inbox', title: 'Inbox' });
+  else useWorkbench.getState().openTab({ kind: 'inbox' });
 }
 
 export function useNotificationRouting(): void {

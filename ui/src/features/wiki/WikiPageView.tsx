@@ -39,7 +39,7 @@ const wikiTabParamsFor = ({ key }: WikiNode, source: Source): TabParams<'wiki'> 
 function revealInExplorer(node: WikiNode): void {
   const { openTab, updateTabParams } = useWorkbench.getState();
   const params = wikiTabParamsFor(node, node.source);
-  updateTabParams(openTab({ kind: 'wiki', title: 'Wiki', params }), params);
+  updateTabParams(openTab({ kind: 'wiki', params }), params);
 }
 
 /** One page, to be read and discussed. It is edited in the web wiki. */

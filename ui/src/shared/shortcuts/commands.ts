@@ -1,5 +1,5 @@
 // Every command of the keyboard, in the order in which a key press is offered to them.
-import type { TabKind } from '../../stores/tabs.js';
+import { SCREEN_TITLES, type ScreenKind } from '../../stores/tabs.js';
 import {
   MOD_KEY_LABEL,
   SPLIT_DOWN_BINDING,
@@ -28,23 +28,23 @@ interface Row {
 
 /** The views that one key opens. */
 export const GO_TO_VIEWS = [
-  { command: 'nav.home', kind: 'home', title: 'Home', key: 'H' },
-  { command: 'nav.mywork', kind: 'mywork', title: 'My Work', key: 'M' },
-  { command: 'nav.todos', kind: 'todos', title: 'To-dos', key: 'D' },
-  { command: 'nav.tasks', kind: 'tasks', title: 'Tasks', key: 'T' },
-  { command: 'nav.board', kind: 'board', title: 'Board', key: 'B' },
-  { command: 'nav.agents', kind: 'agents', title: 'Agent Board', key: 'A' },
-  { command: 'nav.threads', kind: 'threads', title: 'AI Threads', key: 'I' },
-  { command: 'nav.inbox', kind: 'inbox', title: 'Inbox', key: 'N' },
-  { command: 'nav.automations', kind: 'automations', title: 'Automations', key: 'U' },
-  { command: 'nav.repos', kind: 'repos', title: 'Git Sync', key: 'G' },
-  { command: 'nav.wiki', kind: 'wiki', title: 'Wiki', key: 'W' },
-  { command: 'nav.settings', kind: 'settings', title: 'Settings', key: 'S' },
-] as const satisfies readonly { command: string; kind: TabKind; title: string; key: string }[];
+  { command: 'nav.home', kind: 'home', key: 'H' },
+  { command: 'nav.mywork', kind: 'mywork', key: 'M' },
+  { command: 'nav.todos', kind: 'todos', key: 'D' },
+  { command: 'nav.tasks', kind: 'tasks', key: 'T' },
+  { command: 'nav.board', kind: 'board', key: 'B' },
+  { command: 'nav.agents', kind: 'agents', key: 'A' },
+  { command: 'nav.threads', kind: 'threads', key: 'I' },
+  { command: 'nav.inbox', kind: 'inbox', key: 'N' },
+  { command: 'nav.automations', kind: 'automations', key: 'U' },
+  { command: 'nav.repos', kind: 'repos', key: 'G' },
+  { command: 'nav.wiki', kind: 'wiki', key: 'W' },
+  { command: 'nav.settings', kind: 'settings', key: 'S' },
+] as const satisfies readonly { command: string; kind: ScreenKind; key: string }[];
 
 const goTo = GO_TO_VIEWS.map(
-  ({ command, title, key }) =>
-    ({ id: command, label: title, group: 'goto', when: 'idle', binding: key, singleKeySwitch: true }) as const,
+  ({ command, kind, key }) =>
+    ({ id: command, label: SCREEN_TITLES[kind], group: 'goto', when: 'idle', binding: key, singleKeySwitch: true }) as const,
 );
 
 const general = { group: 'general', when: 'always' } as const;

@@ -140,6 +140,6 @@ test('single keys can be switched off, and the Agent Board keeps the search key 
   expect(press({ key: 'h', code: 'KeyH', ctrlKey: true, altKey: true })).toBe(true);
 
   const { useWorkbench } = await import('../../stores/workbench.js');
-  useWorkbench.getState().openInSplit(useWorkbench.getState().openTab({ kind: 'agents', title: 'Agents' }));
+  useWorkbench.getState().openInSplit(useWorkbench.getState().openTab({ kind: 'agents' }));
   expect([useWorkbench.getState().activeTabId, agentBoardShown()]).toEqual(['home', true]);
 });

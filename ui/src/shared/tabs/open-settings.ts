@@ -4,5 +4,5 @@ import type { SettingsSection } from './settings-sections.js';
 /** An open settings tab changes to the section. */
 export function openSettings(section: SettingsSection): void {
   const { openTab, updateTabParams } = useWorkbench.getState();
-  updateTabParams(openTab({ kind: 'settings', title: 'Settings' }), { section });
+  updateTabParams(openTab({ kind: 'settings' }), { section });
 }

@@ -102,12 +102,7 @@ export function AgentActivityWidget() {
           />
         ))}
       </dl>
-      <Button
-        kind="quiet"
-        trailing={<ArrowRight />}
-        onClick={() => openTab({ kind: 'agents', title: 'Agent Board' })}
-        className="m-1.5"
-      >
+      <Button kind="quiet" trailing={<ArrowRight />} onClick={() => openTab({ kind: 'agents' })} className="m-1.5">
         Open Agent Board
       </Button>
     </>
