@@ -141,12 +141,15 @@ export interface AgentCheckout {
 }
 
 export interface CommitInput {
+  /** Files to commit as they are on the disk. */
   paths: string[];
+  /** Files to remove from the branch, although some of them are still on the disk. */
+  removals: string[];
   message: string;
   push: boolean;
 }
 const texts: Argument<string[]> = { page: 'asGiven', main: v => (Array.isArray(v) ? v.map(String) : []) };
-const commit = fields({ paths: texts, message: text, push: flag });
+const commit = fields({ paths: texts, removals: texts, message: text, push: flag });
 
 export interface BranchOptions {
   base?: string | undefined;
@@ -191,6 +194,9 @@ export interface StatusEntry {
   untracked: boolean;
   conflicted: boolean;
 }
+
+/** Git has been told to stop tracking the file. If it is still on the disk and not ignored, it has a second entry, as a new one. */
+export const isStagedRemoval = ({ index, worktree }: StatusEntry): boolean => index === 'D' && worktree === ' ';
 
 export interface CommitLimits {
   maxMessage: number;

@@ -7,6 +7,7 @@ const HOLD_OUTPUT = 'while echo >&2; do sleep 1; done';
 test.each<[what: string, program: string, args: string[], options: RunOptions, result: Partial<RunResult>]>([
   ['reads and fails', 'sh', ['-c', 'cat; echo no >&2; exit 3'], { input: 'in' }, { ok: false, code: 3, out: 'in', err: 'no\n' }],
   ['fails without a word', 'sh', ['-c', 'exit 2'], {}, { ok: false, code: 2, err: 'sh ended with 2' }],
+  ['fails and says why on its standard output', 'sh', ['-c', 'echo no; exit 1'], {}, { ok: false, out: 'no\n', err: 'no' }],
   ['does not read', 'true', [], { input: 'x'.repeat(1_000_000) }, { ok: true, code: 0 }],
   ['is not there', 'no-such-program', [], {}, { stopped: 'missing', err: 'The program "no-such-program" was not found' }],
   ['has no folder', 'true', [], { cwd: '/no/such' }, { stopped: 'missing', err: 'There is no folder /no/such' }],

@@ -3,7 +3,8 @@ import { run as runProgram, type RunOptions, type RunResult } from '../../system
 
 const LOCAL_TIMEOUT_MS = 15_000;
 export const NETWORK_TIMEOUT_MS = 90_000;
-const MAX_BUFFER = 4 * 1024 * 1024;
+/** Enough for a listing that names every file of a very large repository. */
+const MAX_OUTPUT_BYTES = 256 * 1024 * 1024;
 
 const QUIET_ENVIRONMENT = {
   GIT_TERMINAL_PROMPT: '0',
@@ -26,7 +27,7 @@ export const runRaw = (
   program: 'git' | 'gh',
   folder: string,
   args: readonly string[],
-  { env, input, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_BUFFER }: CommandOptions = {},
+  { env, input, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_OUTPUT_BYTES }: CommandOptions = {},
 ): Promise<RunResult> =>
   runProgram(program, args, { cwd: folder, env: { ...QUIET_ENVIRONMENT, ...env }, input: input ?? '', timeLimit, outputLimit });
 

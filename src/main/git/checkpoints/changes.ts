@@ -5,10 +5,12 @@ import { snapshotTree, treeChanges } from './snapshot.js';
 import type { Target } from './target.js';
 
 const MAX_LIST_FILES = 2000;
+/** A text beyond this is not even read to its end, and nothing of it is shown. */
+const MAX_READ_BYTES = 4 * MAX_DIFF_BYTES;
 
 async function diffText({ top, pathspec }: Target, from: string, to: string): Promise<{ diff: string; cut: boolean }> {
   const args = [...DIFF_COMMAND, '--no-renames', from, to, '--', pathspec];
-  const text = await checkpointGit(top, args, { env: LITERAL_PATHSPECS }).catch(() => null);
+  const text = await checkpointGit(top, args, { env: LITERAL_PATHSPECS, outputLimit: MAX_READ_BYTES }).catch(() => null);
   if (text === null) return { diff: '', cut: true };
   if (Buffer.byteLength(text) <= MAX_DIFF_BYTES) return { diff: text, cut: false };
   return { diff: wholeFilesOf(Buffer.from(text).toString('utf8', 0, MAX_DIFF_BYTES)), cut: true };

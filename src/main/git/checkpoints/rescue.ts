@@ -7,9 +7,6 @@ import type { IndexEnvironment } from '../temporary-index.js';
 import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
 import { GITLINK_MODE } from './snapshot.js';
 
-/** The listing names every file of the repository, however few have changed. */
-const MAX_LISTING_BYTES = 256 * 1024 * 1024;
-
 interface Held {
   /** Files and links whose present content the index has. */
   files: Set<string>;
@@ -18,7 +15,7 @@ interface Held {
 
 async function heldBy(top: string, index: IndexEnvironment): Promise<Held> {
   const held: Held = { files: new Set(), repositories: new Set() };
-  const listing = await checkpointGit(top, ['ls-files', '-v', '--stage', '-z'], { env: index, outputLimit: MAX_LISTING_BYTES });
+  const listing = await checkpointGit(top, ['ls-files', '-v', '--stage', '-z'], { env: index });
   for (const entry of splitAtZeros(listing)) {
     const [tag, mode] = entry.split(' ', 2);
     const path = entry.slice(entry.indexOf('\t') + 1);

@@ -4,11 +4,12 @@ import type { RevertResult } from '../../../contract/checkpoints.js';
 import { parentsOf } from '../parents-of.js';
 import { joinWithZeros } from '../run.js';
 import { withEmptyIndex } from '../temporary-index.js';
+import { NULL_MODE, type TreeChange } from '../tree-changes.js';
 import { checkpointTree, createCheckpoint } from './refs.js';
 import { removeCreatedFiles } from './remove-created.js';
 import { rescueWhatIsInTheWay } from './rescue.js';
 import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
-import { GITLINK_MODE, NULL_MODE, treeChanges, withSnapshot, writeTree, type TreeChange } from './snapshot.js';
+import { GITLINK_MODE, treeChanges, withSnapshot, writeTree } from './snapshot.js';
 import type { Target } from './target.js';
 
 /** What a name's bytes become when they are no UTF-8. The file could then be neither saved nor restored by that name. */

@@ -3,7 +3,6 @@ import { linesOf, runRaw, type CommandOptions } from '../run.js';
 const GIT_TIMEOUT_MS = 30_000;
 /** For the commands that read or write a whole folder. */
 export const SNAPSHOT_TIMEOUT_MS = 120_000;
-const MAX_BUFFER = 8 * 1024 * 1024;
 
 /** A folder's name is never read as a pattern. */
 export const LITERAL_PATHSPECS = { GIT_LITERAL_PATHSPECS: '1' };
@@ -14,7 +13,7 @@ export async function checkpointGit(
   args: readonly string[],
   { acceptedExit = 0, ...options }: CommandOptions & { acceptedExit?: number } = {},
 ): Promise<string> {
-  const done = await runRaw('git', top, args, { timeLimit: GIT_TIMEOUT_MS, outputLimit: MAX_BUFFER, ...options });
+  const done = await runRaw('git', top, args, { timeLimit: GIT_TIMEOUT_MS, ...options });
   if (done.ok || (!done.stopped && done.code === acceptedExit)) return done.out;
   const lines = linesOf(done.err.trim());
   throw new Error(lines.find(line => !/^(?:warning|hint):/.test(line)) ?? lines[0] ?? 'git failed');

@@ -1,22 +1,13 @@
 // The folder as it is on disk, as a git tree. The user's index and stash play no part.
 import { sentenceOf } from '../../../contract/channel.js';
-import { joinWithZeros, splitAtZeros } from '../run.js';
+import { joinWithZeros } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
+import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
 import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
 import type { Target } from './target.js';
 
 /** A submodule or a nested repository, of which a tree holds only the commit's name. */
 export const GITLINK_MODE = '160000';
-/** The path is absent on that side. */
-export const NULL_MODE = '000000';
-
-export interface TreeChange {
-  path: string;
-  status: string;
-  oldMode: string;
-  newMode: string;
-}
-
 export const writeTree = async (top: string, index: IndexEnvironment): Promise<string> =>
   (await checkpointGit(top, ['write-tree'], { env: index })).trim();
 
@@ -62,11 +53,5 @@ export const snapshotTree = (target: Target): Promise<string> => withSnapshot(ta
 
 export async function treeChanges({ top, pathspec }: Target, from: string, to: string): Promise<TreeChange[]> {
   const args = ['diff-tree', '-r', '--no-renames', '--raw', '-z', from, to, '--', pathspec];
-  const fields = splitAtZeros(await checkpointGit(top, args, { env: LITERAL_PATHSPECS }));
-  const changes: TreeChange[] = [];
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [oldMode = '', newMode = '', , , status = ''] = fields[at]!.slice(1).split(' ');
-    changes.push({ path: fields[at + 1]!, status: status.charAt(0), oldMode, newMode });
-  }
-  return changes;
+  return parseTreeChanges(await checkpointGit(top, args, { env: LITERAL_PATHSPECS }));
 }

@@ -35,7 +35,7 @@ function taskRepository(files: Record<string, string>) {
   return {
     ...repo,
     diff: (mode = 'working') => taskDiff(repo.folder, task, mode),
-    commitOnly: (...paths: string[]) => taskCommit(repo.folder, task, { paths, message: 'Work', push: false }),
+    commitOnly: (...paths: string[]) => taskCommit(repo.folder, task, { paths, removals: [], message: 'Work', push: false }),
     committed: () => repo.git('show', '--format=', '--name-only', '--no-renames', '-z').split('\0').filter(Boolean),
   };
 }
@@ -109,8 +109,8 @@ test('a commit holds the chosen files and nothing else', async () => {
   expect(repo.git('status', '--porcelain')).toContain('?? fresh');
 
   await repo.commitOnly('moved-to', 'reused-to', 'fleeting', 'fresh');
-  expect(repo.committed()).toEqual(['fresh', 'moved', 'moved-to', 'reused-to']);
-  expect(repo.git('diff', '--cached', '--name-only')).toContain('staged');
+  expect(repo.committed()).toEqual(['fresh', 'moved', 'moved-to', 'reused', 'reused-to']);
+  expect(repo.git('status', '--porcelain')).toBe('M  staged\n?? reused');
   expect(repo.read('reused')).toBe('another file');
 });
 
@@ -121,20 +121,48 @@ test("files and folders that have taken each other's place are committed togethe
   repo.git('mv', 'moved', 'aside');
   mkdirSync(join(repo.folder, 'moved'));
   repo.git('mv', 'aside', 'moved/here');
-  await expect(repo.commitOnly('page')).rejects.toThrow('page cannot be committed without page/index. Choose both.');
+  await expect(repo.commitOnly('page/index')).rejects.toThrow('page/index cannot be committed without page. Choose both.');
+  await expect(repo.commitOnly('list', 'list/b')).rejects.toThrow('list cannot be committed without list/a. Choose both.');
   await repo.commitOnly('page', 'page/index', 'list', 'list/a', 'list/b', 'moved/here');
   expect(repo.git('ls-tree', '-r', '--name-only', 'HEAD').split('\n')).toEqual(['list', 'moved/here', 'other', 'page/index']);
   expect(repo.git('status', '--porcelain')).toBe(' M other');
 });
 
-test('a file that git shall no longer track, but that stays on the disk, is never committed with its content', async () => {
-  const repo = taskRepository({ '.env': 'old' });
+test('a file that git shall no longer track is committed as a removal, and with its content only when that is chosen', async () => {
+  const repo = taskRepository({ '.env': 'old', ignored: 'old' });
+  const commitRemovals = (...removals: string[]) =>
+    taskCommit(repo.folder, task, { paths: [], removals, message: 'Work', push: false });
+  repo.git('rm', '--quiet', '--cached', '.env', 'ignored');
+  repo.write({ '.env': 'secret', ignored: 'secret', '.gitignore': 'ignored' });
+  await repo.commitOnly('.gitignore', 'ignored');
+  expect(repo.committed()).toEqual(['.gitignore', 'ignored']);
+  await commitRemovals('.env');
+  expect(repo.git('ls-tree', '--name-only', 'HEAD')).toBe('.gitignore');
+  expect([repo.git('status', '--porcelain'), repo.read('.env')]).toEqual(['?? .env', 'secret']);
+
+  await repo.commitOnly('.env');
+  expect(repo.git('show', 'HEAD:.env')).toBe('secret');
   repo.git('rm', '--quiet', '--cached', '.env');
-  repo.write({ '.env': 'secret', '.gitignore': '.env' });
-  await expect(repo.commitOnly('.gitignore', '.env')).rejects.toThrow('.env is still on the disk');
-  await repo.commitOnly('.gitignore');
-  expect(repo.committed()).toEqual(['.gitignore']);
-  expect(repo.git('status', '--porcelain')).toBe('D  .env');
+  await expect(repo.commitOnly('.env')).rejects.toThrow('.env has no uncommitted changes.');
+  expect(repo.git('status', '--porcelain')).toBe('D  .env\n?? .env');
+});
+
+test('files that a sparse checkout leaves out are committed when they are there, and stay when they are not', async () => {
+  const repo = taskRepository({ 'in/a': '1', 'out/b': '1' });
+  repo.git('sparse-checkout', 'set', 'in');
+  repo.write({ 'out/new': 'n', 'in/a': '2' });
+  await repo.commitOnly('out/new', 'in/a');
+  expect(repo.committed()).toEqual(['in/a', 'out/new']);
+  expect(repo.git('status', '--porcelain')).toBe('');
+});
+
+test('a commit stands although a hook that runs after it takes too long', async () => {
+  const repo = taskRepository({});
+  const hook = '#!/bin/sh\nkill -TERM $PPID; sleep 1';
+  repo.write({ a: 'a', '.git/hooks/post-commit': hook });
+  chmodSync(join(repo.folder, '.git/hooks/post-commit'), 0o755);
+  await repo.commitOnly('a');
+  expect([repo.committed(), repo.git('status', '--porcelain')]).toEqual([['a'], '']);
 });
 
 test('what a hook has formatted is committed, and no longer counts as changed', async () => {
@@ -176,7 +204,7 @@ test('a commit that another git holds up names the lock, and hidden untracked fi
 test('a commit stands although its push fails', async () => {
   const repo = taskRepository({});
   repo.write({ a: 'a' });
-  const result = await taskCommit(repo.folder, task, { paths: ['a'], message: 'Work', push: true });
+  const result = await taskCommit(repo.folder, task, { paths: ['a'], removals: [], message: 'Work', push: true });
   expect(result).toMatchObject({
     commit: repo.git('rev-parse', '--short', 'HEAD'),
     pushed: false,
@@ -192,7 +220,7 @@ test('during a merge nothing is committed, and on a detached head the branch has
   repo.git('switch', '--quiet', '-');
   expect(() => repo.git('merge', 'main')).toThrow();
   await expect(repo.commitOnly('a')).rejects.toThrow('a has merge conflicts. Resolve them first.');
-  await expect(repo.commitOnly('b')).rejects.toThrow('cannot do a partial commit during a merge.');
+  await expect(repo.commitOnly('b')).rejects.toThrow('Git is in the middle of a merge here');
 
   repo.git('merge', '--abort');
   repo.git('switch', '--quiet', '--detach');

@@ -1,10 +1,9 @@
 // Lists a task's uncommitted files, and commits the chosen ones and nothing else, whatever is staged.
-import { lstat, readdir } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
 import {
   commitProblem,
+  isStagedRemoval,
   type CommitInput,
   type CommitLimits,
   type CommitResult,
@@ -13,15 +12,16 @@ import {
 } from '../../../contract/taskgit.js';
 import { parentsOf } from '../parents-of.js';
 import { pushBranch } from '../push.js';
-import { NETWORK_TIMEOUT_MS, git, gitOutput, joinWithZeros, runRaw, splitAtZeros } from '../run.js';
+import { refExists } from '../refs.js';
+import { git } from '../run.js';
 import { MAX_STATUS_FILES, readStatus } from '../status.js';
 import { NO_TASK_BRANCH, taskCheckout } from './branch.js';
+import { commitExactly, type CommitChoice } from './commit-exactly.js';
 
 const MAX_COMMIT_MESSAGE_CHARS = 5000;
 const MAX_COMMIT_PATHS = 1000;
 const LIMITS: CommitLimits = { maxMessage: MAX_COMMIT_MESSAGE_CHARS, maxPaths: MAX_COMMIT_PATHS };
 const NOT_CHECKED_OUT = 'The task branch is not checked out anywhere, so there is nothing to commit.';
-const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul'];
 
 export async function taskStatus(folder: string, task: TaskIdentity): Promise<TaskStatusResult> {
   const { branch, checkout } = await taskCheckout(folder, task);
@@ -32,90 +32,66 @@ export async function taskStatus(folder: string, task: TaskIdentity): Promise<Ta
 
 const noChanges = (path: string) => new Error(`${path} has no uncommitted changes. Refresh and try again.`);
 
-/** Git knows no such path once the deletion is staged, and would refuse the whole commit for it. */
-const isAddedThenDeleted = ({ index, worktree }: StatusEntry): boolean => worktree === 'D' && 'ARC'.includes(index);
-
-const isDeleted = ({ index, worktree }: StatusEntry): boolean => index === 'D' || worktree === 'D';
-
-interface CommitPlan {
-  toStage: string[];
-  toCommit: string[];
-  /** Those of the committed paths that the commit is to remove. */
-  deleted: string[];
-}
-
-/** Fails when the commit would not be exactly the choice. */
-function planCommit(status: StatusEntry[], chosen: string[]): CommitPlan {
-  const entries = new Map(status.map(entry => [entry.path, entry]));
-  const toStage: string[] = [];
-  const present: string[] = [];
-  const deleted: string[] = [];
-  for (const path of chosen) {
-    const entry = entries.get(path);
+/** What of git's status the page has chosen. A file has two entries when git shall no longer track it but it lies there as a new one. */
+function chosenEntries(status: StatusEntry[], { paths, removals }: CommitInput): StatusEntry[] {
+  const removed = new Map(status.filter(isStagedRemoval).map(entry => [entry.path, entry]));
+  const others = new Map(status.filter(entry => !isStagedRemoval(entry)).map(entry => [entry.path, entry]));
+  function entryOf(path: string, entry: StatusEntry | undefined): StatusEntry {
     if (!entry) throw noChanges(path);
     if (entry.conflicted) throw new Error(`${path} has merge conflicts. Resolve them first.`);
-    // The commit takes all other files from the disk by itself. If it fails, those that were partly staged still are.
-    if (entry.untracked || isAddedThenDeleted(entry)) toStage.push(path);
-    if (!isAddedThenDeleted(entry)) (isDeleted(entry) ? deleted : present).push(path);
-    // An old path with an entry of its own is another file by now, which is committed only when it is chosen too.
-    if (entry.oldPath && !entries.has(entry.oldPath)) deleted.push(entry.oldPath);
+    return entry;
   }
-  if (present.length + deleted.length === 0) throw noChanges(chosen[0]!);
-
-  // Where a file and a folder have swapped places, git takes the path for all that lies below it too.
-  const named = new Set([...toStage, ...present, ...deleted]);
-  for (const { path } of status.filter(entry => !named.has(entry.path))) {
-    const above = parentsOf(path).find(parent => named.has(parent));
-    if (above) throw new Error(`${above} cannot be committed without ${path}. Choose both.`);
-  }
-  // Git fails on a deleted file in whose place there is a folder now. It drops the file with the commit of what is in there.
-  const folders = new Set(present.flatMap(parentsOf));
-  return { toStage, toCommit: [...present, ...deleted.filter(path => !folders.has(path))], deleted };
+  return [
+    ...removals.map(path => entryOf(path, removed.get(path))),
+    ...paths.map(path => entryOf(path, others.get(path) ?? removed.get(path))),
+  ];
 }
 
-/** Whether a file has exactly this name. Some disks also find "README" as "readme". */
-async function isFile(path: string): Promise<boolean> {
-  const found = await lstat(path).catch(() => null);
-  return found !== null && !found.isDirectory() && (await readdir(dirname(path))).includes(basename(path));
+const isDeleted = (entry: StatusEntry): boolean => isStagedRemoval(entry) || entry.worktree === 'D';
+
+/** What the entries do to the branch. */
+function changesOf(entries: StatusEntry[]): CommitChoice {
+  const moved = entries.filter(({ index, worktree }) => index === 'R' || worktree === 'R');
+  const [deleted, present] = [entries.filter(isDeleted), entries.filter(entry => !isDeleted(entry))];
+  return {
+    removed: [...deleted.map(({ path }) => path), ...moved.flatMap(({ oldPath }) => oldPath ?? [])],
+    written: present.map(({ path }) => path.replace(/\/$/, '')), // a repository in the repository ends with a slash
+  };
 }
 
-/** Such as a file with secrets that git is to ignore from now on. A commit of its path would hold its content. */
-async function refuseFilesThatStay(checkout: string, deleted: string[]): Promise<void> {
-  for (const path of deleted)
-    if (await isFile(join(checkout, path)))
-      throw new Error(
-        `${path} is still on the disk, so its content would be committed, not its removal. Leave it out here, and commit the removal in a terminal.`,
-      );
+/** No branch can hold a file and a folder of the same name. */
+function assertPlaceIsFree(status: StatusEntry[], { removed, written }: CommitChoice): void {
+  const [goes, added] = [new Set(removed), new Set(written)];
+  const stays = new Set(changesOf(status).removed.filter(path => !goes.has(path)));
+  const clashes = [
+    ...written.map(path => ({ path, other: parentsOf(path).find(parent => stays.has(parent)) })),
+    ...[...stays].map(other => ({ path: parentsOf(other).find(parent => added.has(parent)), other })),
+  ];
+  const clash = clashes.find(({ path, other }) => path && other);
+  if (clash) throw new Error(`${clash.path} cannot be committed without ${clash.other}. Choose both.`);
 }
 
-/** The option --literal-pathspecs would reach the repository's hooks, and turn off their patterns. */
-const literally = (paths: string[]): string => joinWithZeros(paths.map(path => `:(literal)${path}`));
-
-/** A hook that formats files and adds them does so for the commit alone. The user's index would go on listing them as changed. */
-async function bringIndexUpTo(commit: string, checkout: string): Promise<void> {
-  const args = ['diff-tree', '--root', '-r', '--no-commit-id', '--no-renames', '--name-only', '-z', commit];
-  const committed = splitAtZeros((await runRaw('git', checkout, args)).out);
-  // Without a path, all that the user has staged would be unstaged.
-  if (committed.length > 0)
-    await runRaw('git', checkout, ['reset', '--quiet', ...PATHS_FROM_INPUT], { input: literally(committed) });
+/** Git would take the chosen files for all that the merge has brought, and drop the rest. */
+async function assertNoMerge(checkout: string): Promise<void> {
+  const merging = await Promise.all(['MERGE_HEAD', 'CHERRY_PICK_HEAD'].map(ref => refExists(checkout, ref)));
+  if (merging.includes(true))
+    throw new Error('Git is in the middle of a merge here, which has to be committed as a whole. Finish it in a terminal.');
 }
 
 export async function taskCommit(folder: string, task: TaskIdentity, input: CommitInput): Promise<CommitResult> {
   const message = input.message.trim();
-  const chosen = [...new Set(input.paths)];
-  const problem = commitProblem(message, chosen.length, LIMITS);
+  const problem = commitProblem(message, new Set([...input.paths, ...input.removals]).size, LIMITS);
   if (problem) throw new Error(problem);
   const { branch, checkout } = await taskCheckout(folder, task);
   if (!branch || !checkout) throw new Error(branch ? NOT_CHECKED_OUT : NO_TASK_BRANCH);
-  const { toStage, toCommit, deleted } = planCommit(await readStatus(checkout, 'all'), chosen);
-  await refuseFilesThatStay(checkout, deleted);
+  const status = await readStatus(checkout, 'all');
+  const choice = changesOf(chosenEntries(status, input));
+  assertPlaceIsFree(status, choice);
+  await assertNoMerge(checkout);
+  const made = await commitExactly(checkout, choice, message);
+  if (made === null) throw noChanges([...input.removals, ...input.paths][0]!);
 
-  if (toStage.length > 0) await gitOutput(checkout, ['add', '-A', ...PATHS_FROM_INPUT], { input: literally(toStage) });
-  const withHooks = { input: literally(toCommit), timeLimit: NETWORK_TIMEOUT_MS };
-  await gitOutput(checkout, ['commit', '-m', message, ...PATHS_FROM_INPUT], withHooks);
-
-  const commit = await git(checkout, ['rev-parse', '--short', 'HEAD']);
-  await bringIndexUpTo(commit, checkout);
+  const commit = await git(checkout, ['rev-parse', '--short', made]);
   const pushError = input.push ? await pushBranch(folder, branch.name).then(() => null, sentenceOf) : null;
   return { branch: branch.name, commit, pushed: input.push && pushError === null, pushError };
 }

@@ -2,7 +2,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ChangedFile } from '../../../contract/taskgit.js';
-import { gitPrefix, splitAtZeros } from '../run.js';
+import { gitOutput, splitAtZeros } from '../run.js';
 import { STATUS_UNTRACKED } from '../status.js';
 
 const MAX_UNTRACKED_FILES = 200;
@@ -34,7 +34,7 @@ function newFileDiff(path: string, content: string): { text: string; additions: 
 }
 
 export async function untrackedPaths(checkout: string): Promise<string[]> {
-  return splitAtZeros((await gitPrefix(checkout, ['ls-files', '--others', '--exclude-standard', '-z'])).text);
+  return splitAtZeros(await gitOutput(checkout, ['ls-files', '--others', '--exclude-standard', '-z']));
 }
 
 /** `budget` is the number of characters that their diff text may take. */

@@ -122,11 +122,13 @@ test('a merge that GitHub has only queued is not called merged', async () => {
   expect(success).not.toHaveBeenCalled();
 });
 
-test("the first files without a conflict are committed but no nested repository, and a failed push still leaves a comment on the task's server", async () => {
+test("the first files without a conflict are committed but no nested repository and nothing just taken out of git, and a failed push still leaves a comment on the task's server", async () => {
   const errors = vi.spyOn(toast, 'error');
-  const files = ['conflict', 'nested/', 'a', 'b', 'c'].map(
-    path => ({ path, oldPath: null, conflicted: path === 'conflict' }) as StatusEntry,
-  );
+  const entry = (path: string, index: string, worktree: string) =>
+    ({ path, index, worktree, untracked: index === '?', conflicted: index === 'U' }) as StatusEntry;
+  const twice = [entry('.env', 'D', ' '), entry('.env', '?', '?')];
+  const free = [entry('a', ' ', 'M'), entry('gone', 'D', ' '), entry('c', '?', '?')];
+  const files = [entry('conflict', 'U', 'U'), entry('nested/', '?', '?'), ...twice, ...free];
   const commit = vi.fn<AllHandlers['taskgit:commit']>(() => ({
     branch: 'WEB-4',
     commit: 'abc',
@@ -145,7 +147,7 @@ test("the first files without a conflict are committed but no nested repository,
   fireEvent.click(screen.getByRole('checkbox', { name: 'Post the commit to the task as a comment' }));
   await click('Commit and push');
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
-  expect(commit.mock.calls[0]![2]).toEqual({ paths: ['a', 'b'], message: 'Subject\n\nBody', push: true });
+  expect(commit.mock.calls[0]![2]).toEqual({ paths: ['a'], removals: ['gone'], message: 'Subject\n\nBody', push: true });
   expect(errors.mock.calls).toEqual([['The commit was made, but the push failed: Offline']]);
   expect(request.mock.calls[0]![0]).toMatchObject({ source: 'v4', body: { body: 'Committed abc on WEB-4: Subject (2 files)' } });
 });

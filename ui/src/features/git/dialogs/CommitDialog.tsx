@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react';
 import { counted } from '#contract/counted.js';
 import type { TaskIdentity } from '#contract/task.js';
-import { commitProblem, type CommitResult, type TaskStatusResult } from '#contract/taskgit.js';
+import { commitProblem, isStagedRemoval, type CommitResult, type StatusEntry, type TaskStatusResult } from '#contract/taskgit.js';
 import { useAnswer, useNewest } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
@@ -33,25 +33,33 @@ interface CommitDialogProps {
   onClose: () => void;
 }
 
-/** The ticked files. Each new status starts with as many as one commit takes, but no conflicted one and no repository. */
+/**
+ * What is ticked at first: as many as one commit takes, but nothing conflicted and no repository. A file that git shall no longer
+ * track has two entries while it lies there unignored. Neither is ticked, as one of them would publish what was just taken out.
+ */
+function firstChoice({ files, limits }: TaskStatusResult): StatusEntry[] {
+  const removals = new Set(files.filter(isStagedRemoval).map(file => file.path));
+  const rewritten = new Set(files.filter(file => file.untracked && removals.has(file.path)).map(file => file.path));
+  const free = files.filter(file => !file.conflicted && !isRepository(file) && !rewritten.has(file.path));
+  return free.slice(0, limits.maxPaths);
+}
+
+/** The ticked entries. */
 function useFileChoice(status: TaskStatusResult | undefined) {
-  const all = useMemo(() => {
-    const free = status?.files.filter(file => !file.conflicted && !isRepository(file)).slice(0, status.limits.maxPaths);
-    return new Set(free?.map(file => file.path));
-  }, [status]);
-  const [edited, setEdited] = useState<{ of: Set<string>; paths: Set<string> }>();
-  const chosen = edited?.of === all ? edited.paths : all;
+  const all = useMemo(() => new Set(status && firstChoice(status)), [status]);
+  const [edited, setEdited] = useState<{ of: Set<StatusEntry>; files: Set<StatusEntry> }>();
+  const chosen = edited?.of === all ? edited.files : all;
   const choose = useCallback(
-    (path: string, ticked: boolean) =>
+    (file: StatusEntry, ticked: boolean) =>
       setEdited(old => {
-        const paths = new Set(old?.of === all ? old.paths : all);
-        if (ticked) paths.add(path);
-        else paths.delete(path);
-        return { of: all, paths };
+        const files = new Set(old?.of === all ? old.files : all);
+        if (ticked) files.add(file);
+        else files.delete(file);
+        return { of: all, files };
       }),
     [all],
   );
-  const chooseAll = (ticked: boolean) => setEdited({ of: all, paths: ticked ? all : new Set() });
+  const chooseAll = (ticked: boolean) => setEdited({ of: all, files: ticked ? all : new Set() });
   return { chosen, choose, chooseAll, allChosen: all.size > 0 && chosen.size >= all.size };
 }
 
@@ -76,17 +84,19 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
   const problem = status && files.length > 0 ? commitProblem(message, chosen.size, status.limits) : undefined;
 
   async function commit(kind: CommitKind) {
-    const paths = [...new Set(files.map(file => file.path))].filter(path => chosen.has(path));
+    const chosenFiles = files.filter(file => chosen.has(file));
+    const removals = chosenFiles.filter(isStagedRemoval).map(file => file.path);
+    const paths = chosenFiles.filter(file => !isStagedRemoval(file)).map(file => file.path);
     // A commit's hooks can take so long that the user closes the dialog meanwhile.
     const isStillOpen = begin();
     setCommitting(kind);
     setFailure(null);
     try {
-      const result = await window.qv.taskGit.commit(projectKey, identity, { paths, message, push: kind === 'push' });
+      const result = await window.qv.taskGit.commit(projectKey, identity, { paths, removals, message, push: kind === 'push' });
       toast.success(`Committed ${result.commit}${result.pushed ? ' and pushed' : ''}`);
       if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`);
       if (postToTask === '1')
-        await addTaskComment(task.id, commitComment(result, message, paths.length), task.source).catch(() =>
+        await addTaskComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
           toast.error('The commit was made, but the task comment failed.'),
         );
       onDone();

@@ -11,7 +11,7 @@ const ROW_HEIGHT = 28;
 /** Rows are drawn so many at a time: two thousand checkboxes at once would stall the window. */
 const ROWS_IN_BLOCK = 20;
 
-type OnChoose = (path: string, chosen: boolean) => void;
+type OnChoose = (file: StatusEntry, chosen: boolean) => void;
 
 /** A commit would hold a pointer to the repository, and none of its files. */
 export const isRepository = ({ path }: StatusEntry): boolean => path.endsWith('/');
@@ -31,7 +31,7 @@ const FileRow = memo(function FileRow({ file, chosen, onChoose }: { file: Status
         aria-label={pathLabel(file)}
         checked={chosen}
         disabled={file.conflicted}
-        onCheckedChange={checked => onChoose(file.path, checked === true)}
+        onCheckedChange={checked => onChoose(file, checked === true)}
       />
       <FilePath file={file} className={cx('flex-1', file.conflicted && 'opacity-60')} />
       <span className={cx('flex-none text-sm', file.conflicted ? 'text-destructive' : 'text-muted-foreground')}>
@@ -43,7 +43,7 @@ const FileRow = memo(function FileRow({ file, chosen, onChoose }: { file: Status
 
 interface CommitFileListProps {
   files: StatusEntry[];
-  chosen: ReadonlySet<string>;
+  chosen: ReadonlySet<StatusEntry>;
   onChoose: OnChoose;
 }
 
@@ -53,7 +53,7 @@ export const CommitFileList = memo(function CommitFileList({ files, chosen, onCh
       {chunks(files, ROWS_IN_BLOCK).map((block, at) => (
         <NearScreen key={at} estimate={block.length * ROW_HEIGHT}>
           {block.map((file, row) => (
-            <FileRow key={row} file={file} chosen={chosen.has(file.path)} onChoose={onChoose} />
+            <FileRow key={row} file={file} chosen={chosen.has(file)} onChoose={onChoose} />
           ))}
         </NearScreen>
       ))}

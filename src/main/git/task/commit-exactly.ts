@@ -1,0 +1,102 @@
+// Commits the chosen changes and nothing else. `git commit -- PATH` cannot: it takes what lies on the disk for a file that is to go,
+// takes a path for all that lies below it too, and refuses files outside a sparse checkout. So the commit is put together in an
+// index of the app's own, as git itself does it for chosen paths.
+import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, runRaw } from '../run.js';
+import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
+import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
+
+export interface CommitChoice {
+  /** Paths that the commit removes, whatever is on the disk. */
+  removed: string[];
+  /** Paths that the commit takes from the disk. Of a path that is in both lists, this counts. */
+  written: string[];
+}
+
+const writeTree = async (checkout: string, env: IndexEnvironment): Promise<string> =>
+  (await gitOutput(checkout, ['write-tree'], { env })).trim();
+
+const treeOf = (checkout: string, commit: string): Promise<string> => git(checkout, ['rev-parse', `${commit}^{tree}`]);
+
+async function differencesFrom(checkout: string, tree: string): Promise<TreeChange[]> {
+  const args = ['diff-index', '--cached', '--no-renames', '--raw', '-z', tree];
+  return parseTreeChanges(await gitOutput(checkout, args));
+}
+
+/** Gives each path in the user's index the older or the newer side of its change. */
+async function stageSide(checkout: string, side: 'old' | 'new', changes: TreeChange[]): Promise<void> {
+  if (changes.length === 0) return;
+  const lines = changes.map(change => `${change[`${side}Mode`]} ${change[`${side}Id`]}\t${change.path}`);
+  await gitOutput(checkout, ['update-index', '-z', '--index-info'], { input: joinWithZeros(lines) });
+}
+
+/** Gives these paths the state in the user's index that they have in the tree. */
+async function stageFrom(checkout: string, tree: string, paths: ReadonlySet<string>): Promise<void> {
+  await stageSide(
+    checkout,
+    'old',
+    (await differencesFrom(checkout, tree)).filter(({ path }) => paths.has(path)),
+  );
+}
+
+/** Makes the index that of the last commit with the choice applied, and answers its tree. */
+async function applyChoice(checkout: string, env: IndexEnvironment, { removed, written }: CommitChoice): Promise<string> {
+  const update = (flags: string[], paths: string[]) =>
+    gitOutput(checkout, ['update-index', ...flags, '-z', '--stdin'], {
+      env,
+      input: joinWithZeros(paths),
+      timeLimit: NETWORK_TIMEOUT_MS, // a filter may send large files to a server
+    });
+  await gitOutput(checkout, ['read-tree', '--reset', 'HEAD'], { env });
+  if (removed.length > 0) await update(['--force-remove'], removed);
+  if (written.length > 0) await update(['--add', '--remove'], written);
+  return writeTree(checkout, env);
+}
+
+/** Runs git, with the repository's hooks. Answers the commit's hash. */
+async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<string> {
+  // Git tidies up now and then. As it sees this index in place of the user's, it would delete what only the user's refers to.
+  const args = ['-c', 'gc.auto=0', 'commit', '-m', message];
+  const { ok, err } = await runRaw('git', checkout, args, { env, timeLimit: NETWORK_TIMEOUT_MS });
+  const now = await git(checkout, ['rev-parse', 'HEAD']);
+  if (ok) return now;
+  // A slow hook that runs after the commit takes git past its time limit, and the commit stands.
+  const stands = now !== before && (await treeOf(checkout, now)) === (await writeTree(checkout, env));
+  if (!stands) throw new Error(gitErrorLine(err));
+  return now;
+}
+
+/** A hook that formats files and adds them does so for the commit alone. The user's index would list them as changed. */
+async function stageWorkOfHooks(checkout: string, tree: string, commit: string): Promise<void> {
+  const changes = parseTreeChanges(await gitOutput(checkout, ['diff-tree', '-r', '--no-renames', '--raw', '-z', tree, commit]));
+  if (changes.length > 0) await stageFrom(checkout, commit, new Set(changes.map(({ path }) => path)));
+}
+
+/** Answers the new commit's hash, or null when the choice changes nothing. A failed commit leaves what was staged as it was. */
+export const commitExactly = (checkout: string, choice: CommitChoice, message: string): Promise<string | null> =>
+  withIndexCopy(checkout, async env => {
+    const before = await git(checkout, ['rev-parse', 'HEAD']);
+    const tree = await applyChoice(checkout, env, choice);
+    if (tree === (await treeOf(checkout, before))) return null;
+
+    const paths = new Set([...choice.removed, ...choice.written]);
+    const staged = (await differencesFrom(checkout, before)).filter(({ path }) => paths.has(path));
+    async function restoreStaged(): Promise<void> {
+      if ((await git(checkout, ['rev-parse', 'HEAD'])) !== before) return; // an agent has committed, maybe the same files
+      await stageFrom(checkout, before, paths);
+      await stageSide(checkout, 'new', staged);
+    }
+
+    // The user's index follows first. An agent that commits at the same time would else take the old state for a change.
+    await stageFrom(checkout, tree, paths);
+    try {
+      const commit = await commitIndex(checkout, env, message, before);
+      await stageWorkOfHooks(checkout, tree, commit).catch(() => {}); // the commit stands
+      return commit;
+    } catch (error) {
+      await restoreStaged();
+      throw error;
+    } finally {
+      // Git reads files again whose size and time its index lacks.
+      await runRaw('git', checkout, ['update-index', '-q', '--refresh']);
+    }
+  });
