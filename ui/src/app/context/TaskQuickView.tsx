@@ -77,13 +77,7 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
         </div>
       </header>
       <SectionCard title="Details">
-        <TaskProperties
-          task={task}
-          statuses={statuses}
-          variant="stack"
-          onTaskPatched={patch}
-          onStatusChanged={(custom_status_id, status_name) => patch({ custom_status_id, status_name })}
-        />
+        <TaskProperties task={task} statuses={statuses} variant="stack" onTaskPatched={patch} />
       </SectionCard>
       {checklist.enabled && (
         <TaskChecklist taskId={id} source={source} checklist={checklist} onChange={next => patch({ checklist: next })} />

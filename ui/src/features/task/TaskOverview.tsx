@@ -28,13 +28,7 @@ export function TaskOverview({ task, statuses, onTaskPatched }: Props) {
         </div>
       </SectionCard>
       <SectionCard title="Details" className="self-start @min-[860px]:row-span-2">
-        <TaskProperties
-          task={task}
-          statuses={statuses}
-          variant="stack"
-          onTaskPatched={onTaskPatched}
-          onStatusChanged={(custom_status_id, status_name) => onTaskPatched({ custom_status_id, status_name })}
-        />
+        <TaskProperties task={task} statuses={statuses} variant="stack" onTaskPatched={onTaskPatched} />
       </SectionCard>
       <div className="flex flex-col gap-4">
         {checklist.enabled && (

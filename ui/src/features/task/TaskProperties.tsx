@@ -1,16 +1,10 @@
 import type { ReactNode } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { isV4, type Source } from '../../api/source.js';
-import { checkDuration, checkStoryPoints, formatDuration, parseDuration } from '../../api/task-fields.js';
-import {
-  currentStatus,
-  fetchSprints,
-  fetchTaskTypes,
-  notifyTaskUpdated,
-  patchTaskField,
-  setTaskStatus,
-  type TaskStatus,
-} from '../../api/tasks.js';
+import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
+import { saveTaskEdit, taskEdits, type TaskEdit } from '../../api/task-edits.js';
+import { checkDuration, checkStoryPoints, formatDuration } from '../../api/task-fields.js';
+import { currentStatus, fetchSprints, fetchTaskTypes, type TaskStatus } from '../../api/tasks.js';
 import { Badge } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
 import { AgentField } from '../../shared/agents/AgentField.js';
@@ -22,7 +16,6 @@ import { TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { priorityOptions, statusOptions, typeOptions } from '../../shared/tasks/task-options.js';
 import { projectMembers } from './project-members.js';
 import { formatShortDate } from './task-dates.js';
-import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 
 /** What the fields offer. A list that fails leaves its field without choices, and the others work. */
 function useProjectLists(projectId: number, source: Source) {
@@ -65,168 +58,174 @@ const Fixed = ({ children }: { children: ReactNode }) => <span className="block 
 const textOf = (value: unknown) => (value === null || value === undefined || value === '' ? null : String(value));
 const idOrNull = (value: number | null | undefined) => (value ? String(value) : null);
 
+interface FieldsProps {
+  task: TaskDetail;
+  save: (edit: TaskEdit) => Promise<void>;
+}
+
+interface ChoicesProps extends FieldsProps, Pick<TaskPropertiesProps, 'statuses'> {
+  lists: ReturnType<typeof useProjectLists>;
+}
+
+/** The fields that take one of the project's own values. */
+function Choices({ task, save, statuses, lists: { assignees, types = [], sprints = [] } }: ChoicesProps) {
+  const openSprints = sprints.filter(sprint => !sprint.completed_date);
+  return (
+    <>
+      <PropertyRow label="Status">
+        <InlineSelectField
+          ariaLabel="Status"
+          value={textOf(currentStatus(task, statuses)?.id)}
+          options={statusOptions(statuses)}
+          placeholder={task.status_name || 'Status'}
+          disabled={statuses.length === 0}
+          onSave={choice => save(taskEdits.status(choice, statuses))}
+        />
+      </PropertyRow>
+      <PropertyRow label="Priority">
+        <InlineSelectField
+          ariaLabel="Priority"
+          value={textOf(task.priority)}
+          options={priorityOptions}
+          onSave={choice => save(taskEdits.priority(choice))}
+        />
+      </PropertyRow>
+      <PropertyRow label="Assignee">
+        <InlineSelectField
+          ariaLabel="Assignee"
+          value={idOrNull(task.assign_to)}
+          options={[...(assignees?.values() ?? [])].map(member => ({
+            value: String(member.user_id),
+            label: (
+              <span className="flex items-center gap-1.5">
+                <MemberAvatar member={member} source={task.source} />
+                <span className="truncate">{member.name}</span>
+              </span>
+            ),
+          }))}
+          placeholder={assignees ? 'Not in this project' : ''}
+          clearLabel="Unassigned"
+          onSave={choice => save(taskEdits.assignee(choice))}
+        />
+      </PropertyRow>
+      <PropertyRow label="Agent">
+        <Agent task={task} />
+      </PropertyRow>
+      <PropertyRow label="Type">
+        <InlineSelectField
+          ariaLabel="Type"
+          value={idOrNull(task.type_id)}
+          options={typeOptions(types)}
+          placeholder={<TaskTypeBadge shortName={task.type_short_name} />}
+          onSave={choice => save(taskEdits.type(choice, types))}
+        />
+      </PropertyRow>
+      <PropertyRow label="Sprint">
+        <InlineSelectField
+          ariaLabel="Sprint"
+          value={idOrNull(task.milestone_id)}
+          options={openSprints.map(({ id, title }) => ({ value: String(id), label: title }))}
+          placeholder={sprints.find(({ id }) => id === task.milestone_id)?.title ?? ''}
+          clearLabel="Backlog"
+          onSave={choice => save(taskEdits.sprint(choice))}
+        />
+      </PropertyRow>
+    </>
+  );
+}
+
+const Agent = ({ task }: { task: TaskDetail }) =>
+  isV4(task) ? (
+    <Fixed>
+      <span className="text-muted-foreground" title="Agent activity for v4 tasks arrives with the Agent Board link to v4.">
+        Not on v4 tasks yet
+      </span>
+    </Fixed>
+  ) : (
+    <AgentField taskId={task.id} taskUniqId={task.uniq_id} source={task.source} />
+  );
+
+/** The fields that take a day or a number. */
+const Amounts = ({ task, save }: FieldsProps) => (
+  <>
+    <PropertyRow label="Due date">
+      <InlineDateField ariaLabel="Due date" value={task.due_date} onSave={day => save(taskEdits.dueDate(day))} />
+    </PropertyRow>
+    <PropertyRow label="Estimate">
+      <InlineTextField
+        ariaLabel="Estimate (HH:MM)"
+        placeholder="HH:MM"
+        value={formatDuration(task.estimated_hours)}
+        validate={checkDuration}
+        inputClassName="max-w-24 tabular-nums"
+        onSave={text => save(taskEdits.estimate(text))}
+      />
+    </PropertyRow>
+    <PropertyRow label="Story points">
+      <InlineTextField
+        ariaLabel="Story points"
+        placeholder="0"
+        value={textOf(task.story_point)}
+        validate={checkStoryPoints}
+        inputClassName="max-w-24 tabular-nums"
+        onSave={text => save(taskEdits.storyPoints(text))}
+      />
+    </PropertyRow>
+  </>
+);
+
+const ReadOnly = ({ labels, dt_created, last_updated_at }: TaskDetail) => (
+  <>
+    <PropertyRow label="Labels">
+      <Fixed>
+        {labels.length === 0 ? (
+          <span className="text-muted-foreground">None</span>
+        ) : (
+          <span className="flex flex-wrap gap-1">
+            {labels.map(label => (
+              <Badge key={label.id}>{label.name}</Badge>
+            ))}
+          </span>
+        )}
+      </Fixed>
+    </PropertyRow>
+    <PropertyRow label="Created">
+      <Fixed>{formatShortDate(dt_created)}</Fixed>
+    </PropertyRow>
+    <PropertyRow label="Updated">
+      <Fixed>{formatShortDate(last_updated_at)}</Fixed>
+    </PropertyRow>
+  </>
+);
+
 export interface TaskPropertiesProps {
   task: TaskDetail;
   /** Of the task's project; may be empty. */
   statuses: readonly TaskStatus[];
-  onStatusChanged: (statusId: number, name: string) => void;
   onTaskPatched: PatchTask;
   variant?: keyof typeof layouts;
 }
 
 /** Every field of a task that stands beside its text. Each edit is saved at once, on its own. */
-export function TaskProperties({ task, statuses, onStatusChanged, onTaskPatched, variant = 'panel' }: TaskPropertiesProps) {
-  const { id, project, source } = task;
-  const { assignees, types, sprints, failed, retry } = useProjectLists(project.id, source);
-  const save = async (field: string, body: object, change: Partial<TaskDetail>) => {
-    await patchTaskField(id, field, body, source);
-    onTaskPatched(change);
-    notifyTaskUpdated(id, source);
-  };
-
-  const status = currentStatus(task, statuses);
-  const saveStatus = async (value: string | null) => {
-    const chosen = statuses.find(one => String(one.id) === value)!;
-    await setTaskStatus(id, chosen.id, source);
-    onStatusChanged(chosen.id, chosen.name);
-    notifyTaskUpdated(id, source);
-  };
-  const sprint = sprints?.find(one => one.id === task.milestone_id);
+export function TaskProperties({ task, statuses, onTaskPatched, variant = 'panel' }: TaskPropertiesProps) {
+  const lists = useProjectLists(task.project.id, task.source);
+  const save = (edit: TaskEdit) => saveTaskEdit(task.id, task.source, edit, onTaskPatched);
   const layout = layouts[variant];
   return (
     <div className={layout.box}>
       {variant === 'panel' && <h2 className="mb-1 text-xs font-medium text-muted-foreground uppercase">Properties</h2>}
-      {failed.length > 0 && (
+      {lists.failed.length > 0 && (
         <p role="alert" className="py-1 text-destructive">
-          Could not load {failed.join(', ')}.{' '}
-          <button type="button" onClick={retry} className="rounded-sm underline underline-offset-2">
+          Could not load {lists.failed.join(', ')}.{' '}
+          <button type="button" onClick={lists.retry} className="rounded-sm underline underline-offset-2">
             Retry
           </button>
         </p>
       )}
       <dl className={cx('grid gap-x-6', layout.rows)}>
-        <PropertyRow label="Status">
-          <InlineSelectField
-            ariaLabel="Status"
-            value={textOf(status?.id)}
-            options={statusOptions(statuses)}
-            placeholder={task.status_name || 'Status'}
-            disabled={statuses.length === 0}
-            onSave={saveStatus}
-          />
-        </PropertyRow>
-        <PropertyRow label="Priority">
-          <InlineSelectField
-            ariaLabel="Priority"
-            value={textOf(task.priority)}
-            options={priorityOptions}
-            onSave={value => save('priority', { priority: Number(value) }, { priority: Number(value) })}
-          />
-        </PropertyRow>
-        <PropertyRow label="Assignee">
-          <InlineSelectField
-            ariaLabel="Assignee"
-            value={idOrNull(task.assign_to)}
-            options={[...(assignees?.values() ?? [])].map(member => ({
-              value: String(member.user_id),
-              label: (
-                <span className="flex items-center gap-1.5">
-                  <MemberAvatar member={member} source={source} />
-                  <span className="truncate">{member.name}</span>
-                </span>
-              ),
-            }))}
-            placeholder={assignees ? 'Not in this project' : ''}
-            clearLabel="Unassigned"
-            onSave={value => save('assignee', { assign_to: Number(value) }, { assign_to: Number(value) })}
-          />
-        </PropertyRow>
-        <PropertyRow label="Agent">
-          {isV4(task) ? (
-            <Fixed>
-              <span
-                className="text-muted-foreground"
-                title="Agent activity for v4 tasks arrives with the Agent Board link to v4."
-              >
-                Not on v4 tasks yet
-              </span>
-            </Fixed>
-          ) : (
-            <AgentField taskId={id} taskUniqId={task.uniq_id} source={source} />
-          )}
-        </PropertyRow>
-        <PropertyRow label="Type">
-          <InlineSelectField
-            ariaLabel="Type"
-            value={idOrNull(task.type_id)}
-            options={typeOptions(types ?? [])}
-            placeholder={<TaskTypeBadge shortName={task.type_short_name} />}
-            onSave={value => {
-              const type_id = Number(value);
-              const type_short_name = types?.find(type => type.id === type_id)?.short_name ?? task.type_short_name ?? null;
-              return save('type', { type_id }, { type_id, type_short_name });
-            }}
-          />
-        </PropertyRow>
-        <PropertyRow label="Sprint">
-          <InlineSelectField
-            ariaLabel="Sprint"
-            value={idOrNull(task.milestone_id)}
-            options={(sprints ?? []).filter(one => !one.completed_date).map(one => ({ value: String(one.id), label: one.title }))}
-            placeholder={sprint?.title ?? ''}
-            clearLabel="Backlog"
-            onSave={value => {
-              const milestone_id = value === null ? null : Number(value);
-              return save('sprint', { milestone_id }, { milestone_id });
-            }}
-          />
-        </PropertyRow>
-        <PropertyRow label="Due date">
-          <InlineDateField
-            ariaLabel="Due date"
-            value={task.due_date}
-            onSave={date => save('due-date', { due_date: date ?? '' }, { due_date: date })}
-          />
-        </PropertyRow>
-        <PropertyRow label="Estimate">
-          <InlineTextField
-            ariaLabel="Estimate (HH:MM)"
-            placeholder="HH:MM"
-            value={formatDuration(task.estimated_hours)}
-            validate={checkDuration}
-            inputClassName="max-w-24 tabular-nums"
-            onSave={text => save('estimate', { estimated_hours: text.trim() }, { estimated_hours: parseDuration(text) })}
-          />
-        </PropertyRow>
-        <PropertyRow label="Story points">
-          <InlineTextField
-            ariaLabel="Story points"
-            placeholder="0"
-            value={textOf(task.story_point)}
-            validate={checkStoryPoints}
-            inputClassName="max-w-24 tabular-nums"
-            onSave={text => save('story-point', { story_point: Number(text) }, { story_point: Number(text) })}
-          />
-        </PropertyRow>
-        <PropertyRow label="Labels">
-          <Fixed>
-            {task.labels.length === 0 ? (
-              <span className="text-muted-foreground">None</span>
-            ) : (
-              <span className="flex flex-wrap gap-1">
-                {task.labels.map(label => (
-                  <Badge key={label.id}>{label.name}</Badge>
-                ))}
-              </span>
-            )}
-          </Fixed>
-        </PropertyRow>
-        <PropertyRow label="Created">
-          <Fixed>{formatShortDate(task.dt_created)}</Fixed>
-        </PropertyRow>
-        <PropertyRow label="Updated">
-          <Fixed>{formatShortDate(task.last_updated_at)}</Fixed>
-        </PropertyRow>
+        <Choices task={task} save={save} statuses={statuses} lists={lists} />
+        <Amounts task={task} save={save} />
+        <ReadOnly {...task} />
       </dl>
     </div>
   );

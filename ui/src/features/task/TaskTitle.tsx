@@ -1,5 +1,5 @@
 import { checkTaskTitle } from '../../api/task-fields.js';
-import { notifyTaskUpdated, patchTaskField } from '../../api/tasks.js';
+import { saveTaskEdit, taskEdits } from '../../api/task-edits.js';
 import { cx } from '../../kit/cx.js';
 import { InlineTextField } from '../../shared/fields/InlineTextField.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
@@ -14,18 +14,12 @@ interface Props {
 /** The heading of a task, which is changed in place. */
 export function TaskTitle({ task, onTaskPatched, className }: Props) {
   const { id, title, source } = task;
-  const save = async (text: string) => {
-    const trimmed = text.trim();
-    await patchTaskField(id, 'title', { title: trimmed }, source);
-    onTaskPatched({ title: trimmed });
-    notifyTaskUpdated(id, source);
-  };
   return (
     <InlineTextField
       ariaLabel="Title"
       value={title}
       validate={checkTaskTitle}
-      onSave={save}
+      onSave={text => saveTaskEdit(id, source, taskEdits.title(text), onTaskPatched)}
       wrap
       // The negative margin aligns the field's text, not its border, with the text around it.
       className={cx('-ml-[9px] w-[calc(100%+18px)]! font-semibold text-balance', className)}

@@ -13,7 +13,6 @@ import type { TableLayout } from '../use-table-layout.js';
 import { SheetBody } from './SheetBody.js';
 import { SHEET_COLUMNS, SHEET_COLUMN_OPTIONS, sheetColumn, sheetLayout, sheetOptions, type Sheet } from './sheet-columns.js';
 import { sheetLines } from './sheet-lines.js';
-import { SHEET_SORTABLE_COLUMNS } from './sheet-sort.js';
 
 export interface TaskSpreadsheetProps extends Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>, TableLayout {
   source: Source;
@@ -56,10 +55,8 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
   const shown = useMemo(() => shownKey.split(' '), [shownKey]);
   const layout = sheetLayout(shown);
 
-  const lines = useMemo(
-    () => sheetLines(groups, { grouped, collapsed, sort, lists: { members, types, sprints } }),
-    [groups, grouped, collapsed, sort, members, types, sprints],
-  );
+  const lists = useMemo(() => ({ members, types, statuses, sprints }), [members, types, statuses, sprints]);
+  const lines = useMemo(() => sheetLines(groups, { grouped, collapsed, sort, lists }), [groups, grouped, collapsed, sort, lists]);
   const taskIds = useMemo(() => groups.flatMap(group => group.tasks.map(task => task.id)), [groups]);
   const agents = useTaskAgents(taskIds, source);
   const qaAgents = useTaskQaAgents(taskIds, source);
@@ -67,15 +64,9 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
   const profiles = useAgentProfiles();
 
   const sheet = useMemo((): Sheet => {
-    const lists = { members, types, statuses, sprints };
-    return {
-      ...lists,
-      options: sheetOptions(lists, profiles.map(agentOption)),
-      source,
-      onPatched,
-      onOpenTask,
-    };
-  }, [members, types, statuses, sprints, profiles, source, onPatched, onOpenTask]);
+    const options = sheetOptions(lists, profiles.map(agentOption));
+    return { ...lists, options, source, onPatched, onOpenTask };
+  }, [lists, profiles, source, onPatched, onOpenTask]);
 
   return (
     <ScrollArea viewportRef={viewport} className="flex-1" viewportClassName="scroll-pt-15">
@@ -87,12 +78,12 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
       >
         <thead className="sticky top-0 z-20 block bg-background [&>tr]:grid [&>tr]:grid-cols-(--columns)">
           <DraggableHeaderRow
-            cells={shown.map(id => ({
+            cells={shown.map(sheetColumn).map(({ id, label, sortValue }) => ({
               id,
-              content: sheetColumn(id).label,
+              content: label,
               sortable: true,
               sort: ariaSort(sort, id),
-              onClick: SHEET_SORTABLE_COLUMNS.includes(id) ? () => props.onSort(nextSort(sort, id)) : undefined,
+              onClick: sortValue && (() => props.onSort(nextSort(sort, id))),
               className: 'border-r pl-[3px]', // in line with the text of the editors
             }))}
             trailing={

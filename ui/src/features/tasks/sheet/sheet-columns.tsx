@@ -3,8 +3,9 @@ import type { ReactNode } from 'react';
 import type { TaskAgent } from '../../../api/agent-board-records.js';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import { isV4, type Source } from '../../../api/source.js';
-import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration, parseDuration } from '../../../api/task-fields.js';
-import { currentStatus, notifyTaskUpdated, patchTaskField, setTaskStatus } from '../../../api/tasks.js';
+import { saveTaskEdit, taskEdits, type TaskEdit } from '../../../api/task-edits.js';
+import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration } from '../../../api/task-fields.js';
+import { currentStatus } from '../../../api/tasks.js';
 import { cx } from '../../../kit/cx.js';
 import { InlineSelectField, type SelectOption } from '../../../shared/fields/InlineSelectField.js';
 import { InlineTextField } from '../../../shared/fields/InlineTextField.js';
@@ -13,12 +14,14 @@ import { TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent } from '../../../shared/a
 import { StatusBadge } from '../../../shared/tasks/task-badges.js';
 import { priorityOptions, statusOptions, typeOptions } from '../../../shared/tasks/task-options.js';
 import { AgentCell } from '../AgentCell.js';
+import type { SortValue } from '../sort.js';
 import { SheetDate } from './SheetDate.js';
 
-type Lists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>;
+/** What the values of a task's fields stand for. */
+export type SheetLists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>;
 
 /** What all rows share. It is memoised, or a change of one row would render all of them. */
-export interface Sheet extends Lists {
+export interface Sheet extends SheetLists {
   /** By column; their values are ids. */
   options: Record<'status' | 'priority' | 'assignee' | 'type' | 'sprint' | 'agent', readonly SelectOption[]>;
   /** The server of these tasks. A cell may be saved after the user has gone to another project. */
@@ -27,7 +30,10 @@ export interface Sheet extends Lists {
   onOpenTask: (task: BacklogTask) => void;
 }
 
-export const sheetOptions = ({ members, types, statuses, sprints }: Lists, agent: readonly SelectOption[]): Sheet['options'] => ({
+export const sheetOptions = (
+  { members, types, statuses, sprints }: SheetLists,
+  agent: readonly SelectOption[],
+): Sheet['options'] => ({
   status: statusOptions(statuses),
   priority: priorityOptions,
   assignee: members.map(member => ({ value: String(member.user_id), label: memberName(member) })),
@@ -44,21 +50,9 @@ export interface SheetCell {
   sheet: Sheet;
 }
 
-/** Sends the change, patches the loaded row and notifies the other screens. */
-async function save(
-  { task, sheet }: SheetCell,
-  send: (source: Source) => Promise<unknown>,
-  change: Partial<BacklogTask>,
-): Promise<void> {
-  const { source } = sheet;
-  await send(source);
-  sheet.onPatched(task.id, change);
-  notifyTaskUpdated(task.id, source);
-}
-const saveField = (cell: SheetCell, field: string, body: object, change: Partial<BacklogTask>) =>
-  save(cell, source => patchTaskField(cell.task.id, field, body, source), change);
+const save = ({ task, sheet }: SheetCell, edit: TaskEdit) =>
+  saveTaskEdit(task.id, sheet.source, edit, change => sheet.onPatched(task.id, change));
 
-const idOf = (value: string | null) => (value === null ? null : Number(value));
 const textOf = (id: number | null | undefined) => (id ? String(id) : null);
 /** Read-only text gets the padding of the editors, so that both line up. */
 const plain = 'block px-[9px]';
@@ -72,6 +66,8 @@ interface Column {
   /** In pixels. */
   width: number;
   cell: (cell: SheetCell) => ReactNode;
+  /** What is shown by its name sorts by its name. A column without it cannot be sorted by. */
+  sortValue?: (task: BacklogTask, lists: SheetLists) => SortValue;
 }
 
 export const SHEET_COLUMNS: readonly Column[] = [
@@ -89,6 +85,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
         {`#${task.case_no}`}
       </button>
     ),
+    sortValue: task => task.case_no,
   },
   {
     id: 'title',
@@ -100,9 +97,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
         title={cell.task.title}
         value={cell.task.title}
         validate={checkTaskTitle}
-        onSave={text => saveField(cell, 'title', { title: text.trim() }, { title: text.trim() })}
+        onSave={text => save(cell, taskEdits.title(text))}
       />
     ),
+    sortValue: task => task.title,
   },
   {
     id: 'status',
@@ -123,13 +121,11 @@ export const SHEET_COLUMNS: readonly Column[] = [
           value={textOf(currentStatus(task, sheet.statuses)?.id)}
           options={sheet.options.status}
           placeholder={task.status_name || 'Status'}
-          onSave={value => {
-            const { id, name } = sheet.statuses.find(other => String(other.id) === value)!;
-            return save(cell, source => setTaskStatus(task.id, id, source), { custom_status_id: id, status_name: name });
-          }}
+          onSave={choice => save(cell, taskEdits.status(choice, sheet.statuses))}
         />
       );
     },
+    sortValue: task => task.status_name,
   },
   {
     id: 'priority',
@@ -141,9 +137,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
         ariaLabel="Priority"
         value={String(cell.task.priority)}
         options={cell.sheet.options.priority}
-        onSave={value => saveField(cell, 'priority', { priority: Number(value) }, { priority: Number(value) })}
+        onSave={choice => save(cell, taskEdits.priority(choice))}
       />
     ),
+    sortValue: task => task.priority,
   },
   {
     id: 'assignee',
@@ -157,9 +154,13 @@ export const SHEET_COLUMNS: readonly Column[] = [
         options={cell.sheet.options.assignee}
         clearLabel="Unassigned"
         placeholder="-"
-        onSave={value => saveField(cell, 'assignee', { assign_to: idOf(value) ?? 0 }, { assign_to: idOf(value) })}
+        onSave={choice => save(cell, taskEdits.assignee(choice))}
       />
     ),
+    sortValue(task, { members }) {
+      const member = members.find(({ user_id }) => user_id === task.assign_to);
+      return member && memberName(member);
+    },
   },
   {
     id: 'agent',
@@ -174,7 +175,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
           options={sheet.options.agent}
           clearLabel="No agent"
           placeholder="-"
-          onSave={value => assignTaskAgent(task, idOf(value))}
+          onSave={choice => assignTaskAgent(task, choice === null ? null : Number(choice))}
           disabled={!mayAssign}
           disabledReason={TASK_AGENT_NO_RIGHTS_MESSAGE}
         />
@@ -204,14 +205,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
         value={textOf(cell.task.type_id)}
         options={cell.sheet.options.type}
         placeholder="-"
-        onSave={value => {
-          const id = Number(value);
-          const short_name = cell.sheet.types.find(type => type.id === id)?.short_name;
-          const change = { type_id: id, type_short_name: short_name ?? cell.task.type_short_name };
-          return saveField(cell, 'type', { type_id: id }, change);
-        }}
+        onSave={choice => save(cell, taskEdits.type(choice, cell.sheet.types))}
       />
     ),
+    sortValue: (task, { types }) => types.find(type => type.id === task.type_id)?.name,
   },
   {
     id: 'sprint',
@@ -225,9 +222,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
         options={cell.sheet.options.sprint}
         clearLabel="Backlog"
         placeholder="-"
-        onSave={value => saveField(cell, 'sprint', { milestone_id: idOf(value) }, { milestone_id: idOf(value) })}
+        onSave={choice => save(cell, taskEdits.sprint(choice))}
       />
     ),
+    sortValue: (task, { sprints }) => sprints.find(sprint => sprint.id === task.milestone_id)?.title,
   },
   {
     id: 'due_date',
@@ -235,12 +233,9 @@ export const SHEET_COLUMNS: readonly Column[] = [
     option: 'Due date',
     width: 150,
     cell: cell => (
-      <SheetDate
-        ariaLabel="Due date"
-        value={cell.task.due_date}
-        onSave={date => saveField(cell, 'due-date', { due_date: date ?? '' }, { due_date: date })}
-      />
+      <SheetDate ariaLabel="Due date" value={cell.task.due_date} onSave={day => save(cell, taskEdits.dueDate(day))} />
     ),
+    sortValue: task => task.due_date,
   },
   {
     id: 'story_point',
@@ -252,9 +247,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
         ariaLabel="Story points"
         value={textOf(cell.task.story_point)}
         validate={checkStoryPoints}
-        onSave={text => saveField(cell, 'story-point', { story_point: Number(text) }, { story_point: Number(text) })}
+        onSave={text => save(cell, taskEdits.storyPoints(text))}
       />
     ),
+    sortValue: task => task.story_point,
   },
   {
     id: 'estimate',
@@ -267,9 +263,10 @@ export const SHEET_COLUMNS: readonly Column[] = [
         placeholder="HH:MM"
         value={formatDuration(cell.task.estimated_hours)}
         validate={checkDuration}
-        onSave={text => saveField(cell, 'estimate', { estimated_hours: text.trim() }, { estimated_hours: parseDuration(text) })}
+        onSave={text => save(cell, taskEdits.estimate(text))}
       />
     ),
+    sortValue: task => task.estimated_hours,
   },
   {
     id: 'updated',
@@ -279,6 +276,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     cell: ({ task }) => (
       <span className={cx(plain, 'text-muted-foreground tabular-nums')}>{task.last_updated_at?.slice(0, 10) || '-'}</span>
     ),
+    sortValue: task => task.last_updated_at,
   },
 ];
 

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import { sheetLines } from './sheet-lines.js';
@@ -16,6 +17,7 @@ const lists = {
     { user_id: 9, name: 'emile' },
   ] as BacklogPage['members'],
   types: [],
+  statuses: [],
   sprints: [
     { id: 9, title: 'Sprint 10' },
     { id: 12, title: 'sprint 9' },

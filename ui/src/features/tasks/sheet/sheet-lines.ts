@@ -1,7 +1,7 @@
 import type { BacklogTask } from '../../../api/backlog.js';
-import type { TableSort } from '../sort.js';
+import { sortedBy, type TableSort } from '../sort.js';
 import type { TaskGroup } from '../task-groups.js';
-import { sortSheetTasks, type SheetLists } from './sheet-sort.js';
+import { SHEET_COLUMNS, type SheetLists } from './sheet-columns.js';
 
 /** All lines are equally high, so each one's place is known without drawing those above. */
 export type SheetLine =
@@ -14,11 +14,17 @@ interface Shown {
   lists: SheetLists;
 }
 
+/** The rows of one group; also by a column that is hidden. */
+function sortTasks(tasks: readonly BacklogTask[], [sort]: TableSort, lists: SheetLists): readonly BacklogTask[] {
+  const sortValue = SHEET_COLUMNS.find(({ id }) => id === sort?.id)?.sortValue;
+  return sort && sortValue ? sortedBy(tasks, task => sortValue(task, lists), sort.desc) : tasks;
+}
+
 export function sheetLines(groups: readonly TaskGroup[], { grouped, collapsed, sort, lists }: Shown): SheetLine[] {
   return groups.flatMap(group => {
     const heading: SheetLine[] = grouped ? [{ kind: 'group', key: `group ${group.key}`, group }] : [];
     if (grouped && collapsed.has(group.key)) return heading;
-    const tasks = sortSheetTasks(group.tasks, sort, lists).map((task): SheetLine => ({
+    const tasks = sortTasks(group.tasks, sort, lists).map((task): SheetLine => ({
       kind: 'task',
       key: `task ${task.id}`,
       task,
