@@ -15,7 +15,6 @@ import { modelLabel } from '../../shared/agents/models.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { agentSourceName } from '../../shared/format/labels.js';
-import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -70,8 +69,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   async function start(): Promise<void> {
     const from = sessions.find(({ id }) => String(id) === fromId);
     const localFrom = from && localSessions.get(from.uuid);
-    const { openTab } = useWorkbench.getState();
-    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom, openTab });
+    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom });
     onClose();
   }
 
