@@ -1,6 +1,6 @@
 // The tasks of a project as the server pages them: each group on its own.
 import { numberOf } from '#contract/values.js';
-import { anyText, flagOf, integer, keyed, list, record, textOrNull } from './readers.js';
+import { anyText, flagOf, integer, keyed, list, record, textOrNull, type Reader } from './readers.js';
 import { apiGet, dueRecord } from './request.js';
 import type { Source } from './source.js';
 import { readPriority } from './task-fields.js';
@@ -34,6 +34,8 @@ export interface BacklogTask {
   estimated_hours: number | null;
   last_updated_at: string | null;
   comment_count: number;
+  /** The server it was read from. */
+  source: Source;
 }
 
 export interface Member {
@@ -68,7 +70,7 @@ export interface BacklogPage {
   filterOptions: { status: FilterOption[]; assignee: FilterOption[]; task_type: FilterOption[] };
 }
 
-export const readBacklogTask = record<BacklogTask>({
+const readBacklogTask = record<Omit<BacklogTask, 'source'>>({
   id: integer,
   uniq_id: anyText,
   case_no: integer,
@@ -89,14 +91,16 @@ export const readBacklogTask = record<BacklogTask>({
   last_updated_at: textOrNull,
   comment_count: integer,
 });
+/** Tasks by group, as lists and boards get them from one server. */
+export const readTasksBy = (source: Source): Reader<Record<string, BacklogTask[]>> =>
+  keyed(list(task => ({ ...readBacklogTask(task), source })));
 
 export const readMembers = list(
   record<Member>({ user_id: integer, name: anyText, raw_name: anyText, short_name: anyText, photo: textOrNull }),
 );
 export const readFilterOptions = list(record<FilterOption>({ value: anyText, label: anyText, color: textOrNull }));
 
-const readBacklogPage = record<BacklogPage>({
-  tasksByGroup: keyed(list(readBacklogTask)),
+const readBacklogPage = record<Omit<BacklogPage, 'tasksByGroup'>>({
   countsByGroup: keyed(integer),
   hasMore: keyed(flagOf),
   offsets: keyed(integer),
@@ -108,5 +112,7 @@ const readBacklogPage = record<BacklogPage>({
   filterOptions: record({ status: readFilterOptions, assignee: readFilterOptions, task_type: readFilterOptions }),
 });
 
-export const fetchBacklog = async (query: Record<string, unknown>, source: Source): Promise<BacklogPage> =>
-  readBacklogPage(dueRecord(await apiGet('/scrum/api/backlog', source, query)));
+export async function fetchBacklog(query: Record<string, unknown>, source: Source): Promise<BacklogPage> {
+  const answer = dueRecord(await apiGet('/scrum/api/backlog', source, query));
+  return { ...readBacklogPage(answer), tasksByGroup: readTasksBy(source)(answer['tasksByGroup']) };
+}

@@ -43,7 +43,8 @@ export interface Sprint {
 }
 
 /** Makes every screen that shows the task load it again; without a task, every screen that shows any. */
-export const notifyTaskUpdated = (taskId?: number, source?: Source): void => tellPage('qv:task-updated', { taskId, source });
+export const notifyTaskUpdated = (taskId: number | undefined, source: Source): void =>
+  tellPage('qv:task-updated', { taskId, source });
 
 /** "PAX-412", or "#412" in a project without a short name. */
 export const taskKeyOf = (task: { case_no: number; project?: { short_name?: string | null } | null }): string =>

@@ -2,6 +2,7 @@
 import { memo, useCallback, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
+import { sourceOf } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
@@ -35,7 +36,7 @@ export interface TabViewProps<Kind extends TabKind = TabKind> {
 
 /** A restored terminal starts nothing before it is seen; one that was opened in the background starts at once. */
 function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'terminal'>) {
-  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden, source: _, ...request } = params;
+  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden, ...request } = params;
   const [mounted, setMounted] = useState(active || startHidden === 1);
   if (active && !mounted) setMounted(true);
   return mounted && <TerminalView {...request} tabId={id} toolId={toolId} autoApprove={autoApprove === 1} active={active} />;
@@ -54,7 +55,7 @@ function TaskTab({ tab: { id, title, params } }: TabViewProps<'task'>) {
     },
     [id, title, renameTab],
   );
-  return <TaskDetailView taskId={Number(params?.taskId)} source={params?.source ?? 'qd'} onLoaded={nameTab} />;
+  return <TaskDetailView taskId={Number(params?.taskId)} source={sourceOf(params)} onLoaded={nameTab} />;
 }
 
 /** Never undefined, so that a kind without a case does not compile. */
@@ -91,9 +92,9 @@ function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
     case 'preview':
       return <PreviewTab tab={tab} />;
     case 'wiki':
-      return <WikiView node={tab.params?.node} nodeSource={tab.params?.source} at={tab.params?.at} />;
+      return <WikiView node={tab.params?.node} nodeSource={sourceOf(tab.params)} at={tab.params?.at} />;
     case 'wiki-page':
-      return <WikiPageView tabId={tab.id} docId={Number(tab.params?.docId)} source={tab.params?.source ?? 'qd'} />;
+      return <WikiPageView tabId={tab.id} docId={Number(tab.params?.docId)} source={sourceOf(tab.params)} />;
   }
 }
 

@@ -54,7 +54,7 @@ function useStart() {
 
 /** A task that was picked by keyboard moves the focus into the details pane, and closing it moves the focus back. */
 function useDetailsByKey(details: RefObject<HTMLElement | null>) {
-  const taskId = useWorkbench(state => state.quickTaskId);
+  const taskId = useWorkbench(state => state.quickTask?.id ?? null);
   const pickedAt = useRef<HTMLElement>(null);
   useEffect(() => {
     const at = document.activeElement as HTMLElement;

@@ -19,6 +19,7 @@ export function useAgentPreviewOpen(): void {
             mode: 'web',
             url: address,
             projectKey: project?.uniqId,
+            source: project?.source,
             ...(typeof requestId === 'string' && { agentRequest: requestId }),
           },
         });

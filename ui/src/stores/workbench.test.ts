@@ -131,8 +131,6 @@ test('requests follow the current project, also right after a restart', async ()
   });
   const source = (await import('../api/source.js')).currentSource;
   expect([currentSource(), source()]).toEqual(['qd', 'v4']);
-  state().setQuickTask(7);
-  expect(state().quickTaskSource).toBe('v4');
   const fresh = { ...project('p', 'v4'), name: 'Renamed' };
   state().setProjects([project('a'), fresh], project('a'));
   expect(state().project).toBe(fresh);
@@ -145,8 +143,8 @@ test('a task or a session to resume opens the details pane; taking it away leave
   state().toggleRight();
   state().setQuickTask(null);
   expect(state().rightCollapsed).toBe(true);
-  state().setQuickTask(3, 'v4');
-  expect(state()).toMatchObject({ rightCollapsed: false, quickTaskSource: 'v4' });
+  state().setQuickTask({ id: 3, source: 'v4' });
+  expect(state()).toMatchObject({ rightCollapsed: false, quickTask: { id: 3, source: 'v4' } });
   state().setQuickTask(null);
-  expect(state()).toMatchObject({ rightCollapsed: false, quickTaskSource: null });
+  expect(state()).toMatchObject({ rightCollapsed: false, quickTask: null });
 });

@@ -3,7 +3,8 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import type { ProjectSummary } from '../api/projects.js';
-import { currentSource, followProject, sourceOf, type Source } from '../api/source.js';
+import { followProject, sourceOf } from '../api/source.js';
+import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabParams } from './tabs.js';
 import { killTabTerminalSessions } from './terminal-sessions.js';
@@ -36,8 +37,7 @@ interface Saved {
 export interface Workbench extends Saved {
   projects: ProjectSummary[];
   /** The task in the context pane. */
-  quickTaskId: number | null;
-  quickTaskSource: Source | null;
+  quickTask: Pick<TaskDetail, 'id' | 'source'> | null;
   resumeTarget: ResumeTarget | null;
 
   /** Activates the tab of this id, or adds it, and returns the id. An open tab keeps its title and params. */
@@ -56,7 +56,7 @@ export interface Workbench extends Saved {
   setProjects: (projects: ProjectSummary[], fallback: ProjectSummary | null) => void;
   setProject: (project: ProjectSummary) => void;
   /** A task opens the context pane; null leaves it as it is. */
-  setQuickTask: (taskId: number | null, source?: Source) => void;
+  setQuickTask: (task: Workbench['quickTask']) => void;
   setResumeTarget: (target: ResumeTarget | null) => void;
 }
 
@@ -114,8 +114,7 @@ export const useWorkbench = create<Workbench>()(
     (set, get) => ({
       ...initial,
       projects: [],
-      quickTaskId: null,
-      quickTaskSource: null,
+      quickTask: null,
       resumeTarget: null,
 
       openTab(tab) {
@@ -175,11 +174,10 @@ export const useWorkbench = create<Workbench>()(
         set({ project });
       },
 
-      setQuickTask: (taskId, source) =>
+      setQuickTask: task =>
         set(({ rightCollapsed }) => ({
-          quickTaskId: taskId,
-          quickTaskSource: taskId === null ? null : (source ?? currentSource()),
-          rightCollapsed: taskId === null && rightCollapsed,
+          quickTask: task && { id: task.id, source: task.source },
+          rightCollapsed: task === null && rightCollapsed,
         })),
       setResumeTarget: target =>
         set(({ rightCollapsed }) => ({ resumeTarget: target, rightCollapsed: target === null && rightCollapsed })),

@@ -7,7 +7,7 @@ const SHOWN = 20;
 
 /** What agents did to a task through the app's own tools since it was started. */
 export function AgentActions({ taskId, source }: { taskId: number; source: Source }) {
-  const entries = useActivity(taskId, source);
+  const entries = useActivity({ id: taskId, source });
   return (
     <SectionCard title="Agent actions" icon={<Wrench />}>
       {entries.length === 0 ? (

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { sourceOf } from '../../api/source.js';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
@@ -18,15 +19,13 @@ const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
 /** What belongs to the active tab: a resumed session, the task picked in a list, facts about the tab, else what agents do. */
 export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const { kind, params } = tab;
-  const taskId = useWorkbench(state => state.quickTaskId);
-  const source = useWorkbench(state => state.quickTaskSource) ?? 'qd';
+  const task = useWorkbench(state => state.quickTask);
   const project = useWorkbench(state => state.project);
   const resumeTarget = useWorkbench(state => state.resumeTarget);
   if (resumeTarget && RESUME_TAB_KINDS.includes(kind)) return <ResumePane key={resumeTarget.uuid} target={resumeTarget} />;
-  if (taskId !== null && QUICK_TASK_TAB_KINDS.includes(kind))
-    return <TaskQuickView key={`${source} ${taskId}`} taskId={taskId} source={source} />;
-  if (kind === 'task' && params?.taskId)
-    return <TaskSummary key={tab.id} taskId={params.taskId} source={params.source ?? 'qd'} />;
+  if (task && QUICK_TASK_TAB_KINDS.includes(kind))
+    return <TaskQuickView key={`${task.source} ${task.id}`} taskId={task.id} source={task.source} />;
+  if (kind === 'task' && params?.taskId) return <TaskSummary key={tab.id} taskId={params.taskId} source={sourceOf(params)} />;
   if (tab.kind === 'terminal') return <TerminalInfo key={tab.id} tab={tab} />;
   if (kind === 'home') return <LiveChanges />;
   if (project) return <ProjectAgentActivity project={project} tabId={tab.id} />;

@@ -82,7 +82,7 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
       {checklist.enabled && (
         <TaskChecklist taskId={id} source={source} checklist={checklist} onChange={next => patch({ checklist: next })} />
       )}
-      <TaskSubtasks subtasks={task.subtasks} statuses={statuses} onOpen={subtask => setQuickTask(subtask.id, source)} />
+      <TaskSubtasks subtasks={task.subtasks} statuses={statuses} onOpen={subtask => setQuickTask({ id: subtask.id, source })} />
       <TaskGitSection task={task} compact />
       <TaskDefectsSection task={task} compact />
       <TaskWikiSection task={task} compact />

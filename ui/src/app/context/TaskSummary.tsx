@@ -27,7 +27,7 @@ function Agents({ task, source }: { task: TaskDetail; source: Source }) {
   const v4 = isV4({ source });
   const { id, project } = task;
   const { value, error, reload } = useAnswer(!v4 && (() => fetchBoard(project.uniq_id)), [project.uniq_id]);
-  useTaskUpdated(reload, id, source);
+  useTaskUpdated(reload, task);
   if (v4) return <p className="text-muted-foreground">Agent activity for v4 tasks arrives with the Agent Board link to v4.</p>;
   if (error) return <InlineError message={`Agent activity unavailable: ${error}`} onRetry={reload} />;
   if (!value) return <Skeleton className="h-10" />;

@@ -12,8 +12,8 @@ export function TerminalInfo({ tab: { title, params = {} } }: { tab: Tab<'termin
   const { toolId, cwd, taskId, projectKey = '' } = params;
   const tools = useTools();
   const tool = tools && [...tools.agents, ...tools.shells].find(({ id }) => id === toolId);
-  // Task numbers repeat on both servers. A project's server is known once the store has the projects.
-  const source = useWorkbench(() => params.source ?? projectSource(projectKey) ?? 'qd');
+  // A project's server is known once the store has the projects.
+  const source = useWorkbench(() => params.source ?? projectSource(projectKey));
   return (
     <div className="flat-sections">
       <PaneHeader icon={<SquareTerminal />} title={tool?.name ?? title} />
@@ -26,7 +26,7 @@ export function TerminalInfo({ tab: { title, params = {} } }: { tab: Tab<'termin
           Live token usage and git stats appear here once this session is tracked as an agent session.
         </p>
       </div>
-      {taskId !== undefined && <AgentActions key={source} taskId={taskId} source={source} />}
+      {taskId !== undefined && source && <AgentActions key={source} taskId={taskId} source={source} />}
       <FolderGitStatus cwd={cwd} />
     </div>
   );

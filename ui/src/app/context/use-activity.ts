@@ -1,10 +1,11 @@
 import { useEffect } from 'react';
 import type { ActivityEntry } from '#contract/bridge.js';
 import { useAnswer } from '../../api/answer.js';
-import type { Source } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 
 /** The calls of the app's tools, oldest first, and further ones as they happen: all, or those on one task. */
-export function useActivity(taskId?: number, source?: Source): readonly ActivityEntry[] {
+export function useActivity(task?: Pick<TaskDetail, 'id' | 'source'>): readonly ActivityEntry[] {
+  const { id: taskId, source } = task ?? {};
   // If the earlier calls fail to load, the new ones are still shown.
   const earlier = (): Promise<readonly ActivityEntry[]> => window.qv.agentActivity(taskId, source).catch(() => []);
   const { value: entries, patch } = useAnswer(earlier, [taskId, source]);

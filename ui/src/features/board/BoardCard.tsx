@@ -1,7 +1,6 @@
 import { memo, type Ref } from 'react';
 import { useDraggable } from '@dnd-kit/core';
 import type { BacklogTask, Member } from '../../api/backlog.js';
-import { currentSource } from '../../api/source.js';
 import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { Card } from '../../kit/lane.js';
@@ -28,12 +27,12 @@ interface FaceProps extends CardProps {
 }
 
 const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps) => {
-  const { id, case_no, title, type_short_name, priority, due_date, story_point, legend } = task;
+  const { case_no, title, type_short_name, priority, due_date, story_point, legend } = task;
   const overdue = legend !== CLOSED_LEGEND && isPast(due_date);
   function open(): void {
     const { setResumeTarget, setQuickTask } = useWorkbench.getState();
     setResumeTarget(null); // it would keep the details pane; its session runs on
-    setQuickTask(id, currentSource());
+    setQuickTask(task);
   }
   return (
     <>
@@ -62,7 +61,9 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
             {formatDueDate(due_date)}
           </span>
         )}
-        {member && <MemberAvatar member={member} title={memberName(member)} className="relative z-10 ml-auto" />}
+        {member && (
+          <MemberAvatar member={member} source={task.source} title={memberName(member)} className="relative z-10 ml-auto" />
+        )}
       </div>
     </>
   );

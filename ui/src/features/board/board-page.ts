@@ -1,8 +1,8 @@
 // The board as the server sends it, and what the columns make of it.
 import {
-  readBacklogTask,
   readFilterOptions,
   readMembers,
+  readTasksBy,
   type BacklogTask,
   type FilterOption,
   type Member,
@@ -48,9 +48,8 @@ export interface BoardFilters {
   hideClosed: boolean;
 }
 
-const readBoardPage = record<Required<BoardPage>>({
+const readBoardPage = record<Required<Omit<BoardPage, 'tasksByStatus'>>>({
   statuses: list(readStatus),
-  tasksByStatus: keyed(list(readBacklogTask)),
   milestones: list(readSprint),
   members: readMembers,
   filterOptions: record({ assignee: readFilterOptions }),
@@ -80,7 +79,8 @@ export async function fetchSprintBoard(
   };
   const answer = dueRecord(await apiGet('/scrum/api/sprint/board', source, query));
   // Some servers call the sprints `active_sprints`.
-  return readBoardPage({ ...answer, milestones: answer['milestones'] ?? answer['active_sprints'] });
+  const page = readBoardPage({ ...answer, milestones: answer['milestones'] ?? answer['active_sprints'] });
+  return { ...page, tasksByStatus: readTasksBy(source)(answer['tasksByStatus']) };
 }
 
 export const openSprints = ({ milestones = [] }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);

@@ -48,16 +48,13 @@ export const MyWorkColumns = () => (
 
 const open = ({ task, source }: MyTaskItem) => openTaskTab(task, source);
 
-const { onRowClick, onListClickCapture } = rowClicks<MyTaskItem>(
-  ({ task, source }) => useWorkbench.getState().setQuickTask(task.id, source),
-  open,
-);
+const { onRowClick, onListClickCapture } = rowClicks<MyTaskItem>(({ task }) => useWorkbench.getState().setQuickTask(task), open);
 export { onListClickCapture };
 
 const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
   const { task, projectName, source, statusColor } = item;
   const { id, case_no, title, type_short_name, status_name, priority, due_date } = task;
-  const shown = useWorkbench(state => state.quickTaskId === id && state.quickTaskSource === source);
+  const shown = useWorkbench(({ quickTask }) => quickTask?.id === id && quickTask.source === source);
   /** Enter opens a task, as in the other lists; Space shows it in the details pane, as a click does. */
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return;

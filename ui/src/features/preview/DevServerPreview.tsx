@@ -11,6 +11,7 @@ import { EmbeddedPageView, HistoryButtons, OpenInBrowserButton, useEmbeddedPage 
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
 import { DEFAULT_PREVIEW_URL, localPreviewUrl, rememberPreviewUrl } from '../../shared/tabs/preview-address.js';
 import { AgentBanner, useAgentControl } from './agent-control.js';
+import type { IssueProject } from './picked-element-actions.js';
 import { PickedElementBar } from './PickedElementBar.js';
 import { useElementPicker } from './use-element-picker.js';
 
@@ -31,10 +32,12 @@ export interface DevServerPreviewProps {
   url: string;
   projectKey: string | undefined;
   task: PreviewTask | undefined;
+  /** Missing while its server is not known. */
+  project: IssueProject | undefined;
   onNavigate: (url: string) => void;
 }
 
-export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task, onNavigate }: DevServerPreviewProps) {
+export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task, project, onNavigate }: DevServerPreviewProps) {
   const [startUrl] = useState(() => localPreviewUrl(url) ?? DEFAULT_PREVIEW_URL);
   const [currentUrl, setCurrentUrl] = useState(startUrl);
   const [typed, setTyped] = useState(startUrl);
@@ -107,7 +110,7 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
       </Toolbar>
       <AgentBanner {...agent} />
       {picker.picked && (
-        <PickedElementBar element={picker.picked} view={page.view} task={task} projectKey={projectKey} onDone={picker.dismiss} />
+        <PickedElementBar element={picker.picked} view={page.view} task={task} project={project} onDone={picker.dismiss} />
       )}
       <div className="flex min-h-0 flex-1 overflow-x-auto bg-muted">
         <EmbeddedPageView

@@ -2,25 +2,25 @@ import { useState, type RefObject } from 'react';
 import { Bug, MessageSquarePlus, Send, X } from 'lucide-react';
 import type { ViewElement } from '#contract/view.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { currentSource, projectSource } from '../../api/source.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
 import { Toolbar } from '../../kit/view.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
-import { commentOnTask, reportAsTask, sendToChat } from './picked-element-actions.js';
+import { commentOnTask, reportAsTask, sendToChat, type IssueProject } from './picked-element-actions.js';
 import type { PickedElement } from './picked-element.js';
 
 export interface PickedElementBarProps {
   element: PickedElement;
   view: RefObject<ViewElement | null>;
   task: PreviewTask | undefined;
-  projectKey: string | undefined;
+  /** Where a new task goes. */
+  project: IssueProject | undefined;
   /** The element has been handed on or dismissed. */
   onDone: (element: PickedElement) => void;
 }
 
-export function PickedElementBar({ element, view, task, projectKey, onDone }: PickedElementBarProps) {
+export function PickedElementBar({ element, view, task, project, onDone }: PickedElementBarProps) {
   const [busy, setBusy] = useState<string | null>(null);
 
   /** After a failure the element stays, so that the action can be tried again. */
@@ -40,12 +40,6 @@ export function PickedElementBar({ element, view, task, projectKey, onDone }: Pi
     onClick: () => void run(name, action),
   });
 
-  function createTask() {
-    // The tab's project need not be the current one, and the same number names another project on the other server.
-    const source = task?.taskSource ?? projectSource(projectKey ?? '') ?? currentSource();
-    return reportAsTask(element, view.current, { projectId: task?.projectId, projectKey, source });
-  }
-
   return (
     <Toolbar aria-label="Picked element" className="bg-well pr-2!">
       <p title={element.selector} className="min-w-32 flex-1 truncate font-mono text-sm">
@@ -60,8 +54,8 @@ export function PickedElementBar({ element, view, task, projectKey, onDone }: Pi
             Add to {task.taskKey} as comment
           </Button>
         )}
-        {Boolean(task?.projectId || projectKey) && (
-          <Button size="sm" icon={<Bug />} {...doing('task', createTask)}>
+        {project && (
+          <Button size="sm" icon={<Bug />} {...doing('task', () => reportAsTask(element, view.current, project))}>
             Create task
           </Button>
         )}

@@ -1,12 +1,13 @@
 import type { TaskIdentity } from '#contract/task.js';
 import { recordOf } from '#contract/values.js';
-import { sourceOf } from '../../api/source.js';
+import { projectSource, sourceOf } from '../../api/source.js';
 import { View } from '../../kit/view.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
 import type { Tab, TabParams } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { DevServerPreview } from './DevServerPreview.js';
 import { FilePreviewBody, type FilePreviewBodyProps } from './FilePreviewBody.js';
+import type { IssueProject } from './picked-element-actions.js';
 import { PreviewWikiPage } from './PreviewWikiPage.js';
 
 type PreviewTabParams = TabParams<'preview'>;
@@ -21,6 +22,12 @@ function previewTaskOf({
 }: PreviewTabParams): PreviewTask | undefined {
   if (!taskId) return undefined;
   return { taskId, taskKey: taskKey || `#${taskId}`, projectId, projectKey, taskSource: sourceOf({ source: taskSource }) };
+}
+
+/** The tab's project need not be the current one. Its server is known once the projects have loaded. */
+function useIssueProject({ projectId, projectKey, taskSource, source }: PreviewTabParams): IssueProject | undefined {
+  const server = useWorkbench(() => taskSource ?? source ?? projectSource(projectKey ?? ''));
+  return server && (projectId || projectKey) ? { projectId, projectKey, source: server } : undefined;
 }
 
 function parseTaskIdentity(json = ''): TaskIdentity | undefined {
@@ -52,6 +59,7 @@ function attachment(params: PreviewTabParams): FileLoader {
 /** Shows a wiki page, a file or, in any other mode, a dev server. */
 export function PreviewTab({ tab: { id, title, params = {} } }: { tab: Tab<'preview'> }) {
   const updateTabParams = useWorkbench(state => state.updateTabParams);
+  const project = useIssueProject(params);
   const name = params.name || title;
   if (params.mode === 'wiki') return <PreviewWikiPage docId={Number(params.docId)} name={name} source={sourceOf(params)} />;
   if (params.mode === 'file')
@@ -67,6 +75,7 @@ export function PreviewTab({ tab: { id, title, params = {} } }: { tab: Tab<'prev
       url={params.url ?? ''}
       projectKey={params.projectKey}
       task={previewTaskOf(params)}
+      project={project}
       onNavigate={url => updateTabParams(id, { url })}
     />
   );

@@ -15,13 +15,11 @@ import type { TaskDetail } from '../../api/task-detail.js';
 
 const openPreview = (task: TaskDetail) =>
   openWebPreview({
-    task: {
-      taskId: task.id,
-      taskKey: taskKeyOf(task),
-      projectId: task.project.id,
-      projectKey: task.project.uniq_id,
-      taskSource: task.source,
-    },
+    taskId: task.id,
+    taskKey: taskKeyOf(task),
+    projectId: task.project.id,
+    projectKey: task.project.uniq_id,
+    taskSource: task.source,
   });
 
 export function TaskMeta({ task, statuses }: { task: TaskDetail; statuses: readonly TaskStatus[] }) {

@@ -25,8 +25,7 @@ export function useTask(taskId: number, source: Source) {
     id => {
       if (id === undefined || id === taskId || task?.subtasks.some(subtask => subtask.id === id)) reload();
     },
-    undefined,
-    source,
+    { source },
   );
   const patch = useCallback<PatchTask>(fields => change(old => ({ ...old, ...fields })), [change]);
   const addComment = useCallback(

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { UserRound } from 'lucide-react';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import type { BacklogTask, Member } from '../../api/backlog.js';
+import type { Source } from '../../api/source.js';
 import { CLOSED_LEGEND, type TaskType } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { formatDueDate, isPast, parseServerTime } from '../../shared/format/dates.js';
@@ -47,10 +48,10 @@ export const TRAILING_WIDTH = 32;
 
 const dash = <span className="text-muted-foreground">-</span>;
 
-const Assignee = ({ member, narrow }: { member: Member | undefined; narrow: boolean }) =>
+const Assignee = ({ member, source, narrow }: { member: Member | undefined; source: Source; narrow: boolean }) =>
   member ? (
     <span className="flex min-w-0 items-center gap-1.5">
-      <MemberAvatar member={member} />
+      <MemberAvatar member={member} source={source} />
       {!narrow && <span className="truncate">{memberName(member)}</span>}
     </span>
   ) : (
@@ -121,7 +122,7 @@ export const buildListColumns = ({
     id: 'assignee',
     header: narrow ? <UserRound role="img" aria-label="Assignee" /> : 'Assignee',
     width: narrow ? 40 : 124,
-    cell: task => <Assignee member={members.get(task.assign_to ?? 0)} narrow={narrow} />,
+    cell: task => <Assignee member={members.get(task.assign_to ?? 0)} source={task.source} narrow={narrow} />,
     tooltip(task) {
       const member = members.get(task.assign_to ?? 0);
       return member && memberName(member);

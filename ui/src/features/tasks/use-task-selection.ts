@@ -21,7 +21,7 @@ export function useTaskSelection(project: ProjectDetail | null) {
   const [selection, setSelection] = useState({ project, ids: NONE });
   if (selection.project !== project) setSelection({ project, ids: NONE });
   const [activeTaskId, setActiveTaskId] = useState<number | null>(null);
-  const previewedTaskId = useWorkbench(state => (state.quickTaskSource === source ? state.quickTaskId : null));
+  const previewedTaskId = useWorkbench(({ quickTask }) => (quickTask?.source === source ? quickTask.id : null));
 
   const actions = useMemo((): TaskActions => {
     // A bulk action may end after a switch of project, where its ids would mean other tasks.
@@ -33,7 +33,7 @@ export function useTaskSelection(project: ProjectDetail | null) {
     };
     const clicks = rowClicks<BacklogTask>(task => {
       setActiveTaskId(task.id);
-      setQuickTask(task.id, source);
+      setQuickTask(task);
     }, onOpen);
     return {
       onOpen,

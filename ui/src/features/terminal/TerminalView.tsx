@@ -4,6 +4,7 @@ import { X } from 'lucide-react';
 import { DEFAULT_SHELL_ID, type TerminalRequest } from '#contract/terminal.js';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { useAnswer } from '../../api/answer.js';
+import type { Source } from '../../api/source.js';
 import { loadTools } from '../../api/tools.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -42,6 +43,8 @@ export interface TerminalViewProps extends Omit<TerminalRequest, 'cols' | 'rows'
   /** For an embedding, the key of its session. */
   tabId: string;
   projectKey?: string | undefined;
+  /** The server of the task. */
+  source?: Source | undefined;
   /** The stored tree. */
   panes?: string | undefined;
   /** For an embedding: no folder bar, no splits, no tab commands. */
@@ -71,14 +74,15 @@ function PaneTitle({ name, focused, onClose }: { name: string; focused: boolean;
   );
 }
 
-export function TerminalView({ tabId, projectKey, panes, hideFolderBar = false, active, ...request }: TerminalViewProps) {
+export function TerminalView(props: TerminalViewProps) {
+  const { tabId, projectKey, source: taskSource, panes, hideFolderBar = false, active, ...request } = props;
   const { toolId, cwd, account, taskId, taskUniqId } = request;
   const tree = parsePanes(hideFolderBar ? undefined : panes);
   const [chosenPane, setChosenPane] = useState(MAIN_PANE);
   const focusedPane = paneLeaves(tree).some(({ id }) => id === chosenPane) ? chosenPane : MAIN_PANE;
   const [names, setNames] = useState<Record<string, string>>({});
   const [handles] = useState(() => new Map<string, TerminalPaneHandle>());
-  const { task, source } = useTerminalTask(taskId, projectKey);
+  const { task, source } = useTerminalTask({ taskId, projectKey, source: taskSource });
   const tools = useAnswer(() => loadTools(), []);
   const nameOf = (paneId: string) => names[paneId] ?? (paneId === MAIN_PANE ? 'Terminal' : 'Shell');
 

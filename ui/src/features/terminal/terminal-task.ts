@@ -1,12 +1,22 @@
 import { useAnswer } from '../../api/answer.js';
-import { projectSource } from '../../api/source.js';
+import { projectSource, type Source } from '../../api/source.js';
 import { fetchTaskDetail } from '../../api/tasks.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
-/** The task that a terminal works for. Its source is known once the projects have loaded. A task that cannot be read is missing until they load again. */
-export function useTerminalTask(taskId: number | undefined, projectKey: string | undefined) {
+interface TaskPlace {
+  taskId?: number | undefined;
+  projectKey?: string | undefined;
+  /** Missing in tabs of earlier versions, which go by their project's server. */
+  source?: Source | undefined;
+}
+
+/**
+ * The task that a terminal works for. A project's server is known once the projects have loaded; a task that cannot be read
+ * is missing until they load again.
+ */
+export function useTerminalTask({ taskId, projectKey = '', source: known }: TaskPlace) {
   const projects = useWorkbench(state => state.projects);
-  const source = projectKey ? projectSource(projectKey) : undefined;
+  const source = known ?? projectSource(projectKey);
   const ask = taskId && source ? () => fetchTaskDetail(taskId, source) : null;
   const { value: task } = useAnswer(ask, [taskId, source], { reloadOn: projects });
   return { task, source };

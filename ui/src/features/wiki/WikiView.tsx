@@ -1,7 +1,6 @@
 // The Knowledge Explorer: the books of every connected server, their search, and what waits for the user in them.
 import { useState } from 'react';
 import { Globe, House } from 'lucide-react';
-import { SOURCE_DESKTOP } from '#contract/data.js';
 import { useAnswer } from '../../api/answer.js';
 import type { Source } from '../../api/source.js';
 import type { WikiNode } from '../../api/wiki-records.js';
@@ -27,7 +26,7 @@ const LIST_WIDTH = 260;
 export interface WikiViewProps {
   /** The key of an entry to reveal. */
   node: string | undefined;
-  nodeSource: Source | undefined;
+  nodeSource: Source;
   /** Changes with every request to show the node. */
   at: number | undefined;
 }
@@ -35,7 +34,7 @@ export interface WikiViewProps {
 const openWebWiki = () =>
   useWorkbench.getState().openTab({ id: WIKI_WEB_TAB_ID, kind: 'web', title: 'Wiki (web)', params: { path: WIKI_WEB_PATH } });
 
-function Explorer({ node, nodeSource = SOURCE_DESKTOP, at }: WikiViewProps) {
+function Explorer({ node, nodeSource, at }: WikiViewProps) {
   const overview = useAnswer(loadWikiOverview, []);
   const [search, setSearch] = useState('');
   const [detailOpen, setDetailOpen] = useState(false);

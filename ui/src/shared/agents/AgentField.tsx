@@ -12,7 +12,7 @@ import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskA
 export interface AgentFieldProps {
   taskId: number;
   taskUniqId: string;
-  source?: Source | undefined;
+  source: Source;
 }
 
 /** Who is to work on a task: an agent, or none. */

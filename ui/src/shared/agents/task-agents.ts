@@ -2,7 +2,7 @@
 import { fetchTaskAgent, fetchTaskAgentRights, fetchTaskAgents, fetchTaskQaAgents, setTaskAgent } from '../../api/agent-board.js';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import { onPageEvent, tellPage } from '../../api/page-events.js';
-import { currentSource, type Source } from '../../api/source.js';
+import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { SOURCE_V4 } from '#contract/data.js';
 import { BatchedLookup, useLookup } from './batched-lookup.js';
@@ -46,21 +46,18 @@ const asked = (taskIds: readonly number[], source: Source) => (source === SOURCE
 export type TaskAgentMap = ReadonlyMap<number, TaskAgent | null>;
 
 /** The agents by task id. There is no entry for a task without an agent, for tasks of v4, or before the answer. */
-export const useTaskAgents = (taskIds: readonly number[], source: Source = currentSource()): TaskAgentMap =>
+export const useTaskAgents = (taskIds: readonly number[], source: Source): TaskAgentMap =>
   useLookup(agents, asked(taskIds, source), agentOf);
-export const useTaskQaAgents = (taskIds: readonly number[], source: Source = currentSource()): TaskAgentMap =>
+export const useTaskQaAgents = (taskIds: readonly number[], source: Source): TaskAgentMap =>
   useLookup(agents, asked(taskIds, source), qaAgentOf);
 
 /** Whether the user may change the agent of each task; nothing until it is known. */
-export const useTaskAgentRights = (
-  taskIds: readonly number[],
-  source: Source = currentSource(),
-): ReadonlyMap<number, boolean | undefined> => useLookup(rights, asked(taskIds, source), rightOf);
+export const useTaskAgentRights = (taskIds: readonly number[], source: Source): ReadonlyMap<number, boolean | undefined> =>
+  useLookup(rights, asked(taskIds, source), rightOf);
 
 /** True until the server says otherwise; it checks again when something is saved. */
-export function useCanEditTaskAgent(taskId: number | null | undefined, source?: Source): boolean {
-  const allowed = useTaskAgentRights(taskId ? [taskId] : NO_IDS, source);
-  return !taskId || allowed.get(taskId) !== false;
+export function useCanEditTaskAgent(taskId: number, source: Source): boolean {
+  return useTaskAgentRights([taskId], source).get(taskId) !== false;
 }
 
 /** Null takes the agent away. */

@@ -17,9 +17,11 @@ export interface PreviewTask {
   taskSource: Source;
 }
 
-export function openWebPreview({ task, projectKey }: { task?: PreviewTask; projectKey?: string | undefined } = {}): string {
-  const key = task?.projectKey || projectKey || useWorkbench.getState().project?.uniqId;
-  return open(task?.taskKey, 'Preview', { mode: 'web', url: lastPreviewUrl(key), projectKey: key, ...task });
+/** For the task, or else for the current project. */
+export function openWebPreview(task?: PreviewTask): string {
+  const { project } = useWorkbench.getState();
+  const about = task ?? { projectKey: project?.uniqId, source: project?.source };
+  return open(task?.taskKey, 'Preview', { mode: 'web', url: lastPreviewUrl(about.projectKey), ...about });
 }
 
 /** `path` is the attachment's path on its server. */

@@ -10,8 +10,8 @@ const memberInitials = ({ short_name, raw_name }: Pick<Member, 'short_name' | 'r
 
 interface MemberAvatarProps extends Omit<AvatarProps, 'name' | 'initials' | 'src'> {
   member: Member;
-  /** The server that knows them; that of the current project without one. */
-  source?: Source | undefined;
+  /** The server that knows them. */
+  source: Source;
 }
 
 /** Of somebody in a project. Set `title` to the name where the name does not stand beside it. */

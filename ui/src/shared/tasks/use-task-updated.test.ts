@@ -7,7 +7,7 @@ import { useTaskUpdated } from './use-task-updated.js';
 test('a screen hears of its own task, on its own server', () => {
   const [all, one] = [vi.fn(), vi.fn()];
   renderHook(() => useTaskUpdated(all));
-  renderHook(() => useTaskUpdated(one, 12, 'v4'));
+  renderHook(() => useTaskUpdated(one, { id: 12, source: 'v4' }));
   tellPage('qv:task-updated', { taskId: 12, source: 'v4' });
   tellPage('qv:task-updated', { taskId: '12' as unknown as number });
   tellPage('qv:task-updated', { taskId: 12, source: 'qd' });

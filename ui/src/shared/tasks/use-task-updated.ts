@@ -4,8 +4,9 @@ import type { Source } from '../../api/source.js';
 
 type Handler = (taskId: number | undefined, source: Source | undefined) => void;
 
-/** Hears of every task that was changed anywhere in the page, or of one task of one server. */
-export function useTaskUpdated(handler: Handler, taskId?: number, source?: Source): void {
+/** Hears of every task that was changed anywhere in the page, or of those on one server, or of one task there. */
+export function useTaskUpdated(handler: Handler, only?: { source: Source; id?: number }): void {
+  const { id: taskId, source } = only ?? {};
   const handle = useEffectEvent(handler);
   useEffect(
     () =>
