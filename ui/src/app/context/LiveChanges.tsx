@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Activity, CircleAlert, MessageSquare, Pencil, Plus } from 'lucide-react';
 import type { ActivityEntry } from '#contract/bridge.js';
-import { sourceOf } from '../../api/source.js';
 import { List, ListRow } from '../../kit/list.js';
 import { Segmented } from '../../kit/segmented.js';
 import { ViewHeader } from '../../kit/view.js';
@@ -21,8 +20,9 @@ function markOf({ ok, kind }: ActivityEntry) {
 }
 
 function Change({ entry }: { entry: ActivityEntry }) {
-  const { item, summary, at, origin } = entry;
+  const { item, summary, at, origin, source } = entry;
   const taskId = item?.id ?? entry.taskId;
+  const canOpen = taskId !== undefined && source !== undefined && source !== 'both';
   const wrapped = 'block whitespace-normal [overflow-wrap:anywhere]';
   return (
     <ListRow
@@ -45,7 +45,7 @@ function Change({ entry }: { entry: ActivityEntry }) {
           </span>
         </>
       }
-      onOpen={taskId ? () => openTaskTab({ id: taskId, title: item?.title }, sourceOf(entry)) : undefined}
+      onOpen={canOpen ? () => openTaskTab({ id: taskId, title: item?.title }, source) : undefined}
     />
   );
 }
