@@ -57,7 +57,9 @@ test('an automation is made from a template and run by hand, and a quit interrup
   await page.getByRole('combobox', { name: 'Model' }).click();
   await page.getByRole('option', { name: 'Haiku 4.5' }).click();
   await page.getByLabel('Instructions').fill('Tell what was done.');
-  await page.mouse.click(5, 5); // beside the dialog, which keeps what was written
+  await page.mouse.click(5, 5); // beside the dialog, which closes and keeps what was written
+  await button('New automation').click();
+  await page.getByRole('menuitem', { name: /^Daily standup summary/ }).click();
   await button('Save').click();
   await card('Daily standup summary').getByText('Every 4 hours in Alpha. Next:').waitFor();
   await button('Turn on').click(); // the tracking, which tells when a run has finished

@@ -31,6 +31,8 @@ export interface ApiResult {
   /** One sentence for the user. */
   error?: string;
   signedOut?: true;
+  /** The server was never reached, so nothing was changed there. */
+  unsent?: true;
 }
 
 const PREVIEW_MAX_MB = 20;

@@ -48,6 +48,14 @@ export function reasonOf(e: unknown): string {
   return cause ? reasonOf(cause) : message || code || String(e);
 }
 
+/** What fails before a connection stands, and so before anything is sent. */
+const NO_CONNECTION = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'UND_ERR_CONNECT_TIMEOUT'];
+
+function neverLeft(e: unknown): boolean {
+  const { cause, code } = Object(e) as { cause?: unknown; code?: string };
+  return NO_CONNECTION.includes(code ?? '') || (cause !== undefined && neverLeft(cause));
+}
+
 function addressOf(call: ServerCall, serverOrigin: string): URL {
   const url = new URL(call.path, serverOrigin);
   for (const [name, value] of Object.entries(call.query ?? {})) {
@@ -129,7 +137,8 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUE
         body: payload?.body ?? null,
       });
     } catch (e) {
-      return { ok: false, status: 0, error: `Can't reach the server (${reasonOf(e)}).` };
+      const error = `Can't reach the server (${reasonOf(e)}).`;
+      return { ok: false, status: 0, error, ...(neverLeft(e) && { unsent: true }) };
     }
     const { status, location } = answer;
     if (location !== null) {

@@ -9,10 +9,19 @@ export class ApiError extends Error {
     message: string,
     /** 0 when no answer came. */
     readonly status: number,
+    /** The server was never reached. */
+    readonly isUnsent = false,
   ) {
     super(message);
   }
 }
+
+/** What a gateway answers when the server behind it was silent. */
+const GATEWAY_TIMEOUTS = [502, 504];
+
+/** Whether a failed write may have been carried out all the same, as its answer never came. */
+export const mayHaveArrived = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status === 0 ? !error.isUnsent : GATEWAY_TIMEOUTS.includes(error.status));
 
 /** Every call names its server: the same task numbers exist on both. */
 export type ServerRequest = Omit<ApiRequest, 'source'> & { source: Source };
@@ -21,9 +30,9 @@ const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textO
 
 /** Returns the "data" of the body, or the whole body when it has no "success" field. */
 export async function requestApi<T>(request: ServerRequest): Promise<T> {
-  const { ok, status, data, error } = await window.qv.api(request);
+  const { ok, status, data, error, unsent } = await window.qv.api(request);
   const body = recordOf(data);
-  if (!ok) throw new ApiError(refusalOf(body) || error || `Request failed (${status})`, status);
+  if (!ok) throw new ApiError(refusalOf(body) || error || `Request failed (${status})`, status, unsent);
   if (!('success' in body)) return data as T;
   if (body['success'] === false) throw new ApiError(refusalOf(body) || 'Request failed', status);
   return body['data'] as T;
@@ -31,10 +40,10 @@ export async function requestApi<T>(request: ServerRequest): Promise<T> {
 
 /** For calls whose answer lies beside "success": the wiki's and the Test Lab's. */
 export async function requestApiEnvelope<T>(request: ServerRequest): Promise<T> {
-  const { ok, status, data, error } = await window.qv.api(request);
+  const { ok, status, data, error, unsent } = await window.qv.api(request);
   const body = recordOf(data);
   if (ok && data && body['success'] !== false) return data as T;
-  throw new ApiError(textOf(body['error']) || error || `Request failed (${status})`, status);
+  throw new ApiError(textOf(body['error']) || error || `Request failed (${status})`, status, unsent);
 }
 
 export const apiGet = <T>(path: string, source: Source, query?: Record<string, unknown>): Promise<T> =>

@@ -13,9 +13,16 @@ async function signIn(email: string | null) {
   const { useInbox } = await import('./inbox.js');
   const { inboxClaim } = await import('./inbox-account.js');
   await inboxClaim.load().catch(() => {});
+  const { useDrafts } = await import('./drafts.js');
   const { upsert, archive } = useInbox.getState();
   const add = (id: string, source: 'task' | 'agent', at = Date.now()) => upsert({ id, source, title: id, at, attention: false });
-  return { add, archive, titles: () => useInbox.getState().items.map(({ title }) => title) };
+  return {
+    add,
+    archive,
+    titles: () => useInbox.getState().items.map(({ title }) => title),
+    write: (text: string) => useDrafts.setState({ drafts: { 'comment task qd 4': { value: text, from: '' } } }),
+    written: () => Object.values(useDrafts.getState().drafts).map(({ value }) => value),
+  };
 }
 
 test('each person has an inbox of their own, which waits until they come back', async () => {
@@ -34,4 +41,19 @@ test('each person has an inbox of their own, which waits until they come back', 
   expect((await signIn('ann@quorvel.test')).titles()).toEqual(['for Ann']);
   expect(localStorage.getItem('qv.inbox.tasks')).toBe('{"qd-4":{}}');
   expect((await signIn('bo@quorvel.test')).titles()).toEqual(["Bo's agent", 'for Bo']);
+});
+
+test('what somebody has begun to write waits for them, and never shows before it is known who signed in', async () => {
+  const ann = await signIn('ann@quorvel.test');
+  ann.write("Ann's words");
+
+  localStorage.setItem('qv.signed-in-anew', '1');
+  const unknown = await signIn(null);
+  expect([unknown.written(), unknown.titles()]).toEqual([[], []]);
+
+  const bo = await signIn('bo@quorvel.test');
+  expect(bo.written()).toEqual([]);
+  bo.write("Bo's words");
+  expect((await signIn('ann@quorvel.test')).written()).toEqual(["Ann's words"]);
+  expect((await signIn('bo@quorvel.test')).written()).toEqual(["Bo's words"]);
 });

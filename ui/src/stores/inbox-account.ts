@@ -1,16 +1,18 @@
-// The inbox belongs to one person on one server. When somebody else signs in on this computer, it is put aside until its owner
-// comes back.
+// The inbox and the drafts belong to one person on one server. When somebody else signs in on this computer, they are put aside
+// until their owner comes back.
 import { recordOf, textOf } from '#contract/values.js';
 import { fetchMyProfile } from '../api/profile.js';
 import { sharedLoad } from '../api/shared-load.js';
+import { useDrafts } from './drafts.js';
 import { useInbox } from './inbox.js';
+import { isOwnerKnown, ownerIsKnown } from './own-values.js';
 import { readStored, readStoredJson, tryWriteStored, writeStored } from './stored-values.js';
 
 const ACCOUNT_KEY = 'qv.inbox.account';
 /** By account, the values of OWN_KEYS for everybody but the signed-in person. */
 const PUT_ASIDE_KEY = 'qv.inbox.others';
-/** The rows, and the snapshots and lists by which the polls recognise what is new. */
-const OWN_KEYS = ['qv.inbox.v2', 'qv.inbox.tasks', 'qv.inbox.wiki', 'qv.handoff.seen', 'qv.handoff.merged'];
+/** The drafts, the rows, and the snapshots and lists by which the polls recognise what is new. */
+const OWN_KEYS = ['qv.drafts', 'qv.inbox.v2', 'qv.inbox.tasks', 'qv.inbox.wiki', 'qv.handoff.seen', 'qv.handoff.merged'];
 
 function openInboxOf(account: string): void {
   const before = readStored(ACCOUNT_KEY);
@@ -18,11 +20,15 @@ function openInboxOf(account: string): void {
     const { [account]: own, ...others } = recordOf(readStoredJson(PUT_ASIDE_KEY));
     const putAside = { ...others, [before]: Object.fromEntries(OWN_KEYS.map(key => [key, readStored(key)])) };
     if (!tryWriteStored(PUT_ASIDE_KEY, JSON.stringify(putAside))) throw new Error('The storage is full.');
+    if (isOwnerKnown()) useDrafts.setState({ drafts: {} }); // they were taken for this person's
     for (const key of OWN_KEYS) writeStored(key, textOf(recordOf(own)[key]) || null);
-    void useInbox.persist.rehydrate();
-    useInbox.setState({ ownSince: Date.now() });
   }
   writeStored(ACCOUNT_KEY, account);
+  ownerIsKnown();
+  void useInbox.persist.rehydrate();
+  void useDrafts.persist.rehydrate();
+  useDrafts.setState({}); // stores what was written before the owner was known
+  if (before !== null && before !== account) useInbox.setState({ ownSince: Date.now() });
 }
 
 /**

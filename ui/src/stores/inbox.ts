@@ -4,7 +4,7 @@ import { persist } from 'zustand/middleware';
 import type { HandoffRecord } from '#contract/handoff-text.js';
 import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import type { Source } from '../api/source.js';
-import { persistedIn } from './stored-values.js';
+import { ownedIn } from './own-values.js';
 import type { ResumeTarget } from './workbench.js';
 
 const INBOX_MAX = 200;
@@ -119,7 +119,7 @@ export const useInbox = create<Inbox>()(
           ownSince: numberOf(ownSince) ?? 0,
         };
       },
-      storage: persistedIn(),
+      storage: ownedIn(),
     },
   ),
 );

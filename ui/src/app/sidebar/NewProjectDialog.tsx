@@ -1,9 +1,8 @@
 import { useId, useState, type FormEvent, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
-import { useAnswer, useNewest } from '../../api/answer.js';
+import { useAnswer } from '../../api/answer.js';
 import { apiGet } from '../../api/request.js';
-import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import { Button } from '../../kit/button.js';
 import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
@@ -12,6 +11,8 @@ import { Select } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
+import { UnsureNote } from '../../shared/fields/DraftNotes.js';
+import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import {
   PROJECT_DESCRIPTION_MAX_CHARS,
   PROJECT_NAME_MAX_CHARS,
@@ -23,15 +24,20 @@ import {
 
 const NO_PERMISSION = 'You do not have permission to create projects on this server.';
 
+interface NewProject {
+  name: string;
+  /** The short name that the user typed; null while it is derived from the name. */
+  ownShortName: string | null;
+  description: string;
+  source: Source;
+}
+const NO_PROJECT: NewProject = { name: '', ownShortName: null, description: '', source: SOURCE_DESKTOP };
+
 function NewProjectForm({ onDone }: { onDone: () => void }) {
   const formId = useId();
-  const { begin } = useNewest();
-  const [name, setName] = useState('');
-  /** The short name that the user typed; null while it is derived from the name. */
-  const [ownShortName, setOwnShortName] = useState<string | null>(null);
-  const [description, setDescription] = useState('');
-  const [source, setSource] = useState<Source>(SOURCE_DESKTOP);
-  const [submitting, setSubmitting] = useState(false);
+  const draft = useSentDraft('new project', NO_PROJECT);
+  const { name, ownShortName, description, source } = draft.value;
+  const change = (fields: Partial<NewProject>) => draft.setValue(now => ({ ...now, ...fields }));
   const [error, setError] = useState<string | null>(null);
 
   const v4Connected = useAnswer(() => window.qv.liveStatus(), []).value?.signedIn === true;
@@ -46,28 +52,20 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
 
   async function submit(event: FormEvent) {
     event.preventDefault();
-    if (submitting) return;
     setError(problem);
     if (problem) return;
-    const isOpen = begin();
-    setSubmitting(true);
-    try {
+    const isCreated = await draft.send(async () => {
       const project = await createProject({ name, shortName, description, source });
       toast.success(`Created ${project.name}`);
-      if (isOpen()) onDone();
-    } catch (e) {
-      if (isOpen()) setError(sentenceOf(e));
-      else toast.error(sentenceOf(e));
-    } finally {
-      setSubmitting(false);
-    }
+    }, setError);
+    if (isCreated) onDone();
   }
   /** The text is upper-cased in the field itself: a value changed by React would send the cursor to the end. */
   function typeShortName({ currentTarget: field }: FormEvent<HTMLInputElement>) {
     const cursor = field.selectionStart;
     field.value = field.value.toUpperCase();
     field.setSelectionRange(cursor, cursor);
-    setOwnShortName(field.value);
+    change({ ownShortName: field.value });
   }
   const submitByKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !problem) event.currentTarget.form?.requestSubmit();
@@ -79,17 +77,17 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
       description="Projects on the desktop server get the Agent Board. Projects on v4 production are shared with the web app. Both have the wiki."
       footer={
         <>
-          <DialogCancel />
+          <DialogCancel onClick={draft.discard} />
           <Button
             kind="primary"
             type="submit"
             form={formId}
             icon={<Plus />}
-            busy={submitting}
-            disabled={!submitting && problem !== null}
+            busy={draft.isSending}
+            disabled={!draft.isSending && problem !== null}
             className="min-w-32"
           >
-            {submitting ? 'Creating' : 'Create project'}
+            {draft.isSending ? 'Creating' : 'Create project'}
           </Button>
         </>
       }
@@ -101,7 +99,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
           placeholder="Project name"
           maxLength={PROJECT_NAME_MAX_CHARS}
           value={name}
-          onChange={event => setName(event.target.value)}
+          onChange={event => change({ name: event.target.value })}
         />
         <div className="grid grid-cols-2 gap-3">
           <Field label="Short name">
@@ -115,7 +113,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
           <Field label="Create on">
             <Select
               value={source}
-              onChange={value => setSource(value as Source)}
+              onChange={value => change({ source: value as Source })}
               options={[
                 { value: SOURCE_DESKTOP, label: 'Desktop server' },
                 {
@@ -132,9 +130,10 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
           placeholder="Description (optional)"
           maxLength={PROJECT_DESCRIPTION_MAX_CHARS}
           value={description}
-          onChange={event => setDescription(event.target.value)}
+          onChange={event => change({ description: event.target.value })}
           onKeyDown={submitByKey}
         />
+        <UnsureNote shown={draft.isUnsure} what="the project" />
         {shownError && (
           <p role="alert" className="text-sm text-destructive">
             {shownError}
@@ -153,7 +152,6 @@ export interface NewProjectDialogProps {
 /** Creates a project on either server, and makes it the current one. */
 export const NewProjectDialog = ({ open, onOpenChange }: NewProjectDialogProps) => (
   <Dialog open={open} onOpenChange={onOpenChange}>
-    {/* The form is mounted anew each time the dialog opens. */}
     {open && <NewProjectForm onDone={() => onOpenChange(false)} />}
   </Dialog>
 );

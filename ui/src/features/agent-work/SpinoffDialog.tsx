@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import type { SessionSummary } from '#contract/agents.js';
 import type { AgentProfile, AgentProfileLimits, ThreadSession } from '../../api/agent-board-records.js';
 import type { Answer } from '../../api/answer.js';
+import { sourceOf } from '../../api/source.js';
 import { useTools } from '../../api/tools.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { Button } from '../../kit/button.js';
@@ -12,9 +12,11 @@ import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { agentOption } from '../../shared/agents/agent-profiles.js';
 import { modelLabel } from '../../shared/agents/models.js';
-import { useSaving } from '../../shared/fields/use-saving.js';
+import { UnsureNote } from '../../shared/fields/DraftNotes.js';
+import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { agentSourceName } from '../../shared/format/labels.js';
+import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -25,6 +27,15 @@ const PURPOSES = [
   { value: 'custom', label: 'Custom' },
 ];
 const NO_SESSION = { value: 'none', label: 'No session, start from the task only' };
+
+interface SpinoffForm {
+  purpose: AgentPurpose;
+  /** Null until the user chooses: the agent and its model then follow the profiles and tools, which may still be loading. */
+  profileId: string | null;
+  model: string | null;
+  fromId: string;
+  extra: string;
+}
 
 interface SpinoffDialogProps {
   task: TaskDetail;
@@ -50,14 +61,18 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   const usable = profiles.value?.profiles.filter(({ is_active, cli }) => is_active && cli) ?? [];
   const { model_max: modelMax = 100, instructions_max: extraMax = 4000 } = profiles.value?.limits ?? {};
 
-  const [purpose, setPurpose] = useState<AgentPurpose>('qa');
-  // Until the user chooses, the agent and its model follow the profiles and tools, which may still be loading.
-  const [chosen, setChosen] = useState<{ id?: string; model?: string }>({});
-  const [fromId, setFromId] = useState(String(fromSessionId ?? NO_SESSION.value));
-  const [extra, setExtra] = useState('');
-  const [starting, run] = useSaving();
-  const profile = usable.find(({ id }) => String(id) === chosen.id) ?? usable.find(isInstalled) ?? usable[0];
-  const model = chosen.model ?? profile?.model ?? '';
+  const draftKey = `spin-off task ${sourceOf(task)} ${task.id}`;
+  const { value, setValue, send, discard, isSending, isUnsure } = useSentDraft<SpinoffForm>(draftKey, {
+    purpose: 'qa',
+    profileId: null,
+    model: null,
+    fromId: String(fromSessionId ?? NO_SESSION.value),
+    extra: '',
+  });
+  const { purpose, fromId, extra } = value;
+  const change = (fields: Partial<SpinoffForm>) => setValue(now => ({ ...now, ...fields }));
+  const profile = usable.find(({ id }) => String(id) === value.profileId) ?? usable.find(isInstalled) ?? usable[0];
+  const model = value.model ?? profile?.model ?? '';
 
   function problem(): string | undefined {
     if (!profile) return profiles.error ? `Could not load the agents: ${profiles.error}` : 'Choose an agent.';
@@ -69,8 +84,11 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   async function start(): Promise<void> {
     const from = sessions.find(({ id }) => String(id) === fromId);
     const localFrom = from && localSessions.get(from.uuid);
-    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom });
-    onClose();
+    const { openTab } = useWorkbench.getState();
+    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom, openTab });
+  }
+  async function submit(): Promise<void> {
+    if (await send(start)) onClose();
   }
 
   const agents = usable.map(one =>
@@ -92,23 +110,23 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
                 Retry
               </Button>
             )}
-            <DialogCancel />
-            <Button kind="primary" className="min-w-20" disabled={Boolean(problem()) || starting} onClick={() => void run(start)}>
-              {starting ? 'Starting...' : 'Start'}
+            <DialogCancel onClick={discard} />
+            <Button kind="primary" className="min-w-20" disabled={Boolean(problem()) || isSending} onClick={() => void submit()}>
+              {isSending ? 'Starting...' : 'Start'}
             </Button>
           </>
         }
       >
         <div className="grid grid-cols-[2fr_4fr_3fr] gap-3 *:min-w-0">
           <Field label="Purpose">
-            <Select options={PURPOSES} value={purpose} onChange={value => setPurpose(value as AgentPurpose)} />
+            <Select options={PURPOSES} value={purpose} onChange={choice => change({ purpose: choice as AgentPurpose })} />
           </Field>
           <Field label="Agent">
             <Select
               options={agents}
               placeholder="Choose an agent"
               value={profile && String(profile.id)}
-              onChange={id => setChosen({ id })}
+              onChange={profileId => change({ profileId, model: null })}
             />
           </Field>
           <Field label="Model">
@@ -116,7 +134,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
               placeholder="CLI default"
               maxLength={modelMax}
               value={model}
-              onChange={event => setChosen({ ...chosen, model: event.target.value })}
+              onChange={event => change({ model: event.target.value })}
             />
           </Field>
           <Field
@@ -124,7 +142,11 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
             label="Hand off from"
             hint="The agent gets that session's latest report when it ran on this computer."
           >
-            <Select options={[NO_SESSION, ...sessions.map(sessionOption)]} value={fromId} onChange={setFromId} />
+            <Select
+              options={[NO_SESSION, ...sessions.map(sessionOption)]}
+              value={fromId}
+              onChange={choice => change({ fromId: choice })}
+            />
           </Field>
           <Field className="col-span-full" label="Additional input" hint={`${extra.length} / ${extraMax}`}>
             <TextArea
@@ -132,10 +154,11 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
               placeholder="What to focus on, test data, environments..."
               maxLength={extraMax}
               value={extra}
-              onChange={event => setExtra(event.target.value)}
+              onChange={event => change({ extra: event.target.value })}
             />
           </Field>
         </div>
+        <UnsureNote shown={isUnsure} what="the agent's record" />
       </DialogContent>
     </Dialog>
   );

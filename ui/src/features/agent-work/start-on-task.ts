@@ -5,27 +5,40 @@ import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
+import { useWorkbench, type Workbench } from '../../stores/workbench.js';
 import { startOnce } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
 import { taskStartFolder } from './work-folder.js';
 
+type OpenTab = Workbench['openTab'];
 type AgentRef = Pick<WorkspaceTool, 'id' | 'name'>;
 
-const titleFor = ({ name }: AgentRef, { case_no }: TaskDetail) => `${name} #${case_no}`;
+const terminalFor = (tool: AgentRef, task: TaskDetail, params: { cwd: string; prompt?: string; session?: string }) => ({
+  kind: 'terminal' as const,
+  title: `${tool.name} #${task.case_no}`,
+  params: {
+    toolId: tool.id,
+    taskUniqId: task.uniq_id,
+    taskId: task.id,
+    source: task.source,
+    projectKey: task.project.uniq_id,
+    ...params,
+  },
+});
 
-export async function startAgentOnTask(tool: AgentRef, task: TaskDetail): Promise<void> {
+export async function startAgentOnTask(tool: AgentRef, task: TaskDetail, openTab: OpenTab): Promise<void> {
   const cwd = await taskStartFolder(task);
-  const prompt = taskStartPrompt(task, tool.name);
-  openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt });
+  openTab(terminalFor(tool, task, { cwd, prompt: taskStartPrompt(task, tool.name) }));
 }
 
-export async function openToolForTask(tool: AgentRef & Pick<WorkspaceTool, 'mode'>, task: TaskDetail): Promise<void> {
+export async function openToolForTask(
+  tool: AgentRef & Pick<WorkspaceTool, 'mode'>,
+  task: TaskDetail,
+  openTab: OpenTab,
+): Promise<void> {
   const cwd = await taskStartFolder(task);
-  if (tool.mode === 'terminal') {
-    const session = `qv-${task.case_no || task.uniq_id}`;
-    openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, session });
-  } else await window.qv.launchExternal(tool.id, cwd);
+  if (tool.mode === 'terminal') openTab(terminalFor(tool, task, { cwd, session: `qv-${task.case_no || task.uniq_id}` }));
+  else await window.qv.launchExternal(tool.id, cwd);
 }
 
 /** A task that gets an agent is being worked on, so its status follows. Never fails. */
@@ -41,6 +54,6 @@ export async function moveToInProgress(task: TaskDetail): Promise<void> {
 export const startAgentOnInboxTask = (tool: AgentRef, { taskId, source }: { taskId: number; source: Source }): Promise<void> =>
   startOnce(`task-${source}-${taskId}`, async () => {
     const task = await fetchTaskDetail(taskId, source);
-    await startAgentOnTask(tool, task);
+    await startAgentOnTask(tool, task, useWorkbench.getState().openTab);
     await moveToInProgress(task);
   });

@@ -1,6 +1,5 @@
-import { useId, useState, type FormEvent } from 'react';
+import { useId, type FormEvent } from 'react';
 import type { AutomationDraft, AutomationLimits, AutomationSchedule } from '#contract/automations.js';
-import { sentenceOf } from '../../api/sentence.js';
 import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { Checkbox } from '../../kit/checkbox.js';
@@ -11,6 +10,7 @@ import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
+import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { useAutomationsState } from '../../stores/automations.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { automationFormError, withKind, type LinkedFolders } from './automation-draft.js';
@@ -134,33 +134,33 @@ interface AutomationEditorProps {
 }
 
 export function AutomationEditor({ initial, limits, count, folders, onClose }: AutomationEditorProps) {
-  const [draft, setDraft] = useState(initial);
-  const [saving, setSaving] = useState(false);
+  const draftKey = `automation ${initial.id ?? `new ${initial.template ?? 'blank'}`}`;
+  const { value: draft, setValue, send, discard, isSending } = useSentDraft(draftKey, initial);
   const formId = useId();
-  const change = (patch: Partial<AutomationDraft>) => setDraft(old => ({ ...old, ...patch }));
+  const change = (patch: Partial<AutomationDraft>) => setValue(old => ({ ...old, ...patch }));
   const problem = automationFormError(draft, limits, { count, folders });
 
   async function save(event: FormEvent): Promise<void> {
     event.preventDefault();
-    setSaving(true);
-    try {
+    const isSaved = await send(async () => {
       useAutomationsState.getState().setState(await window.qv.automations.save(draft));
       toast.success(draft.id ? 'Automation saved' : 'Automation created');
-      onClose();
-    } catch (e) {
-      toast.error(sentenceOf(e) || 'Could not save the automation.');
-      setSaving(false);
-    }
+    });
+    if (isSaved) onClose();
+  }
+  function cancel(): void {
+    discard();
+    onClose();
   }
 
   const footer = (
     <>
       <p role="status" className="mr-auto min-w-0 self-center text-sm text-destructive">
-        {!saving && problem}
+        {!isSending && problem}
       </p>
-      <Button onClick={onClose}>Cancel</Button>
-      <Button kind="primary" type="submit" form={formId} disabled={saving || problem !== null}>
-        {saving ? 'Saving...' : 'Save'}
+      <Button onClick={cancel}>Cancel</Button>
+      <Button kind="primary" type="submit" form={formId} disabled={isSending || problem !== null}>
+        {isSending ? 'Saving...' : 'Save'}
       </Button>
     </>
   );

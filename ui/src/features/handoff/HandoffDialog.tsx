@@ -15,7 +15,8 @@ import { Select } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
-import { useSaving } from '../../shared/fields/use-saving.js';
+import { UnsureNote } from '../../shared/fields/DraftNotes.js';
+import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { useSearch } from '../../shared/search/use-search.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { askAgent } from './ask-agent.js';
@@ -26,7 +27,31 @@ const MODES = [
   { value: 'manual', label: 'Write it myself' },
 ] as const;
 const STATES = HANDOFF_STATE_KEYS.map(value => ({ value, label: HANDOFF_STATES[value] }));
-const NO_TEXTS = { summary: '', nextStep: '', openQuestions: '', branch: '', pullRequest: '', extra: '' };
+
+interface HandoffForm {
+  mode: 'agent' | 'manual';
+  state: HandoffState;
+  person: WikiPerson | null;
+  summary: string;
+  nextStep: string;
+  openQuestions: string;
+  branch: string;
+  pullRequest: string;
+  /** What the agent should add. */
+  extra: string;
+}
+const NEW_HANDOFF: HandoffForm = {
+  mode: 'agent',
+  state: 'ready_for_qa',
+  person: null,
+  summary: '',
+  nextStep: '',
+  openQuestions: '',
+  branch: '',
+  pullRequest: '',
+  extra: '',
+};
+type HandoffText = 'summary' | 'nextStep' | 'openQuestions' | 'branch' | 'pullRequest' | 'extra';
 
 interface HandoffDialogProps {
   open: boolean;
@@ -39,8 +64,8 @@ interface HandoffDialogProps {
 
 interface PersonFieldProps extends Pick<ComboboxProps, 'disabled' | 'placeholder'> {
   source: Source;
-  person: WikiPerson | undefined;
-  onChange: (person: WikiPerson | undefined) => void;
+  person: WikiPerson | null;
+  onChange: (person: WikiPerson | null) => void;
 }
 
 function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
@@ -60,8 +85,8 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   return (
     <Combobox
       options={people.map(({ id, name }) => ({ value: String(id), label: name }))}
-      value={person && String(person.id)}
-      onChange={value => onChange(people.find(({ id }) => String(id) === value))}
+      value={person ? String(person.id) : undefined}
+      onChange={value => onChange(people.find(({ id }) => String(id) === value) ?? null)}
       onSearch={search}
       searchPlaceholder="Search by name"
       emptyText={searching ? 'Searching...' : (error ?? 'Nobody found.')}
@@ -70,21 +95,24 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   );
 }
 
-/** Hands a task on to the next person. What was typed stays when the dialog is closed, until the handoff is made. */
-export function HandoffDialog({ open, onOpenChange, task, agentSessionKey, agentName }: HandoffDialogProps) {
-  const [mode, setMode] = useState<'agent' | 'manual'>('agent');
-  const [state, setState] = useState<HandoffState>('ready_for_qa');
-  const [person, setPerson] = useState<WikiPerson>();
-  const [texts, setTexts] = useState(NO_TEXTS);
-  const [busy, run] = useSaving();
-  const bound = (name: keyof typeof texts) => ({
-    value: texts[name],
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setTexts({ ...texts, [name]: target.value }),
+function HandoffSheet({
+  task,
+  agentSessionKey,
+  agentName,
+  onClose,
+}: Omit<HandoffDialogProps, 'open' | 'onOpenChange'> & { onClose: () => void }) {
+  const draftKey = `handoff task ${task.source} ${task.id}`;
+  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_HANDOFF);
+  const { mode, state, person } = form;
+  const change = (fields: Partial<HandoffForm>) => setValue(now => ({ ...now, ...fields }));
+  const bound = (name: HandoffText) => ({
+    value: form[name],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => change({ [name]: target.value }),
   });
   const key = taskKeyOf(task);
   const askedAgent = mode === 'agent' ? agentSessionKey : undefined;
   const isDone = state === 'done';
-  const isWritten = Boolean(texts.summary.trim() && (isDone || texts.nextStep.trim()));
+  const isWritten = Boolean(form.summary.trim() && (isDone || form.nextStep.trim()));
 
   async function writeHandoff(): Promise<void> {
     const { id: taskId, source } = task;
@@ -93,11 +121,11 @@ export function HandoffDialog({ open, onOpenChange, task, agentSessionKey, agent
       source,
       state,
       toUser: isDone ? undefined : person?.id,
-      summary: texts.summary.trim(),
-      nextStep: texts.nextStep.trim(),
-      openQuestions: texts.openQuestions.trim(),
-      branch: texts.branch.trim(),
-      pullRequest: texts.pullRequest.trim(),
+      summary: form.summary.trim(),
+      nextStep: form.nextStep.trim(),
+      openQuestions: form.openQuestions.trim(),
+      branch: form.branch.trim(),
+      pullRequest: form.pullRequest.trim(),
     });
     const action = { label: 'Open page', onClick: () => openWikiPageTab({ id: page_id, title: `Handoff ${key}` }, source) };
     toast.success(to ? `Handed ${key} to ${to}.` : `Closed the handoff of ${key}.`, { action });
@@ -105,96 +133,103 @@ export function HandoffDialog({ open, onOpenChange, task, agentSessionKey, agent
 
   async function handOff(): Promise<void> {
     if (askedAgent) {
-      askAgent(askedAgent, { task, state, person, extra: texts.extra, agentName });
+      askAgent(askedAgent, { task, state, person: person ?? undefined, extra: form.extra, agentName });
       toast.success('Asked the agent to write the handoff.');
     } else await writeHandoff();
-    setTexts(NO_TEXTS);
-    onOpenChange(false);
+  }
+  async function submit(): Promise<void> {
+    if (await send(handOff)) onClose();
   }
 
-  const manualAction = busy ? 'Handing off...' : 'Hand off';
+  const manualAction = isSending ? 'Handing off...' : 'Hand off';
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent
-        className="[--width:540px]"
-        title={`Hand off ${key}`}
-        description={
-          <span dir="auto" className="line-clamp-1">
-            {task.title}
-          </span>
-        }
-        footer={
-          <>
-            <DialogCancel />
-            <Button
-              kind="primary"
-              disabled={busy || !(isDone || person) || !(askedAgent || isWritten)}
-              onClick={() => void run(handOff)}
-            >
-              {askedAgent ? 'Ask the agent' : manualAction}
-            </Button>
-          </>
-        }
-      >
-        {agentSessionKey && (
-          <Segmented
-            aria-label="Who writes the handoff"
-            className="mb-3 self-start"
-            options={MODES}
-            value={mode}
-            onChange={setMode}
+    <DialogContent
+      className="[--width:540px]"
+      title={`Hand off ${key}`}
+      description={
+        <span dir="auto" className="line-clamp-1">
+          {task.title}
+        </span>
+      }
+      footer={
+        <>
+          <DialogCancel onClick={discard} />
+          <Button
+            kind="primary"
+            disabled={isSending || !(isDone || person) || !(askedAgent || isWritten)}
+            onClick={() => void submit()}
+          >
+            {askedAgent ? 'Ask the agent' : manualAction}
+          </Button>
+        </>
+      }
+    >
+      {agentSessionKey && (
+        <Segmented
+          aria-label="Who writes the handoff"
+          className="mb-3 self-start"
+          options={MODES}
+          value={mode}
+          onChange={value => change({ mode: value })}
+        />
+      )}
+      <div className="grid grid-cols-2 gap-3 *:min-w-0">
+        <Field label="State">
+          <Select
+            aria-label="Handoff state"
+            options={STATES}
+            value={state}
+            onChange={value => change({ state: value as HandoffState })}
           />
-        )}
-        <div className="grid grid-cols-2 gap-3 *:min-w-0">
-          <Field label="State">
-            <Select
-              aria-label="Handoff state"
-              options={STATES}
-              value={state}
-              onChange={value => setState(value as HandoffState)}
-            />
+        </Field>
+        <Field label="Next person">
+          <PersonField
+            source={task.source}
+            person={person}
+            onChange={value => change({ person: value })}
+            disabled={isDone}
+            placeholder={isDone ? 'Nobody, it is done' : 'Choose a person'}
+          />
+        </Field>
+        {askedAgent ? (
+          <Field
+            className="col-span-2"
+            label="Anything the agent should add (optional)"
+            hint="The agent gets the instruction in its terminal and writes the handoff from what it did."
+          >
+            <TextArea rows={3} {...bound('extra')} />
           </Field>
-          <Field label="Next person">
-            <PersonField
-              source={task.source}
-              person={person}
-              onChange={setPerson}
-              disabled={isDone}
-              placeholder={isDone ? 'Nobody, it is done' : 'Choose a person'}
-            />
-          </Field>
-          {askedAgent ? (
-            <Field
-              className="col-span-2"
-              label="Anything the agent should add (optional)"
-              hint="The agent gets the instruction in its terminal and writes the handoff from what it did."
-            >
-              <TextArea rows={3} {...bound('extra')} />
+        ) : (
+          <>
+            <Field className="col-span-2" label="What was done and how it was tested (Markdown)">
+              <TextArea rows={4} {...bound('summary')} />
             </Field>
-          ) : (
-            <>
-              <Field className="col-span-2" label="What was done and how it was tested (Markdown)">
-                <TextArea rows={4} {...bound('summary')} />
-              </Field>
-              <Field className="col-span-2" label="Next step">
-                <TextField
-                  placeholder={isDone ? 'Next step (optional)' : 'Next step for them, in one sentence'}
-                  {...bound('nextStep')}
-                />
-              </Field>
-              <Field className="col-span-2" label="Open questions or risks (optional)">
-                <TextArea rows={2} {...bound('openQuestions')} />
-              </Field>
-              <Field label="Branch (optional)">
-                <TextField {...bound('branch')} />
-              </Field>
-              <Field label="Pull request URL (optional)">
-                <TextField {...bound('pullRequest')} />
-              </Field>
-            </>
-          )}
-        </div>
-      </DialogContent>
-    </Dialog>
+            <Field className="col-span-2" label="Next step">
+              <TextField
+                placeholder={isDone ? 'Next step (optional)' : 'Next step for them, in one sentence'}
+                {...bound('nextStep')}
+              />
+            </Field>
+            <Field className="col-span-2" label="Open questions or risks (optional)">
+              <TextArea rows={2} {...bound('openQuestions')} />
+            </Field>
+            <Field label="Branch (optional)">
+              <TextField {...bound('branch')} />
+            </Field>
+            <Field label="Pull request URL (optional)">
+              <TextField {...bound('pullRequest')} />
+            </Field>
+          </>
+        )}
+      </div>
+      <UnsureNote shown={isUnsure} what="the handoff" />
+    </DialogContent>
   );
 }
+
+/** Hands a task on to the next person. */
+export const HandoffDialog = ({ open, onOpenChange, ...props }: HandoffDialogProps) => (
+  <Dialog open={open} onOpenChange={onOpenChange}>
+    {open && <HandoffSheet {...props} onClose={() => onOpenChange(false)} />}
+  </Dialog>
+);

@@ -30,20 +30,19 @@ test('one change runs at a time; what the server refuses stays as it was, with t
   fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Plan' }));
   fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Build' }));
   fireEvent.click(screen.getByRole('button', { name: 'Delete Build' }));
-  expect(sent.map(({ request }) => request)).toEqual([
-    { method: 'PATCH', path: '/scrum/api/tasks/4/checklist-items/1', source: 'v4' },
-  ]);
+  await vi.waitFor(() =>
+    expect(sent.map(({ request }) => request)).toEqual([
+      { method: 'PATCH', path: '/scrum/api/tasks/4/checklist-items/1', source: 'v4' },
+    ]),
+  );
   await sent[0]!.answer({ ok: true, status: 200, data: { success: true, data: checklist } });
   expect(onChange.mock.calls).toMatchObject([[checklist]]);
 
   const field = screen.getByRole<HTMLInputElement>('textbox');
   fireEvent.change(field, { target: { value: ' Ship ' } });
   fireEvent.submit(field);
-  expect(sent[1]!.request.body).toEqual({ title: 'Ship' });
+  await vi.waitFor(() => expect(sent[1]?.request.body).toEqual({ title: 'Ship' }));
   await sent[1]!.answer({ ok: false, status: 403, data: { error: 'You may only read this task.' } });
-  expect([field.value, onChange.mock.calls.length, errors.mock.lastCall]).toEqual([
-    ' Ship ',
-    1,
-    ['You may only read this task.'],
-  ]);
+  await vi.waitFor(() => expect(field.value).toBe(' Ship '));
+  expect([onChange.mock.calls.length, errors.mock.lastCall]).toEqual([1, ['You may only read this task.']]);
 });

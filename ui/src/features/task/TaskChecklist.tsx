@@ -13,8 +13,9 @@ import { SectionCard } from '../../kit/section-card.js';
 import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
+import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import { takeOutSent } from '../../shared/fields/typed-since.js';
+import { useEntries } from '../../shared/fields/use-entries.js';
 
 const MAX_CHECKLIST_ITEM_LENGTH = 500;
 
@@ -30,33 +31,40 @@ export interface TaskChecklistProps {
 }
 
 export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
-  const [newItem, setNewItem] = useState('');
   const field = useRef<HTMLInputElement>(null);
   /** The item that is being changed. */
-  const [busy, setBusy] = useState<number | 'add' | null>(null);
+  const [busy, setBusy] = useState<number | null>(null);
+  const lastChange = useRef<Promise<unknown>>(Promise.resolve());
 
   /** Changes are sent one at a time: each answer is the whole checklist, and an older one must not arrive last. */
-  const change = async (what: number | 'add', method: string, body?: object): Promise<boolean> => {
-    if (busy !== null) return false;
-    setBusy(what);
-    const path = `/scrum/api/tasks/${taskId}/checklist-items${what === 'add' ? '' : `/${what}`}`;
-    const done = await saveWithToast(async () => {
+  const send = (method: string, subpath = '', body?: object): Promise<void> => {
+    const change = lastChange.current.then(async () => {
+      const path = `/scrum/api/tasks/${taskId}/checklist-items${subpath}`;
       onChange(readChecklist(dueRecord(await requestApi({ method, path, source, ...(body && { body }) }))));
       notifyTaskUpdated(taskId, source);
     });
-    setBusy(null);
-    return done;
+    lastChange.current = change.catch(() => {});
+    return change;
   };
-  const add = async (event: FormEvent) => {
+  const change = async (id: number, method: string) => {
+    if (busy !== null) return;
+    setBusy(id);
+    await saveWithToast(() => send(method, `/${id}`));
+    setBusy(null);
+  };
+
+  const addItem = (title: string) => send('POST', '', { title: title.trim() });
+  const newItem = useEntries(`checklist task ${source} ${taskId}`, '', addItem);
+  const add = (event: FormEvent) => {
     event.preventDefault();
-    const title = newItem.trim();
+    const title = newItem.value.trim();
     if (!title) return;
     if (title.length > MAX_CHECKLIST_ITEM_LENGTH) {
       toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
       return;
     }
     field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
-    if (await change('add', 'POST', { title })) takeOutSent(newItem, setNewItem);
+    newItem.add();
   };
 
   const { total, done, groups } = checklist;
@@ -116,26 +124,27 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
         </section>
       ))}
       {!readOnly && (
-        <form onSubmit={event => void add(event)} className="mt-1">
+        <form onSubmit={add} className="mt-1">
+          <UnsavedEntries entries={newItem.unsaved} textOf={title => title} />
           <TextField
             ref={field}
             aria-label="New checklist item"
             placeholder="Add an item..."
             maxLength={MAX_CHECKLIST_ITEM_LENGTH}
-            value={newItem}
-            onChange={event => setNewItem(event.target.value)}
+            value={newItem.value}
+            onChange={event => newItem.setValue(event.target.value)}
             trailing={
               <IconButton
                 label="Add item"
                 type="submit"
                 size="xs"
                 icon={<Plus />}
-                busy={busy === 'add'}
-                disabled={!newItem.trim()}
+                disabled={!newItem.value.trim()}
                 className="-mr-1"
               />
             }
           />
+          <UnsureNote shown={newItem.isUnsure} what="the item" />
         </form>
       )}
     </SectionCard>

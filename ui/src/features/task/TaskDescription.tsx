@@ -1,13 +1,21 @@
-import { notifyTaskUpdated, saveTaskDescription } from '../../api/tasks.js';
+import { fetchTaskDetail, notifyTaskUpdated, saveTaskDescription } from '../../api/tasks.js';
 import { RichTextField } from '../../shared/fields/RichTextField.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
+
+/** Attributes may differ each time, such as the address of a picture. */
+const wordsOf = (html: string | null | undefined): string => (html ?? '').replace(/<[^>]*>/g, '');
 
 export function TaskDescription({ task, onTaskPatched }: { task: TaskDetail; onTaskPatched: PatchTask }) {
   const { id, message, source } = task;
   const save = async (html: string) => {
+    const { message: latest } = await fetchTaskDetail(id, source);
+    if (wordsOf(latest) !== wordsOf(message)) {
+      onTaskPatched({ message: latest ?? null });
+      throw new Error('Somebody has changed the description meanwhile. Choose which text to keep.');
+    }
     await saveTaskDescription(id, html, source);
     onTaskPatched({ message: html });
     notifyTaskUpdated(id, source);
   };
-  return <RichTextField html={message} onSave={save} />;
+  return <RichTextField draftKey={`description task ${source} ${id}`} html={message} onSave={save} />;
 }

@@ -1,4 +1,4 @@
-import { memo, useRef, useState } from 'react';
+import { memo, useRef } from 'react';
 import { photoUrl } from '../../api/photo.js';
 import type { Source } from '../../api/source.js';
 import { addTaskComment } from '../../api/tasks.js';
@@ -10,8 +10,8 @@ import { TextArea } from '../../kit/text-area.js';
 import { ChatMarkdown } from '../../shared/markup/ChatMarkdown.js';
 import { CleanHtml } from '../../shared/markup/CleanHtml.js';
 import { MOD_KEY_LABEL } from '../../shared/shortcuts/platform-keys.js';
-import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import { takeOutSent } from '../../shared/fields/typed-since.js';
+import { UnsureNote } from '../../shared/fields/DraftNotes.js';
+import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { formatCommentTime } from './task-dates.js';
 import type { TaskActivity, TaskComment } from '../../api/task-detail.js';
 
@@ -67,18 +67,12 @@ export interface TaskCommentListProps {
 }
 
 export function TaskCommentList({ taskId, source, comments, onCommentPosted }: TaskCommentListProps) {
-  const [text, setText] = useState('');
-  const [posting, setPosting] = useState(false);
+  const { value: text, setValue: setText, isSending, isUnsure, send } = useSentDraft(`comment task ${source} ${taskId}`, '');
   const area = useRef<HTMLTextAreaElement>(null);
-  const post = async () => {
-    if (posting || !text.trim()) return;
-    setPosting(true);
+  const post = () => {
+    if (!text.trim()) return;
     area.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
-    const posted = await saveWithToast(async () => {
-      onCommentPosted(await addTaskComment(taskId, text.trim(), source));
-    });
-    setPosting(false);
-    if (posted) takeOutSent(text, setText);
+    void send(async comment => onCommentPosted(await addTaskComment(taskId, comment.trim(), source)));
   };
   return (
     <div className="flex max-w-[76ch] flex-col gap-4">
@@ -102,12 +96,13 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
           onKeyDown={event => {
             if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
             event.preventDefault();
-            void post();
+            post();
           }}
         />
+        <UnsureNote shown={isUnsure} what="the comment" />
         <div className="mt-2 flex items-center justify-end gap-3">
           <KeyHint keys={`${MOD_KEY_LABEL}+Enter`} className="text-muted-foreground" />
-          <Button busy={posting} disabled={!text.trim()} onClick={() => void post()}>
+          <Button busy={isSending} disabled={!text.trim()} onClick={post}>
             Comment
           </Button>
         </div>
@@ -146,8 +141,7 @@ export const TaskDiscussionTabs = ({ activities, ...comments }: TaskDiscussionTa
       <Tab value="comments">Comments</Tab>
       <Tab value="activity">Activity</Tab>
     </TabList>
-    {/* The panel stays mounted while it is hidden, so that a half-written comment is kept. */}
-    <TabPanel value="comments" forceMount className="pt-4 data-[state=inactive]:hidden">
+    <TabPanel value="comments" className="pt-4">
       <TaskCommentList {...comments} />
     </TabPanel>
     <TabPanel value="activity" className="pt-4">

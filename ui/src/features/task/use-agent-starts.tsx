@@ -18,6 +18,7 @@ import {
   useTaskAgents,
 } from '../../shared/agents/task-agents.js';
 import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/tool-entries.js';
+import { useWorkbench } from '../../stores/workbench.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 
 /** The profile that an agent tool starts with when the user has chosen none. */
@@ -28,7 +29,7 @@ function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentPro
 
 async function startProfile(task: TaskDetail, profile: AgentProfile): Promise<void> {
   try {
-    await launchTaskAgent({ task, purpose: 'work', profile });
+    await launchTaskAgent({ task, purpose: 'work', profile, openTab: useWorkbench.getState().openTab });
   } catch (e) {
     toast.error(sentenceOf(e));
     return;
@@ -43,13 +44,11 @@ async function startProfile(task: TaskDetail, profile: AgentProfile): Promise<vo
   }
 }
 
-async function startTool<Tool>(
-  start: (tool: Tool, task: TaskDetail) => Promise<void>,
-  tool: Tool,
-  task: TaskDetail,
-): Promise<void> {
+type Start<Tool> = (tool: Tool, task: TaskDetail, openTab: ReturnType<typeof useWorkbench.getState>['openTab']) => Promise<void>;
+
+async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskDetail): Promise<void> {
   try {
-    await start(tool, task);
+    await start(tool, task, useWorkbench.getState().openTab);
   } catch (e) {
     toast.error(sentenceOf(e));
     return;

@@ -1,10 +1,7 @@
 import { useRef, useState, type KeyboardEvent } from 'react';
-import { flushSync } from 'react-dom';
 import { Plus } from 'lucide-react';
-import { useNewest } from '../../api/answer.js';
 import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
-import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
 import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import type { NewTask } from '../../api/tasks.js';
@@ -19,7 +16,9 @@ import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { memberName } from '../../shared/tasks/MemberAvatar.js';
 import { agentOption, useAgentProfiles } from '../../shared/agents/agent-profiles.js';
-import { typedSince } from '../../shared/fields/typed-since.js';
+import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
+import { useEntries } from '../../shared/fields/use-entries.js';
+import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import {
   DESCRIPTION_MAX,
   NEW_TASK_DEFAULTS,
@@ -43,21 +42,20 @@ const optionsOf = (none: string | null, options: readonly Option[]): Option[] =>
 const byId = (id: number, label: string): Option => ({ value: String(id), label });
 const priorities = PRIORITY_OPTIONS.map(({ value, label }) => byId(value, label));
 
-interface SheetProps extends Pick<NewTaskDialogProps, 'types' | 'members' | 'sprints' | 'project'> {
-  form: NewTaskForm;
-  onChange: (changed: Partial<NewTaskForm>) => void;
+interface SheetProps extends Omit<NewTaskDialogProps, 'open' | 'onOpenChange'> {
   another: boolean;
   onAnother: (another: boolean) => void;
-  creating: boolean;
-  /** `isOpen` tells whether the dialog that started the request is still open. */
-  create: (isOpen: () => boolean) => Promise<void>;
+  onClose: () => void;
 }
 
-/** Mounted only while the dialog is open. What was typed is kept by NewTaskDialog. */
-function NewTaskSheet({ form, onChange, another, onAnother, creating, create, project, types, members, sprints }: SheetProps) {
+/** Mounted only while the dialog is open. */
+function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, project, ...lists }: SheetProps) {
+  const { types, members, sprints } = lists;
   const hasDefaultType = Boolean(project.task_type);
   const profiles = useAgentProfiles();
-  const { begin } = useNewest();
+  const draftKey = `new task project ${project.uniqId}`;
+  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
+  const { add, unsaved } = useEntries(draftKey, NEW_TASK_DEFAULTS, create);
   const title = useRef<HTMLInputElement>(null);
   const [tried, setTried] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -66,20 +64,29 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
   const problem = Object.values(problems).find(Boolean) ?? null;
   const message = failure ?? (tried ? problem : null);
   const isRefused = (found: string | null) => (message !== null && found !== null) || undefined;
+  const change = (fields: Partial<NewTaskForm>) => setValue(now => ({ ...now, ...fields }));
 
+  async function create(asked: NewTaskForm): Promise<void> {
+    const task = await createTask(project, asked);
+    onCreated(task);
+    toast.success(`Created #${task.case_no} ${task.title}`, {
+      action: {
+        label: 'Open',
+        onClick() {
+          onClose(); // the dialog would cover the task
+          onOpenTask(task);
+        },
+      },
+    });
+  }
   const submit = async () => {
-    if (creating) return;
     setFailure(null);
     setTried(problem !== null);
     if (problem) return;
-    const isOpen = begin();
-    try {
-      await create(isOpen);
-      title.current?.focus(); // for the next one
-    } catch (e) {
-      if (isOpen()) setFailure(sentenceOf(e));
-      else toast.error(sentenceOf(e));
-    }
+    if (another) {
+      add({ ...form, title: '', description: '' }); // the next one is mostly of the same kind
+      title.current?.focus();
+    } else if (await send(create, setFailure)) onClose();
   };
   // A form whose submit button is disabled ignores Enter, and the user would not learn what is wrong.
   const submitByKey = (event: KeyboardEvent) => {
@@ -89,11 +96,11 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
   };
   const field = <Key extends keyof NewTaskForm>(key: Key) => ({
     value: form[key],
-    onChange: (value: string) => onChange({ [key]: value }),
+    onChange: (value: string) => change({ [key]: value }),
   });
   const text = (key: keyof NewTaskForm) => ({
     value: form[key],
-    onChange: (event: { target: { value: string } }) => onChange({ [key]: event.target.value }),
+    onChange: (event: { target: { value: string } }) => change({ [key]: event.target.value }),
   });
 
   return (
@@ -107,16 +114,16 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
           <Checkbox checked={another} onCheckedChange={on => onAnother(on === true)} className="mr-auto">
             Create another
           </Checkbox>
-          <DialogCancel />
+          <DialogCancel onClick={discard} />
           <Button
             kind="primary"
             icon={<Plus />}
-            busy={creating}
-            disabled={!creating && problems.title !== null}
+            busy={isSending}
+            disabled={!isSending && problems.title !== null}
             onClick={() => void submit()}
             className="min-w-28"
           >
-            {creating ? 'Creating' : 'Create task'}
+            {isSending ? 'Creating' : 'Create task'}
           </Button>
         </>
       }
@@ -177,7 +184,7 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
             />
           </Field>
           <Field label="Due date">
-            <DateField aria-label="Due date" value={form.dueDate || null} onChange={date => onChange({ dueDate: date ?? '' })} />
+            <DateField aria-label="Due date" value={form.dueDate || null} onChange={date => change({ dueDate: date ?? '' })} />
           </Field>
           <Field label="Story points">
             <TextField
@@ -191,6 +198,8 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
             <TextField placeholder="HH:MM" aria-invalid={problems.estimate !== null || undefined} {...text('estimate')} />
           </Field>
         </div>
+        <UnsureNote shown={isUnsure} what="the task" />
+        <UnsavedEntries entries={unsaved} textOf={entry => entry.title} />
         {message && (
           <p role="alert" className="text-sm text-destructive">
             {message}
@@ -201,54 +210,11 @@ function NewTaskSheet({ form, onChange, another, onAnother, creating, create, pr
   );
 }
 
-/** Keeps what was typed until the task is created. Use the project as its React key. */
-export function NewTaskDialog({ open, onOpenChange, project, onCreated, onOpenTask, ...lists }: NewTaskDialogProps) {
-  const [form, setForm] = useState(NEW_TASK_DEFAULTS);
+export function NewTaskDialog({ open, onOpenChange, ...props }: NewTaskDialogProps) {
   const [another, setAnother] = useState(false);
-  const [creating, setCreating] = useState(false);
-
-  const create = async (isOpen: () => boolean) => {
-    setCreating(true);
-    try {
-      const task = await createTask(project, form);
-      onCreated(task);
-      toast.success(`Created #${task.case_no} ${task.title}`, {
-        action: {
-          label: 'Open',
-          onClick() {
-            onOpenChange(false); // the dialog would cover the task; what was typed is kept
-            onOpenTask(task);
-          },
-        },
-      });
-      const rest = (now: NewTaskForm) => ({
-        ...now,
-        title: typedSince(form.title, now.title),
-        description: typedSince(form.description, now.description),
-      });
-      // If the dialog was closed and opened again meanwhile, the user is already typing the next task.
-      // At once, as a key pressed before a later render would bring the sent texts back.
-      flushSync(() => setForm(now => (another || now !== form ? rest(now) : NEW_TASK_DEFAULTS)));
-      if (!another && isOpen()) onOpenChange(false);
-    } finally {
-      setCreating(false);
-    }
-  };
-
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      {open && (
-        <NewTaskSheet
-          {...lists}
-          project={project}
-          form={form}
-          onChange={changed => setForm(now => ({ ...now, ...changed }))}
-          another={another}
-          onAnother={setAnother}
-          creating={creating}
-          create={create}
-        />
-      )}
+      {open && <NewTaskSheet another={another} onAnother={setAnother} onClose={() => onOpenChange(false)} {...props} />}
     </Dialog>
   );
 }

@@ -2,6 +2,7 @@
 import { anyText, integer, list, record } from '../../api/readers.js';
 import { requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
+import { discardDraftsOf } from '../../stores/drafts.js';
 
 export interface BulkResult {
   failed: { id: number; error: string }[];
@@ -21,5 +22,10 @@ export const bulkAssign = (ids: readonly number[], userId: number | null, source
 export const bulkMoveToSprint = (ids: readonly number[], sprintId: number | null, source: Source) =>
   bulk('PATCH', 'sprint', { task_ids: ids, milestone_id: sprintId }, source);
 /** The newest go first. Deleting a parent also deletes its subtasks, which would then be reported as not found. */
-export const bulkDelete = (ids: readonly number[], source: Source) =>
-  bulk('POST', 'bulk-delete', { task_ids: ids.toSorted((a, b) => b - a) }, source);
+export async function bulkDelete(ids: readonly number[], source: Source): Promise<BulkResult> {
+  const result = await bulk('POST', 'bulk-delete', { task_ids: ids.toSorted((a, b) => b - a) }, source);
+  for (const id of ids) {
+    if (!result.failed.some(refused => refused.id === id)) discardDraftsOf(`task ${source} ${id}`);
+  }
+  return result;
+}

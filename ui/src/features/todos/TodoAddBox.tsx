@@ -2,10 +2,10 @@ import { useState, type FormEvent, type KeyboardEvent, type RefObject } from 're
 import { Plus } from 'lucide-react';
 import { cx } from '../../kit/cx.js';
 import { KeyHint } from '../../kit/key-hint.js';
-import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { Tooltip } from '../../kit/tooltip.js';
-import { takeOutSent } from '../../shared/fields/typed-since.js';
+import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
+import { useEntries } from '../../shared/fields/use-entries.js';
 import { TODO_MAX_LENGTH } from './todos.js';
 
 /** From this length on the box shows how many characters are left. */
@@ -13,21 +13,17 @@ const TODO_COUNTER_FROM = 50;
 
 export interface TodoAddBoxProps {
   input: RefObject<HTMLInputElement | null>;
-  onAdd: (text: string) => Promise<boolean>;
+  onAdd: (text: string) => Promise<unknown>;
 }
 
 export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
-  const [text, setText] = useState('');
-  const [adding, setAdding] = useState(false);
+  const { value: text, setValue: setText, add, isUnsure, unsaved } = useEntries('new to-do qd', '', onAdd);
   const [focused, setFocused] = useState(false);
   const left = TODO_MAX_LENGTH - text.length;
 
-  async function add(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    if (adding || !text.trim()) return;
-    setAdding(true);
-    if (await onAdd(text)) takeOutSent(text, setText);
-    setAdding(false);
+    if (text.trim()) add();
   }
   const clear = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key !== 'Escape' || !text) return;
@@ -36,11 +32,11 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
     setText('');
   };
   return (
-    <form onSubmit={event => void add(event)}>
+    <form onSubmit={submit}>
       <TextField
         ref={input}
         size="lg"
-        icon={adding ? <Spinner /> : <Plus />}
+        icon={<Plus />}
         aria-label="New to-do"
         placeholder="Add a to-do"
         maxLength={TODO_MAX_LENGTH}
@@ -69,6 +65,8 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
           </span>
         }
       />
+      <UnsureNote shown={isUnsure} what="the to-do" />
+      <UnsavedEntries entries={unsaved} textOf={entry => entry} />
     </form>
   );
 }

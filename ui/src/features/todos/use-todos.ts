@@ -1,7 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import { useAnswer } from '../../api/answer.js';
-import { sentenceOf } from '../../api/sentence.js';
-import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { addTodo, deleteTodo, listTodos, sortedTodos, updateTodo, validateTodo, type TodoItem } from './todos.js';
 
@@ -40,22 +38,12 @@ export function useTodos() {
   const replace = (item: TodoItem) => patch(all => all.map(other => (other.id === item.id ? item : other)));
   const drop = (id: number) => patch(all => all.filter(other => other.id !== id));
 
-  /** Returns false when the to-do was not added, and its text has to stay in the box. */
-  async function add(text: string): Promise<boolean> {
+  async function add(text: string): Promise<void> {
     const problem = validateTodo(text);
-    if (problem) {
-      toast.error(problem);
-      return false;
-    }
-    try {
-      const item = await addTodo(text.trim());
-      if (items) patch(all => [...all.filter(({ id }) => id !== item.id), item]);
-      else reload(); // the others did not load
-      return true;
-    } catch (e) {
-      toast.error(sentenceOf(e) || 'Could not add the to-do');
-      return false;
-    }
+    if (problem) throw new Error(problem);
+    const item = await addTodo(text.trim());
+    if (items) patch(all => [...all.filter(({ id }) => id !== item.id), item]);
+    else reload(); // the others did not load
   }
 
   async function tick(item: TodoItem) {

@@ -4,7 +4,6 @@ import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { editableHtml } from './editable-html.js';
 import { MOD_KEY_LABEL } from '../shortcuts/platform-keys.js';
-import { saveWithToast } from './save-with-toast.js';
 
 // The browser's own editing: it keeps the HTML that other editors wrote as it is.
 const COMMANDS = [
@@ -30,44 +29,52 @@ function useActiveCommands(): string[] {
   return active.split(' ');
 }
 
-export interface RichTextEditorProps {
-  html: string;
-  onSave: (html: string) => Promise<unknown>;
-  onClose: () => void;
+/** The same text as the browser spells it after an edit. */
+function respelled(html: string): string {
+  const text = editableHtml(html);
+  const box = document.createElement('div');
+  box.innerHTML = text.html;
+  return text.toSaved(box.innerHTML);
 }
 
-export function RichTextEditor({ html, onSave, onClose }: RichTextEditorProps) {
+export interface RichTextEditorProps {
+  /** As it is stored. */
+  stored: string;
+  /** What it opens with; this and `stored` are the same until the user has changed something. */
+  html: string;
+  onChange: (html: string) => void;
+  /** Whether the user has just opened it, and goes on typing here. */
+  takesFocus: boolean;
+  saving: boolean;
+  onSave: () => void;
+  onCancel: () => void;
+}
+
+export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onSave, onCancel }: RichTextEditorProps) {
   const area = useRef<HTMLDivElement>(null);
   const [text] = useState(() => editableHtml(html));
-  /** The text as it was when it opened, in the browser's spelling. */
-  const unchanged = useRef('');
-  const [saving, setSaving] = useState(false);
+  const [unchanged] = useState(() => respelled(stored));
   const active = useActiveCommands();
 
   useEffect(() => {
-    const editor = area.current!;
-    editor.innerHTML = text.html;
-    unchanged.current = text.toSaved(editor.innerHTML);
+    area.current!.innerHTML = text.html;
     document.execCommand('defaultParagraphSeparator', false, 'p');
-    editor.focus();
   }, [text]);
+  useEffect(() => {
+    if (takesFocus) area.current!.focus();
+  }, [takesFocus]);
 
-  const save = async () => {
-    if (saving) return;
+  const change = () => {
     const edited = text.toSaved(area.current!.innerHTML);
-    if (edited === unchanged.current) return onClose();
-    setSaving(true);
-    const done = await saveWithToast(() => onSave(edited));
-    setSaving(false);
-    if (done) onClose();
+    onChange(edited === unchanged ? stored : edited);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const isSave = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
     if (!isSave && (event.key !== 'Escape' || event.nativeEvent.isComposing)) return;
     event.preventDefault();
     event.stopPropagation();
-    if (isSave) void save();
-    else if (!saving) onClose();
+    if (isSave) onSave();
+    else if (!saving) onCancel();
   };
   const onPaste = (event: ClipboardEvent) => {
     const pasted = event.clipboardData.getData('text/html');
@@ -100,6 +107,7 @@ export function RichTextEditor({ html, onSave, onClose }: RichTextEditorProps) {
         aria-busy={saving || undefined}
         contentEditable={!saving}
         tabIndex={0} // keeps the focus while it cannot be edited
+        onInput={change}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
         onDrop={event => event.preventDefault()}
@@ -109,10 +117,10 @@ export function RichTextEditor({ html, onSave, onClose }: RichTextEditorProps) {
         <span className="min-w-0 flex-1 truncate text-sm text-muted-foreground">
           {MOD_KEY_LABEL}+Enter to save, Esc to cancel
         </span>
-        <Button size="sm" kind="quiet" disabled={saving} onClick={onClose}>
+        <Button size="sm" kind="quiet" disabled={saving} onClick={onCancel}>
           Cancel
         </Button>
-        <Button size="sm" kind="primary" busy={saving} onClick={() => void save()}>
+        <Button size="sm" kind="primary" busy={saving} onClick={onSave}>
           Save
         </Button>
       </div>

@@ -3,10 +3,15 @@ import { Pencil } from 'lucide-react';
 import { Button } from '../../kit/button.js';
 import { focusIfLost } from '../../kit/focus-return.js';
 import { CleanHtml } from '../markup/CleanHtml.js';
+import { useEditorPlace, useNewerValue } from '../../stores/drafts.js';
+import { NewerValueNote, UnsureNote } from './DraftNotes.js';
 import { RichTextEditor } from './RichTextEditor.js';
+import { useSentDraft } from './use-sent-draft.js';
 import { sanitizeHtml } from '../markup/sanitize-html.js';
 
 export interface RichTextFieldProps {
+  /** See `useDraft`. */
+  draftKey: string;
   /** As it is stored. */
   html: string | null | undefined;
   onSave: (html: string) => Promise<unknown>;
@@ -16,12 +21,43 @@ export interface RichTextFieldProps {
 const isBlank = (html: string) => !/<img\b/i.test(html) && sanitizeHtml(html).replace(/<(?!hr)[^>]*>|&nbsp;|\s/g, '') === '';
 
 /** The description of a task, and its editor in the same place. */
-export function RichTextField({ html, onSave }: RichTextFieldProps) {
-  const [editing, setEditing] = useState(false);
-  const [wasEdited, setWasEdited] = useState(false);
+export function RichTextField({ draftKey, html, onSave }: RichTextFieldProps) {
   const stored = html ?? '';
+  const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(draftKey, stored);
+  const newer = useNewerValue(draftKey, stored);
+  const [isHere, take] = useEditorPlace(draftKey);
+  const [isOpened, setOpened] = useState(false);
+  const [wasEdited, setWasEdited] = useState(false);
   const blank = useMemo(() => isBlank(stored), [stored]);
-  if (editing) return <RichTextEditor html={stored} onSave={onSave} onClose={() => setEditing(false)} />;
+  if (isOpened && !isHere) setOpened(false); // the editor was opened in another place
+
+  function close(): void {
+    discard();
+    setOpened(false);
+    setWasEdited(true);
+  }
+  async function save(): Promise<void> {
+    if (value === stored || (await send(onSave))) close();
+  }
+
+  if (isHere && (isOpened || value !== stored))
+    return (
+      <div className="flex flex-col gap-2">
+        <NewerValueNote newer={newer && { ...newer, take: close }} what="the description">
+          <CleanHtml html={stored} />
+        </NewerValueNote>
+        <UnsureNote shown={isUnsure} what="the description" />
+        <RichTextEditor
+          stored={stored}
+          html={value}
+          onChange={setValue}
+          takesFocus={isOpened}
+          saving={isSending}
+          onSave={() => void save()}
+          onCancel={close}
+        />
+      </div>
+    );
   return (
     <div className="group relative min-h-6">
       {/* Beside the heading: the first line may be as long as the text is wide. */}
@@ -31,8 +67,8 @@ export function RichTextField({ html, onSave }: RichTextFieldProps) {
           icon={<Pencil />}
           ref={wasEdited ? focusIfLost : undefined} // the focus comes back from the editor
           onClick={() => {
-            setEditing(true);
-            setWasEdited(true);
+            take();
+            setOpened(true);
           }}
         >
           Edit

@@ -80,7 +80,7 @@ test('whoever has moved on while a text was saved keeps the keyboard', async () 
   const all = (
     <>
       <InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />
-      <RichTextField html="<p>Old</p>" onSave={onSave} />
+      <RichTextField draftKey="description task qd 4" html="<p>Old</p>" onSave={onSave} />
       <input aria-label="Elsewhere" />
     </>
   );
@@ -107,6 +107,7 @@ test('whoever has moved on while a text was saved keeps the keyboard', async () 
   fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
   const area = screen.getByRole('textbox', { name: 'Task description' });
   area.innerHTML = '<p>New</p>';
+  fireEvent.input(area);
   fireEvent.keyDown(area, { key: 'Enter', ctrlKey: true });
   elsewhere.focus();
   await saves[2]!.accept();
@@ -158,7 +159,7 @@ test('a description that says the same is not saved, whatever else its HTML hold
   document.execCommand = () => true;
   document.queryCommandState = () => false;
   const stored = '<script>x()</script><p style="color:red">Old <img src="/1.png"></p>';
-  render(<RichTextField html={stored} onSave={onSave} />, { wrapper: KitProvider });
+  render(<RichTextField draftKey="description task qd 5" html={stored} onSave={onSave} />, { wrapper: KitProvider });
   const edit = () => fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
   const area = () => screen.getByRole('textbox', { name: 'Task description' });
   edit();
@@ -167,6 +168,7 @@ test('a description that says the same is not saved, whatever else its HTML hold
 
   edit();
   area().querySelector('p')!.firstChild!.nodeValue = 'New ';
+  fireEvent.input(area());
   fireEvent.keyDown(area(), { key: 'Enter', metaKey: true });
   expect(sent()).toEqual(['<p>New <img src="/1.png"></p>']);
   await saves[0]!.refuse(new Error('Refused.'));

@@ -1,7 +1,7 @@
-import { useId, useState, type FormEvent } from 'react';
+import { useId, type FormEvent } from 'react';
 import { CLAUDE_MODELS } from '#contract/tools.js';
 import type { AgentProfile, AgentProfileInput, AgentProfileLimits } from '../../../api/agent-board-records.js';
-import { createAgentProfile, updateAgentProfile } from '../../../api/agent-board.js';
+import { createAgentProfile, fetchAgentProfiles, updateAgentProfile } from '../../../api/agent-board.js';
 import { Button } from '../../../kit/button.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { Field } from '../../../kit/field.js';
@@ -10,7 +10,9 @@ import { TextArea } from '../../../kit/text-area.js';
 import { TextField } from '../../../kit/text-field.js';
 import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { modelLabel } from '../../../shared/agents/models.js';
-import { useSaving } from '../../../shared/fields/use-saving.js';
+import { NewerValueNote, UnsureNote } from '../../../shared/fields/DraftNotes.js';
+import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
+import { useNewerValue } from '../../../stores/drafts.js';
 import { AgentLabel } from '../AgentLabel.js';
 import { agentProfileFormError, NO_CLI, type AgentProfileForm } from '../form-errors.js';
 
@@ -43,29 +45,52 @@ function claudeModelOptions(model: string): Option[] {
   return options;
 }
 
+const TEXT_FIELDS = ['name', 'cli', 'model', 'instructions'] as const;
+
+/** The server takes whole profiles, so the user's changes go into the newest one. False when both have changed the same. */
+async function saveChanges(profile: AgentProfile, form: AgentProfileForm): Promise<boolean> {
+  const { profiles } = await fetchAgentProfiles();
+  const latest = profiles.find(({ id }) => id === profile.id);
+  if (!latest) throw new Error('This agent no longer exists.');
+  const [known, saved] = [formOf(profile), formOf(latest)];
+  const changed = TEXT_FIELDS.filter(name => form[name] !== known[name]);
+  if (changed.some(name => saved[name] !== known[name] && saved[name] !== form[name])) return false;
+  const changes = Object.fromEntries(changed.map(name => [name, form[name]]));
+  await updateAgentProfile(profile.id, bodyOf({ ...saved, ...changes }));
+  return true;
+}
+
 interface AgentProfileDialogProps {
   /** Null for a new one. */
   profile: AgentProfile | null;
   active: readonly AgentProfile[];
   limits: AgentProfileLimits;
-  onSaved: () => void;
+  /** The profiles on the server are no longer those that were loaded. */
+  onChanged: () => void;
   onClose: () => void;
 }
 
-export function AgentProfileDialog({ profile, active, limits, onSaved, onClose }: AgentProfileDialogProps) {
-  const [form, setForm] = useState(() => formOf(profile));
-  const [saving, save] = useSaving();
+export function AgentProfileDialog({ profile, active, limits, onChanged, onClose }: AgentProfileDialogProps) {
+  const draftKey = `agent profile qd ${profile?.id ?? 'new'}`;
+  const saved = formOf(profile);
+  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, saved);
+  const newer = useNewerValue(draftKey, saved);
   const formId = useId();
   const error = agentProfileFormError(form, limits, active);
-  const change = (fields: Partial<AgentProfileForm>) => setForm({ ...form, ...fields });
-  function submit(event: FormEvent): void {
+  const change = (fields: Partial<AgentProfileForm>) => setValue(now => ({ ...now, ...fields }));
+  async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     if (error) return;
-    void save(async () => {
-      await (profile ? updateAgentProfile(profile.id, bodyOf(form)) : createAgentProfile(bodyOf(form)));
-      onClose();
-      onSaved();
+    const isSaved = await send(async () => {
+      const isCurrent = profile ? await saveChanges(profile, form) : await createAgentProfile(bodyOf(form));
+      onChanged();
+      if (!isCurrent) throw new Error('Somebody has changed this agent meanwhile. Choose what to keep.');
     });
+    if (isSaved) onClose();
+  }
+  function cancel(): void {
+    discard();
+    onClose();
   }
 
   const footer = (
@@ -73,9 +98,9 @@ export function AgentProfileDialog({ profile, active, limits, onSaved, onClose }
       <p role="status" className="min-w-0 flex-1 self-center text-sm text-destructive">
         {error}
       </p>
-      <Button onClick={onClose}>Cancel</Button>
-      <Button kind="primary" type="submit" form={formId} disabled={error !== null || saving}>
-        {saving ? 'Saving...' : 'Save'}
+      <Button onClick={cancel}>Cancel</Button>
+      <Button kind="primary" type="submit" form={formId} disabled={error !== null || newer !== undefined || isSending}>
+        {isSending ? 'Saving...' : 'Save'}
       </Button>
     </>
   );
@@ -85,7 +110,7 @@ export function AgentProfileDialog({ profile, active, limits, onSaved, onClose }
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent title={profile ? `Edit ${profile.name}` : 'Add a custom agent'} description={description} footer={footer}>
-        <form id={formId} className="flex flex-col gap-3" onSubmit={submit}>
+        <form id={formId} className="flex flex-col gap-3" onSubmit={event => void submit(event)}>
           {!profile?.is_builtin && (
             <div className="grid grid-cols-2 gap-3">
               <Field label="Name">
@@ -128,6 +153,14 @@ export function AgentProfileDialog({ profile, active, limits, onSaved, onClose }
               onChange={event => change({ instructions: event.target.value })}
             />
           </Field>
+          <NewerValueNote newer={newer} what="this agent">
+            {Object.values(newer?.value ?? {}).map(text => (
+              <p key={String(text)} dir="auto" className="whitespace-pre-line">
+                {String(text) || '(empty)'}
+              </p>
+            ))}
+          </NewerValueNote>
+          <UnsureNote shown={isUnsure} what="the agent" />
         </form>
       </DialogContent>
     </Dialog>

@@ -75,7 +75,12 @@ export function AgentProfilesSection() {
         </Button>
       </SettingsRow>
       {editing && agents && (
-        <AgentProfileDialog {...editing} {...agents} onSaved={changed} onClose={() => setEditing(undefined)} />
+        <AgentProfileDialog
+          {...agents}
+          profile={agents.active.find(({ id }) => id === editing.profile?.id) ?? editing.profile}
+          onChanged={changed}
+          onClose={() => setEditing(undefined)}
+        />
       )}
     </SettingsSection>
   );

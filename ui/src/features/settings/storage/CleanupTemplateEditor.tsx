@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { OS_PLACEHOLDER, templateError, type TemplateInfo } from '#contract/storage.js';
 import { useAnswer } from '../../../api/answer.js';
 import { Badge } from '../../../kit/badge.js';
@@ -9,23 +8,19 @@ import { Skeleton } from '../../../kit/skeleton.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { useSaving } from '../../../shared/fields/use-saving.js';
+import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
 
 export function CleanupTemplateEditor() {
   const info = useAnswer(() => window.qv.storage.getTemplate(), []);
-  // Kept out here, so that folding the editor loses nothing.
-  const [typed, setTyped] = useState<string>();
-  const [saving, save] = useSaving();
-  const store = (text: string, success: string) =>
-    save(async () => {
-      const stored = await window.qv.storage.setTemplate(text);
+  const { value: text, setValue, send, isSending } = useSentDraft('clean-up template', info.value?.template ?? '');
+  const store = (template: string, success: string) =>
+    void send(async () => {
+      const stored = await window.qv.storage.setTemplate(template);
       info.patch(() => stored);
-      setTyped(now => (now === typed ? undefined : now));
       toast.success(success);
     });
 
   function editor({ template, defaultTemplate, placeholder, maxLength }: TemplateInfo) {
-    const text = typed ?? template;
     const error = templateError(text);
     const isDefault = text === defaultTemplate;
     return (
@@ -40,17 +35,17 @@ export function CleanupTemplateEditor() {
           spellCheck={false}
           rows={10}
           value={text}
-          onChange={event => setTyped(event.target.value)}
+          onChange={event => setValue(event.target.value)}
         />
         <div className="flex flex-wrap items-center justify-end gap-2">
           <p className={cx('flex-1 basis-40 text-sm', error ? 'text-destructive' : 'text-muted-foreground')}>
             {error ?? `${text.length} of ${maxLength} characters`}
           </p>
-          <Button disabled={isDefault || saving} onClick={() => store('', 'Template reset to default')}>
+          <Button disabled={isDefault || isSending} onClick={() => store('', 'Template reset to default')}>
             Reset to default
           </Button>
           <Button
-            disabled={text === template || error !== null || saving}
+            disabled={text === template || error !== null || isSending}
             onClick={() => store(isDefault ? '' : text, 'Template saved')}
           >
             Save

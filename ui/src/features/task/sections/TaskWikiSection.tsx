@@ -17,6 +17,7 @@ import { openWikiInWeb, openWikiPageTab } from '../../../shared/tabs/open-wiki-p
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { NewWikiPageForm, type WikiPageDraft } from './NewWikiPageForm.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
+import { useDraft } from '../../../stores/drafts.js';
 import { useAgentToolUsed } from './use-agent-tool-used.js';
 import { WikiLinkDialog } from './WikiLinkDialog.js';
 
@@ -78,7 +79,7 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
   useAgentToolUsed(['wiki', 'handoff'], reload);
   const [linking, setLinking] = useState(false);
   const [creating, setCreating] = useState(false);
-  const [draft, setDraft] = useState<WikiPageDraft>({ title: '' });
+  const [draft, setDraft] = useDraft<WikiPageDraft>(`new page task ${source} ${task.id}`, { title: '' });
   const [handingOff, setHandingOff] = useState(false);
 
   const created = (page: { id: number; title: string }) => {

@@ -1,4 +1,4 @@
-import { useEffect, useState, type FormEvent } from 'react';
+import { useEffect, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
@@ -9,7 +9,8 @@ import { DateField } from '../../../kit/date-field.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { TextField } from '../../../kit/text-field.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { takeOutSent } from '../../../shared/fields/typed-since.js';
+import { UnsavedEntries, UnsureNote } from '../../../shared/fields/DraftNotes.js';
+import { useEntries } from '../../../shared/fields/use-entries.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
 import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
@@ -56,42 +57,52 @@ function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, ca
   );
 }
 
+interface ActionEntry {
+  text: string;
+  assignee: string;
+  dueDate: string | null;
+}
+const NO_ACTION: ActionEntry = { text: '', assignee: NO_ASSIGNEE, dueDate: null };
+
 function ActionForm({ docId, source, onAdded }: { docId: number; source: Source; onAdded: () => void }) {
-  const [text, setText] = useState('');
-  const [assignee, setAssignee] = useState(NO_ASSIGNEE);
-  const [dueDate, setDueDate] = useState<string | null>(null);
-  const [saving, save] = useSaving();
-  function add(event: FormEvent): void {
+  const { value, setValue, add, isUnsure, unsaved } = useEntries(`action page ${source} ${docId}`, NO_ACTION, save);
+  async function save({ text, assignee, dueDate }: ActionEntry): Promise<void> {
+    const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
+    await saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
+    onAdded();
+  }
+  function submit(event: FormEvent): void {
     event.preventDefault();
-    if (!text.trim()) return;
-    void save(async () => {
-      const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
-      await saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
-      takeOutSent(text, setText);
-      setAssignee(NO_ASSIGNEE);
-      setDueDate(null);
-      onAdded();
-    });
+    if (value.text.trim()) add();
   }
   return (
-    <form className="grid grid-cols-2 gap-2 border-t p-3" onSubmit={add}>
+    <form className="grid grid-cols-2 gap-2 border-t p-3" onSubmit={submit}>
+      <div className="col-span-2 empty:hidden">
+        <UnsavedEntries entries={unsaved} textOf={({ text }) => text} />
+        <UnsureNote shown={isUnsure} what="the item" />
+      </div>
       <TextField
         className="col-span-2"
         aria-label="New action item"
         placeholder="New action item"
-        value={text}
-        onChange={event => setText(event.target.value)}
+        value={value.text}
+        onChange={event => setValue({ ...value, text: event.target.value })}
       />
       <PersonSelect
         aria-label="Assignee"
         source={source}
         nobody={{ value: NO_ASSIGNEE, label: 'No assignee' }}
-        value={assignee}
-        onChange={setAssignee}
+        value={value.assignee}
+        onChange={assignee => setValue({ ...value, assignee })}
       />
-      <DateField aria-label="Due date" placeholder="Due date" value={dueDate} onChange={setDueDate} />
-      <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!text.trim() || saving}>
-        {saving ? 'Adding...' : 'Add'}
+      <DateField
+        aria-label="Due date"
+        placeholder="Due date"
+        value={value.dueDate}
+        onChange={dueDate => setValue({ ...value, dueDate })}
+      />
+      <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!value.text.trim()}>
+        Add
       </Button>
     </form>
   );

@@ -5,8 +5,8 @@ import { addWikiComment, wikiComments } from '../../../api/wiki-teamwork.js';
 import { Button } from '../../../kit/button.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { takeOutSent } from '../../../shared/fields/typed-since.js';
-import { useSaving } from '../../../shared/fields/use-saving.js';
+import { UnsureNote } from '../../../shared/fields/DraftNotes.js';
+import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
 import { PanelNote, PanelPlaceholder } from './panel-parts.js';
 import { usePanelList, type PanelPage } from './use-panel-list.js';
 import { WikiCommentItem } from './WikiCommentItem.js';
@@ -19,20 +19,16 @@ interface WikiCommentsPanelProps extends PanelPage {
 }
 
 function CommentForm({ docId, source, onPosted }: { docId: number; source: Source; onPosted: () => void }) {
-  const [text, setText] = useState('');
-  const [posting, save] = useSaving();
-  function post(): void {
+  const { value: text, setValue: setText, isSending, isUnsure, send } = useSentDraft(`comment page ${source} ${docId}`, '');
+  async function post(): Promise<void> {
     if (!text.trim()) return;
-    void save(async () => {
-      await addWikiComment(docId, text.trim(), source);
-      takeOutSent(text, setText);
-      onPosted();
-    });
+    const isPosted = await send(comment => addWikiComment(docId, comment.trim(), source));
+    if (isPosted) onPosted();
   }
   function postOnEnter(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    post();
+    void post();
   }
   return (
     <div className="flex flex-col items-end gap-2 border-b p-3">
@@ -44,8 +40,9 @@ function CommentForm({ docId, source, onPosted }: { docId: number; source: Sourc
         onChange={event => setText(event.target.value)}
         onKeyDown={postOnEnter}
       />
-      <Button kind="primary" disabled={!text.trim() || posting} onClick={post}>
-        {posting ? 'Posting...' : 'Comment'}
+      <UnsureNote shown={isUnsure} what="the comment" />
+      <Button kind="primary" disabled={!text.trim() || isSending} onClick={() => void post()}>
+        {isSending ? 'Posting...' : 'Comment'}
       </Button>
     </div>
   );

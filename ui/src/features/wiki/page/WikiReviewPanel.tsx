@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { useAnswer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiPage, WikiReviewEvent } from '../../../api/wiki-records.js';
@@ -8,7 +7,8 @@ import { Button } from '../../../kit/button.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { useSaving } from '../../../shared/fields/use-saving.js';
+import { UnsureNote } from '../../../shared/fields/DraftNotes.js';
+import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
 import { reviewStatusLabel } from '../../../shared/format/labels.js';
 import { WikiTime } from '../WikiTime.js';
 import { PanelNote, PanelPlaceholder, SectionTitle } from './panel-parts.js';
@@ -39,23 +39,23 @@ const Note = ({ text }: { text: string }) =>
   );
 
 function DecisionForm({ docId, source, onSent }: FormProps) {
-  const [note, setNote] = useState('');
-  const [busy, save] = useSaving();
-  const decide = (action: WikiReviewDecision) =>
-    save(async () => {
+  const { value, setValue, isSending, isUnsure, send } = useSentDraft(`decision page ${source} ${docId}`, '');
+  const decide = async (action: WikiReviewDecision) => {
+    const isSent = await send(async note => {
       await decideWikiReview(docId, action, note.trim(), source);
       toast.success(action === 'approve' ? 'Page approved.' : 'Changes requested.');
-      setNote('');
-      onSent();
     });
+    if (isSent) onSent();
+  };
   return (
     <div className="flex flex-col gap-2 border-b p-3">
-      <NoteField label="Note for the author (optional)" value={note} onChange={setNote} />
+      <NoteField label="Note for the author (optional)" value={value} onChange={setValue} />
+      <UnsureNote shown={isUnsure} what="your decision" />
       <div className="flex justify-end gap-2">
-        <Button disabled={busy} onClick={() => decide('request_changes')}>
+        <Button disabled={isSending} onClick={() => void decide('request_changes')}>
           Request changes
         </Button>
-        <Button kind="primary" disabled={busy} onClick={() => decide('approve')}>
+        <Button kind="primary" disabled={isSending} onClick={() => void decide('approve')}>
           Approve
         </Button>
       </div>
@@ -63,18 +63,18 @@ function DecisionForm({ docId, source, onSent }: FormProps) {
   );
 }
 
+/** No reviewer is chosen at first. */
+const NO_REQUEST = { reviewer: '', note: '' };
+
 function RequestForm({ docId, source, onSent }: FormProps) {
-  const [reviewer, setReviewer] = useState<string>();
-  const [note, setNote] = useState('');
-  const [busy, save] = useSaving();
-  const ask = () =>
-    save(async () => {
+  const { value, setValue, isSending, isUnsure, send } = useSentDraft(`review page ${source} ${docId}`, NO_REQUEST);
+  const ask = async () => {
+    const isSent = await send(async ({ reviewer, note }) => {
       await submitWikiReview(docId, Number(reviewer), note.trim(), source);
       toast.success('Review requested.');
-      setNote('');
-      setReviewer(undefined);
-      onSent();
     });
+    if (isSent) onSent();
+  };
   return (
     <div className="flex flex-col gap-2 border-b p-3">
       <h2 className="font-medium">Ask for a review</h2>
@@ -82,11 +82,16 @@ function RequestForm({ docId, source, onSent }: FormProps) {
         aria-label="Reviewer"
         source={source}
         placeholder="Choose a reviewer"
-        value={reviewer}
-        onChange={setReviewer}
+        value={value.reviewer || undefined}
+        onChange={reviewer => setValue({ ...value, reviewer })}
       />
-      <NoteField label="What should they look at? (optional)" value={note} onChange={setNote} />
-      <Button kind="primary" className="self-end" disabled={!reviewer || busy} onClick={ask}>
+      <NoteField
+        label="What should they look at? (optional)"
+        value={value.note}
+        onChange={note => setValue({ ...value, note })}
+      />
+      <UnsureNote shown={isUnsure} what="the request" />
+      <Button kind="primary" className="self-end" disabled={!value.reviewer || isSending} onClick={() => void ask()}>
         Request review
       </Button>
     </div>

@@ -1,0 +1,93 @@
+// What somebody has written and not saved is there again when they come back to its record, however they left it.
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { logIn } from './log-in.js';
+import { app, button, desktop, findWorkbench, openTask, page, restartApp, startAnew } from './signed-in.js';
+
+const textbox = (name: string) => page.getByRole('textbox', { name, exact: true }).filter({ visible: true });
+const closeDialog = () => page.keyboard.press('Escape');
+
+async function showTask(): Promise<void> {
+  await button('Tasks').click();
+  await button('Fix login').click();
+  await page.getByRole('tab', { name: 'Fix login', selected: true }).waitFor();
+}
+
+async function showNewTask(): Promise<void> {
+  await button('Tasks').click();
+  await button('New task').click();
+}
+
+const FIELDS: {
+  text: string;
+  show: () => Promise<unknown>;
+  edit?: () => Promise<unknown>;
+  at: () => Locator;
+  leave?: () => Promise<unknown>;
+}[] = [
+  { text: 'Half a comment', show: showTask, at: () => textbox('Comment') },
+  { text: 'Half a description', show: showTask, edit: () => button('Edit').click(), at: () => textbox('Task description') },
+  { text: 'Half a to-do', show: () => button('To-dos').click(), at: () => textbox('New to-do') },
+  { text: 'Half a task', show: showNewTask, at: () => textbox('Title'), leave: closeDialog },
+  { text: 'Half its description', show: showNewTask, at: () => textbox('Description'), leave: closeDialog },
+];
+
+const textIn = (field: Locator) => field.evaluate(element => ('value' in element ? element.value : element.textContent));
+
+async function endSession(): Promise<void> {
+  desktop.endSessions();
+  await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {}); // the window closes
+  const signIn = await app.page('/signin.html');
+  await signIn.getByRole('button', { name: 'Trouble signing in?' }).dispatchEvent('click');
+  await logIn(app, desktop, 'ann.lee@quorvel.test');
+  await findWorkbench();
+}
+
+async function closeTabs(): Promise<void> {
+  const tabs = page.getByRole('tablist', { name: 'Open tabs' }).getByLabel(/^Close /);
+  while ((await tabs.count()) > 1) await tabs.last().click();
+}
+
+test('a text that is not saved yet waits for its writer on every way out', async () => {
+  await startAnew();
+  for (const { text, show, edit, at, leave } of FIELDS) {
+    await show();
+    await edit?.();
+    await at().fill(text);
+    await leave?.();
+  }
+  for (const [way, leave] of Object.entries({ closeTabs, reload: startPageAgain, restartApp, endSession })) {
+    await leave();
+    for (const field of FIELDS) {
+      await field.show();
+      await expect.poll(() => textIn(field.at()), { message: `${field.text}, after ${way}` }).toBe(field.text);
+      await field.leave?.();
+    }
+  }
+
+  // Only Cancel and a save take them away.
+  await showNewTask();
+  await button('Cancel').click();
+  await button('New task').click();
+  expect(await textIn(textbox('Title'))).toBe('');
+  await closeDialog();
+  await showTask();
+  await button('Comment').click();
+  await expect.poll(() => textIn(textbox('Comment'))).toBe('');
+  await textbox('Task description').press('Control+Enter');
+  await expect.poll(() => desktop.world.tasks.need(4).message).toContain('Half a description');
+});
+
+async function startPageAgain(): Promise<void> {
+  await page.reload();
+  await findWorkbench();
+}
+
+test('a comment whose answer never came says so before it is sent again', async () => {
+  await openTask();
+  await textbox('Comment').fill('Once only');
+  desktop.fail({ method: 'POST', path: '/scrum/api/tasks/4/comments', times: 1 }, 'drop');
+  await button('Comment').click();
+  await page.getByText('may be saved already').waitFor();
+  expect(await textIn(textbox('Comment'))).toBe('Once only');
+});

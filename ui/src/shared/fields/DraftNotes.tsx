@@ -1,0 +1,76 @@
+// What a draft has to say before it is saved.
+import type { ReactNode } from 'react';
+import { TriangleAlert, X } from 'lucide-react';
+import { Button } from '../../kit/button.js';
+import { Callout } from '../../kit/callout.js';
+import { IconButton } from '../../kit/icon-button.js';
+import { Spinner } from '../../kit/spinner.js';
+import type { NewerValue } from '../../stores/drafts.js';
+import type { UnsavedEntry } from './use-entries.js';
+
+/** For a draft that was sent and never answered: sent again, it could stand there twice. */
+export const UnsureNote = ({ shown, what }: { shown: boolean; what: string }) =>
+  shown && (
+    <Callout tone="warning" icon={<TriangleAlert />}>
+      No answer came to the last try, so {what} may be saved already. Look before you send it again.
+    </Callout>
+  );
+
+interface NewerValueNoteProps {
+  newer: Pick<NewerValue<unknown>, 'keepOwn' | 'take'> | undefined;
+  /** What has changed, such as "the description". */
+  what: string;
+  /** What is saved by now. */
+  children: ReactNode;
+}
+
+/** Somebody has saved the same text since the user began to change it. Nothing is overwritten without a word. */
+export const NewerValueNote = ({ newer, what, children }: NewerValueNoteProps) =>
+  newer && (
+    <Callout
+      tone="warning"
+      icon={<TriangleAlert />}
+      action={
+        <>
+          <Button size="sm" onClick={newer.take}>
+            Use the saved text
+          </Button>
+          <Button size="sm" onClick={newer.keepOwn}>
+            Keep mine
+          </Button>
+        </>
+      }
+    >
+      <p>Somebody has changed {what} since you began. Saved by now:</p>
+      <div className="max-h-40 overflow-y-auto text-muted-foreground">{children}</div>
+    </Callout>
+  );
+
+interface UnsavedEntriesProps<T> {
+  entries: readonly UnsavedEntry<T>[];
+  textOf: (value: T) => string;
+}
+
+/** What was added to a list and is not saved yet. */
+export const UnsavedEntries = <T,>({ entries, textOf }: UnsavedEntriesProps<T>) =>
+  entries.length > 0 && (
+    <ul aria-label="Not saved yet">
+      {entries.map(({ key, value, isSending, isUnsure, retry, discard }) => (
+        <li key={key} className="flex min-h-8 items-center gap-2 px-1 text-muted-foreground">
+          <span dir="auto" className="min-w-0 flex-1 wrap-anywhere">
+            {textOf(value)}
+          </span>
+          {isSending && <Spinner />}
+          {isUnsure && <span className="text-warning-text">May be saved already</span>}
+          {!isSending && (
+            <>
+              <Button size="sm" onClick={retry}>
+                Try again
+              </Button>
+              <IconButton size="sm" label="Discard" icon={<X />} onClick={discard} />
+            </>
+          )}
+        </li>
+      ))}
+    </ul>
+  );

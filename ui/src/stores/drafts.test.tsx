@@ -1,0 +1,168 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { ApiError } from '../api/request.js';
+import { useEntries } from '../shared/fields/use-entries.js';
+import { useSentDraft } from '../shared/fields/use-sent-draft.js';
+import { discardDraftsOf, useDraft, useDrafts, useNewerValue } from './drafts.js';
+
+const stored = () => Object.keys(useDrafts.getState().drafts);
+const type = (name: string, value: string) => fireEvent.change(screen.getByRole('textbox', { name }), { target: { value } });
+const textIn = (name: string) => screen.getByRole<HTMLInputElement>('textbox', { name }).value;
+
+afterEach(() => {
+  cleanup();
+  useDrafts.setState({ drafts: {}, sending: [] });
+});
+
+interface Profile {
+  name: string;
+  model: string;
+}
+
+function ProfileForm({ saved }: { saved: Profile }) {
+  const [form, setForm] = useDraft('profile qd 3', saved);
+  const newer = useNewerValue('profile qd 3', saved);
+  const field = (name: keyof Profile) => (
+    <input aria-label={name} value={form[name]} onChange={event => setForm(now => ({ ...now, [name]: event.target.value }))} />
+  );
+  return (
+    <>
+      {field('name')}
+      {field('model')}
+      {newer && <p>Changed to {newer.value.name}</p>}
+      {newer && <button onClick={newer.keepOwn}>Keep mine</button>}
+    </>
+  );
+}
+
+test('a form keeps what was changed, follows its record in all else, and says when both have changed the same', () => {
+  const saved = { name: 'Reviewer', model: 'small' };
+  render(<ProfileForm saved={saved} />);
+  type('name', 'Critic');
+  cleanup();
+  render(<ProfileForm saved={{ ...saved, model: 'large' }} />);
+  expect([textIn('name'), textIn('model')]).toEqual(['Critic', 'large']);
+  expect(screen.queryByText(/Changed to/)).toBeNull();
+
+  cleanup();
+  render(<ProfileForm saved={{ ...saved, name: 'Editor' }} />);
+  screen.getByText('Changed to Editor');
+  fireEvent.click(screen.getByText('Keep mine'));
+  expect([textIn('name'), screen.queryByText(/Changed to/)]).toEqual(['Critic', null]);
+
+  type('name', 'Editor');
+  expect(stored()).toEqual([]);
+});
+
+test('a deleted record takes its drafts along, and those of another server stay', () => {
+  useDrafts.setState({
+    drafts: Object.fromEntries(
+      ['comment task qd 4', '+17 to-do task qd 4', 'comment task v4 4', 'comment task qd 14'].map(key => [
+        key,
+        { value: 'x', from: '' },
+      ]),
+    ),
+  });
+  discardDraftsOf('task qd 4');
+  expect(stored()).toEqual(['comment task v4 4', 'comment task qd 14']);
+});
+
+test('the oldest drafts go when all of them together are too long', () => {
+  const Field = ({ name }: { name: string }) => {
+    const [text, setText] = useDraft(`note ${name}`, '');
+    return <input aria-label={name} value={text} onChange={event => setText(event.target.value)} />;
+  };
+  render(['a', 'b', 'c'].map(name => <Field key={name} name={name} />));
+  for (const name of ['a', 'b', 'a', 'c']) type(name, `${'.'.repeat(400_000)}${stored().length}`);
+  expect(stored()).toEqual(['note a', 'note c']);
+});
+
+function Comment({ save }: { save: (text: string) => Promise<unknown> }) {
+  const { value, setValue, isUnsure, isSending, send } = useSentDraft('comment task qd 4', '');
+  return (
+    <>
+      <input aria-label="Comment" value={value} onChange={event => setValue(event.target.value)} />
+      <button onClick={() => void send(save)}>Send</button>
+      <p role="status">{[isSending && 'sending', isUnsure && 'unsure'].filter(Boolean)}</p>
+    </>
+  );
+}
+const status = () => screen.getByRole('status').textContent;
+
+test('a saved text goes, and what was typed meanwhile stays, and is sent next when asked for', async () => {
+  const sent: string[] = [];
+  const answers: (() => void)[] = [];
+  const save = (text: string) => {
+    sent.push(text);
+    return new Promise<void>(resolve => void answers.push(resolve));
+  };
+  render(<Comment save={save} />);
+  type('Comment', 'One');
+  fireEvent.click(screen.getByText('Send'));
+  type('Comment', 'OneTwo');
+  fireEvent.click(screen.getByText('Send'));
+  cleanup(); // the tab closes during the save
+  await act(async () => answers.shift()!());
+  await vi.waitFor(() => expect(sent).toEqual(['One', 'Two']));
+  render(<Comment save={save} />);
+  expect([textIn('Comment'), status()]).toEqual(['Two', 'sending']);
+  await act(async () => answers.shift()!());
+  expect([stored(), status()]).toEqual([[], '']);
+});
+
+test.each([
+  ['a refusal', new ApiError('You may not comment.', 403), ''],
+  ['a server that was not reached', new ApiError("Can't reach the server.", 0, true), ''],
+  ['a lost answer', new ApiError("Can't reach the server.", 0), 'unsure'],
+  ['a gateway that gave up', new ApiError('Request failed (504)', 504), 'unsure'],
+])('after %s the text stays, and says whether it may be there already', async (_, error, state) => {
+  render(<Comment save={() => Promise.reject(error)} />);
+  type('Comment', 'One');
+  await act(async () => fireEvent.click(screen.getByText('Send')));
+  expect([textIn('Comment'), status()]).toEqual(['One', state]);
+});
+
+function AddBox({ save }: { save: (text: string) => Promise<unknown> }) {
+  const { value, setValue, add, unsaved } = useEntries('to-do qd', '', save);
+  return (
+    <>
+      <input aria-label="New" value={value} onChange={event => setValue(event.target.value)} />
+      <button onClick={() => add()}>Add</button>
+      {unsaved.map(entry => (
+        <button key={entry.key} onClick={entry.retry}>
+          {`${entry.value}${entry.isSending ? ' ...' : ''}`}
+        </button>
+      ))}
+    </>
+  );
+}
+
+test('texts that are entered fast are saved one after the other, and none that fails is lost', async () => {
+  const saved: string[] = [];
+  const answers: ((error?: Error) => void)[] = [];
+  const save = (text: string) =>
+    new Promise<void>((resolve, reject) => {
+      answers.push(error => (error ? reject(error) : (saved.push(text), resolve())));
+    });
+  render(<AddBox save={save} />);
+  for (const text of ['One', 'Two', 'Three']) {
+    type('New', text);
+    fireEvent.click(screen.getByText('Add'));
+    expect(textIn('New')).toBe('');
+  }
+  const answer = (error?: Error) =>
+    act(async () => void (await vi.waitFor(() => expect(answers).toHaveLength(1)), answers.shift()!(error)));
+  await answer();
+  type('New', 'Fo');
+  await answer(new Error('Refused.'));
+  await answer();
+  expect([saved, textIn('New')]).toEqual([['One', 'Three'], 'Fo']);
+  fireEvent.click(screen.getByText('Two'));
+  await answer();
+  expect([saved, stored()]).toEqual([['One', 'Three', 'Two'], ['to-do qd']]);
+
+  fireEvent.click(screen.getByText('Add'));
+  await answer(new Error('Refused.'));
+  expect(textIn('New')).toBe('Fo');
+});

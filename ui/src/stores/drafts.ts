@@ -1,0 +1,183 @@
+// What somebody has written or put together and not saved yet. A draft belongs to its record, not to its field, so it is there
+// again after another tab, a reload, a quit or a crash. Only a save, Cancel, and the end of its record remove it.
+import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, type Dispatch, type SetStateAction } from 'react';
+import { create } from 'zustand';
+import { persist } from 'zustand/middleware';
+import { isRecord, recordOf } from '#contract/values.js';
+import { isSameJson } from '../api/answer.js';
+import { ownedIn } from './own-values.js';
+
+/** Of all drafts together. Beyond it the oldest are dropped. */
+const MAX_CHARS = 1_000_000;
+
+export interface Draft {
+  /** Of a form only the fields that were changed. The others follow the server, or whatever the app fills in. */
+  value: unknown;
+  /** What the field, or these fields, held before the first change. */
+  from: unknown;
+  /** It was sent and no answer has come, so it may have been saved. */
+  isSent?: boolean;
+}
+
+interface Drafts {
+  /** The one that was changed last comes last. */
+  drafts: Readonly<Record<string, Draft>>;
+  /** The keys of what is being sent. */
+  sending: readonly string[];
+  /** By key, which of several fields for the same record shows the editor. */
+  places: Readonly<Record<string, string | undefined>>;
+}
+
+const isDraft = (value: unknown): value is Draft => isRecord(value) && 'value' in value;
+
+export const useDrafts = create<Drafts>()(
+  persist<Drafts, [], [], Pick<Drafts, 'drafts'>>(() => ({ drafts: {}, sending: [], places: {} }), {
+    name: 'qv.drafts',
+    storage: ownedIn(),
+    partialize: ({ drafts }) => ({ drafts }),
+    merge(stored, current) {
+      const kept = Object.entries(recordOf(recordOf(stored)['drafts'])).filter(([, draft]) => isDraft(draft));
+      // What was written before its owner was known is the newest.
+      return { ...current, drafts: { ...(Object.fromEntries(kept) as Drafts['drafts']), ...current.drafts } };
+    },
+  }),
+);
+
+/** Undefined when nothing was changed there. */
+export const draftOf = (key: string): Draft | undefined => useDrafts.getState().drafts[key];
+
+const sizes = new WeakMap<Draft, number>();
+function sizeOf(draft: Draft): number {
+  const size = sizes.get(draft) ?? JSON.stringify(draft).length;
+  sizes.set(draft, size);
+  return size;
+}
+
+/** The draft becomes the newest one. Without a draft the key is removed. */
+export function putDraft(key: string, draft: Draft | undefined): void {
+  const { [key]: _, ...others } = useDrafts.getState().drafts;
+  const all = Object.entries(others);
+  if (draft) all.push([key, draft]);
+  let size = all.reduce((sum, [, one]) => sum + sizeOf(one), 0);
+  while (size > MAX_CHARS && all.length > 1) size -= sizeOf(all.shift()![1]);
+  useDrafts.setState({ drafts: Object.fromEntries(all) });
+}
+
+/** The changed fields of a form, or any other value that was changed; undefined when nothing was. */
+function changedPart(value: unknown, untouched: unknown): unknown {
+  if (!isRecord(value) || !isRecord(untouched)) return isSameJson(value, untouched) ? undefined : value;
+  const changed = Object.entries(value).filter(([name, field]) => !isSameJson(field, untouched[name]));
+  return changed.length > 0 ? Object.fromEntries(changed) : undefined;
+}
+
+/** What the changed fields held before their first change. */
+function originOf(changed: unknown, untouched: unknown, old: Draft | undefined): unknown {
+  if (!isRecord(changed) || !isRecord(untouched)) return old ? old.from : untouched;
+  const known = { ...untouched, ...recordOf(old?.from) };
+  return Object.fromEntries(Object.keys(changed).map(name => [name, known[name]]));
+}
+
+/** Keeps what differs from the untouched field or form; nothing, when nothing does. */
+export function writeDraft(key: string, value: unknown, untouched: unknown): void {
+  const old = draftOf(key);
+  const changed = changedPart(value, untouched);
+  putDraft(key, changed === undefined ? undefined : { ...old, value: changed, from: originOf(changed, untouched, old) });
+}
+
+/** What a field shows. Another version of the app may have stored a draft of another form. */
+export function shownValue<T>(draft: Draft | undefined, untouched: T): T {
+  if (!draft) return untouched;
+  const { value } = draft;
+  if (isRecord(untouched)) return { ...untouched, ...recordOf(value) };
+  const fits = untouched === null || untouched === undefined || typeof value === typeof untouched;
+  return fits ? (value as T) : untouched;
+}
+
+/**
+ * Like `useState`, but what was entered stays until it is saved. The key names the field and its record, with its server:
+ * "comment task qd 4". `untouched` is what the field or form holds before the user changes it. It may change with the record,
+ * and setting it removes the draft.
+ */
+export function useDraft<T>(key: string, untouched: T): [T, Dispatch<SetStateAction<T>>] {
+  const draft = useDrafts(({ drafts }) => drafts[key]);
+  const newest = useRef(untouched);
+  useLayoutEffect(() => {
+    newest.current = untouched;
+  });
+  const set = useCallback(
+    (next: SetStateAction<T>) => {
+      const now = shownValue(draftOf(key), newest.current);
+      writeDraft(key, typeof next === 'function' ? (next as (now: T) => T)(now) : next, newest.current);
+    },
+    [key],
+  );
+  const value = useMemo(() => shownValue(draft, untouched), [draft, untouched]);
+  return [value, set];
+}
+
+/** What the record holds by now in place of what the draft began from: for a form, the fields that were changed in both. */
+function newerPart(draft: Draft | undefined, saved: unknown): unknown {
+  if (!draft) return undefined;
+  const isNewer = (from: unknown, now: unknown, own: unknown) => !isSameJson(from, now) && !isSameJson(own, now);
+  if (!isRecord(saved)) return isNewer(draft.from, saved, draft.value) ? saved : undefined;
+  const [from, own] = [recordOf(draft.from), recordOf(draft.value)];
+  const newer = Object.keys(own).filter(name => isNewer(from[name], saved[name], own[name]));
+  return newer.length > 0 ? Object.fromEntries(newer.map(name => [name, saved[name]])) : undefined;
+}
+
+export interface NewerValue<T> {
+  /** Of a form only the fields in question. */
+  value: T extends object ? Partial<T> : T;
+  keepOwn: () => void;
+  take: () => void;
+}
+
+/**
+ * What somebody else has saved since the draft began, which saving the draft would overwrite. `saved` is what the record holds
+ * now. The user has to choose first.
+ */
+export function useNewerValue<T>(key: string, saved: T): NewerValue<T> | undefined {
+  const draft = useDrafts(({ drafts }) => drafts[key]);
+  const newer = newerPart(draft, saved);
+  if (newer === undefined || !draft) return undefined;
+  const isForm = isRecord(newer) && isRecord(saved);
+  return {
+    value: newer as NewerValue<T>['value'],
+    keepOwn: () => putDraft(key, { ...draft, from: isForm ? { ...recordOf(draft.from), ...newer } : newer }),
+    take: () => writeDraft(key, isForm ? { ...saved, ...recordOf(draft.value), ...newer } : saved, saved),
+  };
+}
+
+/** For Cancel. */
+export const discardDraft = (key: string): void => putDraft(key, undefined);
+
+/** For a record that was deleted, such as "task qd 4". */
+export function discardDraftsOf(record: string): void {
+  for (const key of Object.keys(useDrafts.getState().drafts)) {
+    if (key.endsWith(` ${record}`)) discardDraft(key);
+  }
+}
+
+/**
+ * For an editor that can stand in several places at once, such as in a task's tab and in the details pane: one of them shows
+ * it, and `take` moves it here.
+ */
+export function useEditorPlace(key: string): [isHere: boolean, take: () => void] {
+  const id = useId();
+  const place = useDrafts(({ places }) => places[key]);
+  const setPlace = useCallback(
+    (holder: string | undefined) => useDrafts.setState(({ places }) => ({ places: { ...places, [key]: holder } })),
+    [key],
+  );
+  useEffect(() => {
+    if (place === undefined) setPlace(id);
+  }, [place, id, setPlace]);
+  useEffect(
+    () => () => {
+      if (useDrafts.getState().places[key] === id) setPlace(undefined);
+    },
+    [key, id, setPlace],
+  );
+  const take = useCallback(() => setPlace(id), [id, setPlace]);
+  return [place === id, take];
+}
