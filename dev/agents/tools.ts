@@ -1,4 +1,4 @@
-// The five real agent tools: installed on demand, and set up in a home folder of their own to talk to the scripted model.
+// The real agent tools that the chat can talk to: installed on demand, and set up in a home folder of their own to talk to the scripted model.
 import { execFile, type ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
@@ -7,9 +7,10 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import { CHAT_CLIS, type ChatCli } from '../../src/contract/chat.js';
 
-export const TOOLS = ['claude', 'codex', 'opencode', 'gemini', 'qwen'] as const;
-export type ToolId = (typeof TOOLS)[number];
+export const TOOLS = CHAT_CLIS;
+export type ToolId = ChatCli;
 export type Environment = Record<string, string>;
 
 export interface HomeOptions {

@@ -3,10 +3,11 @@ import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { TestApp, until } from '../../e2e/app.js';
+import { agentName } from '../../src/contract/agent-tools.js';
 import type { Qv } from '../../src/contract/channels.js';
 import { runTurn, type TurnOptions } from '../agents/headless.js';
 import { startModel } from '../agents/model/model.js';
-import { prepareHome, type ToolId } from '../agents/tools.js';
+import { prepareHome, TOOLS, type ToolId } from '../agents/tools.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
 import { processesOf } from './processes.js';
@@ -14,7 +15,6 @@ import { quantile, type BenchRow } from './row.js';
 
 declare const qv: Qv;
 
-const TOOLS = { claude: 'Claude Code', codex: 'Codex', opencode: 'OpenCode', gemini: 'Gemini CLI', qwen: 'Qwen Code' };
 const TURNS = 7;
 const PROMPT = 'Say hello';
 
@@ -66,8 +66,7 @@ export async function benchFirstText(): Promise<BenchRow[]> {
   const env = {};
   const app = await TestApp.prepare({ env });
   try {
-    const tools = Object.keys(TOOLS) as (keyof typeof TOOLS)[];
-    Object.assign(env, await prepareHome(tools, { home: app.folder, path: app.env['PATH']!, modelUrl: model.url }));
+    Object.assign(env, await prepareHome(TOOLS, { home: app.folder, path: app.env['PATH']!, modelUrl: model.url }));
     model.on(PROMPT, { say: 'Hello.' });
     await prepareSignedIn(app.dataDir, server.url);
     await app.restart();
@@ -79,7 +78,7 @@ export async function benchFirstText(): Promise<BenchRow[]> {
 
     const cwd = join(app.dataDir, 'chat');
     const rows: BenchRow[] = [];
-    for (const cli of tools) {
+    for (const cli of TOOLS) {
       await timeInApp(page, cli); // a tool's first start in a home sets that up
       await toolsGone(app, cwd);
       const { url, token } = await bridgeOf(app);
@@ -90,7 +89,7 @@ export async function benchFirstText(): Promise<BenchRow[]> {
         await toolsGone(app, cwd);
         bare.push(await timeBare(cli, { env, cwd, prompt: PROMPT, bridge }));
       }
-      const name = `The first text of a turn of ${TOOLS[cli]}`;
+      const name = `The first text of a turn of ${agentName(cli)}`;
       rows.push({ name, unit: 'ms', app: quantile(inApp), bare: quantile(bare), limit: { more: 300 } });
     }
     return rows;

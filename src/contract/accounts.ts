@@ -1,3 +1,4 @@
+import type { AgentWith } from './agent-tools.js';
 import { request, text } from './channel.js';
 
 export const ACCOUNT_ID_PATTERN = /^acct-[a-f0-9]{12}$/;
@@ -5,7 +6,7 @@ export const ACCOUNT_ID_PATTERN = /^acct-[a-f0-9]{12}$/;
 /** A further login of an agent tool, kept in a configuration folder of its own. */
 export interface AgentAccount {
   id: string;
-  kind: 'claude' | 'codex';
+  kind: AgentWith<'accountVariable'>;
   label: string;
   dir: string;
 }

@@ -1,3 +1,4 @@
+import { agentsWith } from './agent-tools.js';
 import { asGiven, flag, push, record, request, text } from './channel.js';
 
 export type AutomationSchedule = { kind: 'daily' | 'weekdays'; time: string } | { kind: 'interval'; hours: number };
@@ -68,7 +69,7 @@ export const DEFAULT_AUTOMATION_LIMITS: AutomationLimits = {
   intervalMinHours: 1,
   intervalMaxHours: 24,
   maxRuns: 20,
-  tools: ['claude', 'codex', 'cursor', 'opencode'],
+  tools: agentsWith('promptArg'),
   models: {},
 };
 /** HH:MM from 00:00 to 23:59. */

@@ -1,19 +1,24 @@
+import { agentHas, agentName, agentsWith, type AgentWith } from './agent-tools.js';
 import { push, record, request, text } from './channel.js';
 
+export const CHAT_CLIS = agentsWith('chat');
+export type ChatCli = AgentWith<'chat'>;
 /** The agents that speak the Agent Client Protocol. */
-export const ACP_CLIS = ['opencode', 'gemini', 'qwen'] as const;
-export type AcpCli = (typeof ACP_CLIS)[number];
-export const CHAT_CLIS = ['claude', 'codex', ...ACP_CLIS] as const;
-export type ChatCli = (typeof CHAT_CLIS)[number];
+export const ACP_CLIS = agentsWith('acp');
+export type AcpCli = AgentWith<'acp'>;
 
-export const isAcpCli = (cli: unknown): cli is AcpCli => ACP_CLIS.includes(cli as AcpCli);
-export const isChatCli = (cli: unknown): cli is ChatCli => CHAT_CLIS.includes(cli as ChatCli);
+export const isAcpCli = (cli: unknown): cli is AcpCli => agentHas(cli, 'acp');
+export const isChatCli = (cli: unknown): cli is ChatCli => agentHas(cli, 'chat');
 
 export const CHAT_EFFORTS = ['low', 'medium', 'high'] as const;
 export type ChatEffort = (typeof CHAT_EFFORTS)[number];
 /** With "ask", each change waits for its card. */
 export type ChatAccess = 'full' | 'ask' | 'read';
-export const CODEX_ASK_MESSAGE = 'Codex cannot ask before changes. Pick Full access or Read only.';
+/** Why the agent cannot have this access; null when it can. */
+export const accessProblem = (cli: string, access: string): string | null =>
+  access === 'ask' && agentHas(cli, 'neverAsks')
+    ? `${agentName(cli)} cannot ask before changes. Pick Full access or Read only.`
+    : null;
 /** The error of a turn that the user has stopped. */
 export const STOPPED = 'Stopped.';
 

@@ -1,3 +1,4 @@
+import type { AgentWith } from './agent-tools.js';
 import { request } from './channel.js';
 
 /** How much of a plan limit is used. */
@@ -16,7 +17,7 @@ export interface UsageWindow {
 /** One login of an agent tool. */
 export interface LoginUsage {
   /** Of the tool: several logins share it. */
-  id: 'claude' | 'codex';
+  id: AgentWith<'usage'>;
   name: string;
   windows: UsageWindow[];
   updatedAt: number | null;

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { ACCOUNT_ID_PATTERN, type AccountLimits, type AgentAccount } from '../../contract/accounts.js';
+import { agentHas, agentName, agentOf, agentsWith, type AgentWith } from '../../contract/agent-tools.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import type { AppWindow, Dialogs } from '../../platform/platform.js';
 import { isFolder } from '../../system/is-folder.js';
@@ -15,37 +16,36 @@ const MAX_LABEL_CHARS = 40;
 
 export const ACCOUNT_LIMITS: AccountLimits = { maxAccounts: MAX_ACCOUNTS, maxLabel: MAX_LABEL_CHARS };
 
-type Kind = AgentAccount['kind'];
+type Kind = AgentWith<'accountVariable'>;
+
+/** "Claude Code or Codex". */
+const KIND_NAMES = new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(agentsWith('accountVariable').map(agentName));
 
 /** A folder fits when it holds any of the markers. */
-const ACCOUNT_KINDS = {
+const ACCOUNT_FOLDERS: Record<Kind, { markers: string[]; pickerTitle: string; misfit: string }> = {
   claude: {
-    variable: 'CLAUDE_CONFIG_DIR',
     markers: ['.claude.json', 'settings.json', 'projects', 'statsig'],
     pickerTitle: 'Choose a Claude Code config folder',
     misfit:
       'That folder is not a Claude Code config folder (no .claude.json, settings.json or projects inside). Sign in once with CLAUDE_CONFIG_DIR set to it.',
   },
   codex: {
-    variable: 'CODEX_HOME',
     markers: ['config.toml', 'sessions', 'auth.json', 'history.jsonl'],
     pickerTitle: 'Choose a Codex home folder',
     misfit: 'That folder is not a Codex home (no config.toml or sessions inside). Sign in once with CODEX_HOME set to it.',
   },
 };
 
-const isKind = (kind: unknown): kind is Kind => kind === 'claude' || kind === 'codex';
-
 function folderProblem(kind: Kind, dir: string): string | null {
   if (!existsSync(dir)) return 'That folder does not exist.';
   if (!isFolder(dir)) return 'Choose a folder.';
-  const { markers, misfit } = ACCOUNT_KINDS[kind];
+  const { markers, misfit } = ACCOUNT_FOLDERS[kind];
   return markers.some(name => existsSync(join(dir, name))) ? null : misfit;
 }
 
 function accountOf(stored: unknown): AgentAccount[] {
   const { id, kind, label, dir } = recordOf(stored);
-  if (!ACCOUNT_ID_PATTERN.test(textOf(id)) || !isKind(kind) || !isAbsolute(textOf(dir))) return [];
+  if (!ACCOUNT_ID_PATTERN.test(textOf(id)) || !agentHas(kind, 'accountVariable') || !isAbsolute(textOf(dir))) return [];
   return [{ id: textOf(id), kind, label: String(label ?? '').slice(0, MAX_LABEL_CHARS), dir: textOf(dir) }];
 }
 
@@ -68,13 +68,13 @@ export function createAccounts({ settings, dialogs, getWindow }: AccountOptions)
     /** Null when the user cancels the folder picker. */
     async addAccount(kind: string, typedLabel: string): Promise<AgentAccount | null> {
       const label = typedLabel.trim();
-      if (!isKind(kind)) throw new Error('Choose Claude Code or Codex.');
+      if (!agentHas(kind, 'accountVariable')) throw new Error(`Choose ${KIND_NAMES}.`);
       if (!label || label.length > MAX_LABEL_CHARS)
         throw new Error(`Give the account a label of at most ${MAX_LABEL_CHARS} characters.`);
       refuseWhenFull();
       const parent = getWindow();
       const chosen = await dialogs.openFolder({
-        title: ACCOUNT_KINDS[kind].pickerTitle,
+        title: ACCOUNT_FOLDERS[kind].pickerTitle,
         showHidden: true,
         ...(parent && { parent }),
       });
@@ -106,7 +106,7 @@ export function createAccounts({ settings, dialogs, getWindow }: AccountOptions)
       if (!account || (cli !== null && cli !== account.kind)) throw new Error('That account is not available for this agent.');
       const problem = folderProblem(account.kind, account.dir);
       if (problem) throw new Error(`Account "${account.label}": ${problem}`);
-      return { [ACCOUNT_KINDS[account.kind].variable]: account.dir };
+      return { [agentOf(account.kind).accountVariable]: account.dir };
     },
   };
 }

@@ -1,10 +1,11 @@
 // Which of the known tools are installed on this machine, and where.
 import { existsSync } from 'node:fs';
 import { basename, isAbsolute } from 'node:path';
+import { AGENTS } from '../../contract/agent-tools.js';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { onPath } from '../../system/on-path.js';
 import { run } from '../../system/run.js';
-import { AGENTS, knownShells, knownWorkspaces } from './known-tools.js';
+import { knownShells, knownWorkspaces } from './known-tools.js';
 
 const LOOKUP_TIMEOUT_MS = 4000;
 const CACHE_TTL_MS = 60_000;

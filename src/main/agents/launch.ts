@@ -1,4 +1,5 @@
 // What a terminal starts for a tool, and the start of the workspace apps that have windows of their own.
+import { AGENTS, type KnownAgent } from '../../contract/agent-tools.js';
 import type { AgentToolset } from '../../contract/settings.js';
 import { MODEL_PATTERN, RESUME_ID_PATTERN, type Tool } from '../../contract/tools.js';
 import { commandOf, type Command } from '../../system/command.js';
@@ -9,7 +10,7 @@ import type { BridgeInfo } from '../bridge/info.js';
 import { commandLinePrompt, taskAgentRules, withRules } from './brief.js';
 import { toolEnv } from './child-env.js';
 import type { DetectTools } from './detection.js';
-import { AGENTS, knownShells, knownWorkspaces, type KnownAgent } from './known-tools.js';
+import { knownShells, knownWorkspaces } from './known-tools.js';
 import type { OpenCodeConfigs } from './opencode-config.js';
 
 export interface LaunchSpec extends Command {
@@ -66,9 +67,10 @@ function withMcpArgs(agent: KnownAgent, prompt: string[], bridge: BridgeInfo | u
 function resumeArgs(agent: KnownAgent, { id, fork }: { id: string; fork: boolean }): string[] {
   if (!RESUME_ID_PATTERN.test(id)) throw new Error('This session cannot be resumed: its id is not valid.');
   if (!agent.resume) throw new Error(`${agent.name} sessions cannot be resumed from here yet.`);
-  if (agent.resume === 'claude') return ['--resume', id, ...(fork ? ['--fork-session'] : [])];
-  if (fork) throw new Error('This Codex session is still running in another app. Stop it there, then resume it here.');
-  return ['resume', id];
+  if (fork && !agent.forks)
+    throw new Error(`This ${agent.name} session is still running in another app. Stop it there, then resume it here.`);
+  if (agent.resume === 'codex') return ['resume', id];
+  return ['--resume', id, ...(fork ? ['--fork-session'] : [])];
 }
 
 export function installedPath({ name, path }: Tool): string {

@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { agentHas, type AgentWith } from '../../contract/agent-tools.js';
 import { isRecord, recordOf } from '../../contract/values.js';
 import { isInside } from '../../system/inside.js';
 import { isFolder } from '../../system/is-folder.js';
@@ -95,28 +96,24 @@ function trustCursorFolder(file: string, folder: string, home: string): Outcome 
   return writeAtomically(file, JSON.stringify({ trustedAt: new Date().toISOString(), workspacePath: folder }));
 }
 
+type EntryOf = (request: TrustRequest, real: string) => { file: string; write(file: string): Outcome };
+
 /** Null for a tool that asks no such question. */
-function entryFor(
-  { toolId, folder, env, home }: TrustRequest,
-  real: string,
-): { file: string; write(file: string): Outcome } | null {
-  switch (toolId) {
-    case 'claude':
-      return { file: claudeConfigFile(env, home), write: file => trustClaudeFolder(file, [real, resolve(folder)]) };
-    case 'codex':
-      return {
-        file: join(env['CODEX_HOME'] || join(home, '.codex'), 'config.toml'),
-        write: file => trustCodexFolder(file, real),
-      };
-    case 'cursor':
-      return {
-        file: join(home, '.cursor/projects', cursorSlug(real), CURSOR_TRUST_FILE),
-        write: file => trustCursorFolder(file, real, home),
-      };
-    default:
-      return null;
-  }
-}
+const entries: Record<AgentWith<'promptArg'>, EntryOf | null> = {
+  claude: ({ folder, env, home }, real) => ({
+    file: claudeConfigFile(env, home),
+    write: file => trustClaudeFolder(file, [real, resolve(folder)]),
+  }),
+  codex: ({ env, home }, real) => ({
+    file: join(env['CODEX_HOME'] || join(home, '.codex'), 'config.toml'),
+    write: file => trustCodexFolder(file, real),
+  }),
+  cursor: ({ home }, real) => ({
+    file: join(home, '.cursor/projects', cursorSlug(real), CURSOR_TRUST_FILE),
+    write: file => trustCursorFolder(file, real, home),
+  }),
+  opencode: null,
+};
 
 /** Never fails: without the entry, the agent asks as usual. */
 export async function trustAutomationFolder(request: TrustRequest): Promise<{ outcome: Outcome; file: string | null }> {
@@ -127,7 +124,7 @@ export async function trustAutomationFolder(request: TrustRequest): Promise<{ ou
   await nextTurn();
   if (performance.now() >= deadline) return { outcome: 'expired', file: null };
 
-  const entry = entryFor(request, real);
+  const entry = agentHas(toolId, 'promptArg') && entries[toolId]?.(request, real);
   if (!entry) return { outcome: 'skipped', file: null };
   const { file } = entry;
   try {

@@ -1,4 +1,5 @@
 // Automations and their runs as they come from the page and from the settings file, which people may edit.
+import type { AgentWith } from '../../contract/agent-tools.js';
 import { fieldProblems, scheduleProblem } from '../../contract/automation-problems.js';
 import { DEFAULT_AUTOMATION_LIMITS as LIMITS, ID_PATTERN } from '../../contract/automations.js';
 import type {
@@ -101,7 +102,12 @@ const usableModels = (models: ChatModel[] = []): ChatModel[] =>
 
 /** The models that an automation can be pinned to, by tool. Cursor Agent always runs on its own default. */
 export function knownModels(listModels?: () => ChatModelLists): AutomationLimits['models'] {
-  const builtIn = { claude: [...CLAUDE_MODELS], codex: [], opencode: [], cursor: [] };
+  const builtIn: Record<AgentWith<'promptArg'>, ChatModel[]> = {
+    claude: [...CLAUDE_MODELS],
+    codex: [],
+    opencode: [],
+    cursor: [],
+  };
   try {
     const listed = listModels?.();
     return { ...builtIn, codex: usableModels(listed?.codex), opencode: usableModels(listed?.acp.opencode) };

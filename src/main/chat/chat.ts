@@ -73,7 +73,7 @@ export function createChat(options: ChatOptions) {
   function driverOf(plan: TurnPlan): Driver {
     const { cli } = plan.request;
     if (isAcpCli(cli)) return acpDriver(cli, plan, { settings, geminiPolicyFile: geminiPolicy.geminiPolicyFile });
-    return cli === 'claude' ? claudeDriver(plan) : codexDriver(plan);
+    return { claude: claudeDriver, codex: codexDriver }[cli](plan);
   }
 
   function track(turn: ChatTurn, images: SavedImages | null): void {

@@ -1,8 +1,10 @@
 // The page's request for a turn, read once: refused with a sentence, or brought into a shape whose types are true.
+import { agentHas, agentName } from '../../contract/agent-tools.js';
 import {
+  accessProblem,
+  CHAT_CLIS,
   CHAT_EFFORTS,
   CHAT_ID_PATTERN,
-  CODEX_ASK_MESSAGE,
   isChatCli,
   MAX_PROMPT_CHARS,
   type ChatAccess,
@@ -37,14 +39,15 @@ export const knownEffort = ({ effort }: TurnRequest) => CHAT_EFFORTS.find(known 
 export function readRequest(sent: unknown): TurnRequest {
   const { chatId, cli, text, access, model, effort, resume, fork, history, project, images, context, account } = recordOf(sent);
   if (!CHAT_ID_PATTERN.test(textOf(chatId))) throw new Error('Invalid chat id.');
-  if (!isChatCli(cli)) throw new Error('Chat supports Claude Code, Codex, OpenCode, Gemini CLI and Qwen Code.');
+  if (!isChatCli(cli)) throw new Error(`Chat supports ${new Intl.ListFormat('en-GB').format(CHAT_CLIS.map(agentName))}.`);
   const attached = contextBlocks(context);
   const carriedOver = historyBlock(history);
   const message = textOf(text).trim() || (listOf(images).length > 0 ? IMAGE_ONLY_PROMPT : '');
   if ((!message && !attached) || message.length > MAX_PROMPT_CHARS)
     throw new Error(`Write a message of at most ${MAX_PROMPT_CHARS} characters.`);
-  if (fork === true && (cli !== 'claude' || !textOf(resume))) throw new Error('Only a Claude Code session can be forked.');
-  if (cli === 'codex' && access === 'ask') throw new Error(CODEX_ASK_MESSAGE);
+  if (fork === true && !(agentHas(cli, 'forks') && textOf(resume))) throw new Error('Only a Claude Code session can be forked.');
+  const problem = accessProblem(cli, textOf(access));
+  if (problem) throw new Error(problem);
 
   const { uniqId, name } = recordOf(project);
   return {

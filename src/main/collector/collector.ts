@@ -1,19 +1,14 @@
 // Agent session tracking as the rest of the app sees it. It runs while the user is signed in and has it turned on.
 import { join } from 'node:path';
+import { AGENTS } from '../../contract/agent-tools.js';
 import type { LocalSessionList } from '../../contract/agents.js';
 import { realPath } from '../../system/real-path.js';
-import { CLI_CLAUDE, CLI_CODEX, TOKEN_FILE } from './constants.js';
+import { TOKEN_FILE } from './constants.js';
 import { clearToken } from './device-token.js';
 import { allSources } from './sources/all-sources.js';
 import type { Machine } from './sources/source.js';
 import { startTrackingRun, type RunOptions, type TrackingRun } from './tracking-run.js';
 import { lastReply } from './transcript-text.js';
-
-/** The tools whose launches are linked by a hint, from their ids in the catalogue to the collector's names. */
-const TOOL_CLIS = new Map([
-  ['claude', CLI_CLAUDE],
-  ['codex', CLI_CODEX],
-]);
 
 export interface CollectorOptions extends Omit<RunOptions, 'serverOrigin' | 'sources' | 'ignoreDirs'> {
   machine: Machine;
@@ -53,8 +48,9 @@ export function createCollector({ machine, chatFolder, ...runOptions }: Collecto
 
     /** The app has started an agent for a task, so the session that begins in this folder belongs to that task. */
     hintLaunch(toolId: string, cwd: string, taskRef: string, spinoffRef?: string | null): void {
-      const cli = TOOL_CLIS.get(toolId);
-      if (cli && cwd && taskRef) run?.engine.hint({ cli, cwd: realPath(cwd), taskRef, spinoffRef });
+      const agent = AGENTS.find(({ id, startIsHinted }) => id === toolId && startIsHinted);
+      if (!agent || !cwd || !taskRef) return;
+      run?.engine.hint({ cli: agent.sessionName ?? agent.id, cwd: realPath(cwd), taskRef, spinoffRef });
     },
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),

@@ -26,8 +26,4 @@ export const MAX_EVENTS_PER_BATCH = 500;
 export const STATE_FILE = 'agent-collector-state.json';
 export const TOKEN_FILE = 'agent-device-token.bin';
 
-/** The collector's names for tools differ from the tool ids of the catalogue: there, Claude Code is "claude". */
-export const CLI_CLAUDE = 'claude_code';
-export const CLI_CODEX = 'codex';
-
 export const GIT_TIMEOUT_MS = 3000;

@@ -1,9 +1,10 @@
 // Folds what the agent tools have written into one record for each session. It knows nothing of timers, settings or the network.
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
+import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { SessionSummary } from '../../contract/agents.js';
 import { recordOf, textOf } from '../../contract/values.js';
-import { CLI_CLAUDE, LOOKBACK_MS } from './constants.js';
+import { LOOKBACK_MS } from './constants.js';
 import { phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
 import { createLinks, normalizeDir } from './links.js';
@@ -65,11 +66,13 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
       const session = sessionOf(source.cli, externalId, parentExternalId);
       source.applyRecords(session, records);
       offsets.set(file, offset);
-      // Records that name no folder may belong to an ignored session: its preamble, or a later turn.
-      const isNew = !sessions.has(key);
-      const mayBeIgnored = isNew && !session.cwd && !(isFirstChunk && session.lastEventAt !== null);
+      // Until a session names its folder, it may be one of the app's own, so it is not stored yet. A session that does not do so
+      // with its first turn never will.
+      const neverNamesFolder = isFirstChunk && session.lastEventAt !== null;
+      const isFolderSettled = Boolean(session.cwd) || neverNamesFolder;
       isFirstChunk = false;
-      if (mayBeIgnored || !keep(session)) continue;
+      if (!isFolderSettled && !sessions.has(key)) continue;
+      if (!keep(session)) continue;
       session.files = [...session.files.filter(other => other !== file), file];
       changed = true;
     }
@@ -143,7 +146,7 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
       const phase = phaseForClaudeHook(payload);
       const { session_id: id, cwd } = recordOf(payload);
       if (!phase || !textOf(id)) return;
-      const session = sessionOf(CLI_CLAUDE, textOf(id));
+      const session = sessionOf(CLAUDE_SESSIONS, textOf(id));
       learn(session, { source: 'launch', orchestrator: 'desktop', hookDriven: true, cwd: textOf(cwd) });
       if (!keep(session)) return;
       const time = now();

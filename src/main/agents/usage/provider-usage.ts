@@ -1,6 +1,7 @@
 // How much of each plan's limits is used, one row for each login of Claude Code and Codex.
 import { join, resolve } from 'node:path';
 import type { AgentAccount } from '../../../contract/accounts.js';
+import { agentOf } from '../../../contract/agent-tools.js';
 import type { LoginUsage, ProviderUsage } from '../../../contract/usage.js';
 import { isInside } from '../../../system/inside.js';
 import type { DetectTools } from '../detection.js';
@@ -21,15 +22,19 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
   const shown = (folder: string) => (isInside(folder, home) ? `~${folder.slice(home.length)}` : folder);
 
   /** The folder that the tool uses by default comes first. */
-  function foldersOf(kind: AgentAccount['kind'], variable: string): string[] {
+  function foldersOf(kind: AgentAccount['kind']): string[] {
     const standard = join(home, `.${kind}`);
     const saved = listAccounts().filter(account => account.kind === kind);
-    return [...new Set([env[variable] || standard, standard, ...saved.map(({ dir }) => dir)].map(folder => resolve(folder)))];
+    return [
+      ...new Set(
+        [env[agentOf(kind).accountVariable] || standard, standard, ...saved.map(({ dir }) => dir)].map(folder => resolve(folder)),
+      ),
+    ];
   }
 
   async function claudeRows(): Promise<LoginUsage[]> {
     const path = (await detectTools()).agents.find(({ id }) => id === 'claude')?.path ?? null;
-    const rows = foldersOf('claude', 'CLAUDE_CONFIG_DIR').map(async (folder, index): Promise<LoginUsage[]> => {
+    const rows = foldersOf('claude').map(async (folder, index): Promise<LoginUsage[]> => {
       const isDefault = index === 0;
       const login = await claudeLogin(folder, home);
       if (!login && !isDefault) return [];
@@ -40,7 +45,7 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
 
   async function codexRows(): Promise<LoginUsage[]> {
     const rows = await Promise.all(
-      foldersOf('codex', 'CODEX_HOME').map(async (folder): Promise<LoginUsage> => {
+      foldersOf('codex').map(async (folder): Promise<LoginUsage> => {
         // Codex keeps the account's name beside its tokens, in a file that the app does not open.
         return { id: 'codex', name: 'Codex', ...(await codexUsage(folder, now())), account: null, home: shown(folder) };
       }),
@@ -49,8 +54,10 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
     return recorded.length > 0 ? recorded : rows.slice(0, 1);
   }
 
+  const readers: Record<LoginUsage['id'], () => Promise<LoginUsage[]>> = { claude: claudeRows, codex: codexRows };
+
   return async function providerUsage(): Promise<ProviderUsage> {
-    const rows = await Promise.all([claudeRows(), codexRows()]);
+    const rows = await Promise.all(Object.values(readers).map(read => read()));
     return { providers: rows.flat(), checkedAt: now() };
   };
 }

@@ -1,7 +1,7 @@
 // Claude Code writes <project>/<id>.jsonl for a session, and agent-<n>.jsonl below <project>/<id>/subagents for each subagent.
 import { basename, join, resolve, sep } from 'node:path';
+import { CLAUDE_SESSIONS } from '../../../contract/agent-tools.js';
 import { isRecord, recordOf, textOf } from '../../../contract/values.js';
-import { CLI_CLAUDE } from '../constants.js';
 import { addUsage, learn, PHASE_TOOL_WAIT, setPhase, touch, type AgentSession, type Phase } from '../session.js';
 import { asTitle, contentText } from '../transcript-text.js';
 import { entriesOf, statsOf } from './files.js';
@@ -108,7 +108,7 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
 }
 
 export const claudeCodeSource = ({ env, home }: Machine): TranscriptSource => ({
-  cli: CLI_CLAUDE,
+  cli: CLAUDE_SESSIONS,
   listTranscripts: since => listTranscripts(resolve(env['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), 'projects'), since),
   applyRecords(session, records) {
     for (const record of records) applyRecord(session, record);

@@ -1,13 +1,13 @@
 // Codex writes sessions/<year>/<month>/<day>/rollout-<time>-<thread>.jsonl for each thread.
 import { join, resolve, sep } from 'node:path';
 import { isRecord, recordOf, textOf } from '../../../contract/values.js';
-import { CLI_CODEX } from '../constants.js';
 import { addUsage, clearUsage, learn, sessionUuid, setPhase, touch } from '../session.js';
 import type { AgentSession, Phase, Usage } from '../session.js';
 import { entriesOf, statsOf } from './files.js';
 import type { Machine, TranscriptRef, TranscriptSource } from './source.js';
 import { countOf, timeOf, versionOf, type JsonRecord } from './values.js';
 
+const CLI = 'codex';
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
 /** After the user has gone back to an earlier message, the thread goes on in a file with a second uuid. */
 const ROLLOUT_PATTERN = new RegExp(`^rollout-.*-(${UUID})(?:_${UUID})?\\.jsonl$`, 'i');
@@ -63,7 +63,7 @@ function applyMeta(session: AgentSession, meta: JsonRecord): void {
     provider: textOf(meta['model_provider']) || 'openai',
   });
   const parent = textOf(meta['parent_thread_id']);
-  if (parent && isOwn(session, meta['id'])) learn(session, { parentUuid: sessionUuid(CLI_CODEX, parent) });
+  if (parent && isOwn(session, meta['id'])) learn(session, { parentUuid: sessionUuid(CLI, parent) });
 }
 
 function applyEvent(session: AgentSession, event: JsonRecord, time: number | null): void {
@@ -95,7 +95,7 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
 }
 
 export const codexSource = ({ env, home }: Machine): TranscriptSource => ({
-  cli: CLI_CODEX,
+  cli: CLI,
   listTranscripts: since => listTranscripts(resolve(env['CODEX_HOME'] || join(home, '.codex'), 'sessions'), since),
   applyRecords(session, records) {
     for (const record of records) applyRecord(session, record);

@@ -1,5 +1,6 @@
 import { type ReactNode } from 'react';
 import { ChevronRight, RotateCw } from 'lucide-react';
+import { agentHas } from '#contract/agent-tools.js';
 import type { LoginUsage } from '#contract/usage.js';
 import { useAnswer } from '../../api/answer.js';
 import { useTools } from '../../api/tools.js';
@@ -13,8 +14,6 @@ import { UsageBar } from './UsageBar.js';
 import { formatRecordedAgo, usageAccountLine, usageSummary } from './usage-text.js';
 
 const USAGE_REFRESH_MS = 60_000;
-/** All other installed agents are listed without figures. */
-const USAGE_READER_AGENTS: readonly string[] = ['claude', 'codex'];
 
 const DENSITIES = [
   { value: 'detailed', label: 'Detailed' },
@@ -82,7 +81,7 @@ export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
   const [density, setDensity] = useStoredChoice('qv.usage.density', DENSITIES, 'detailed');
 
   const logins = value?.providers ?? [];
-  const withoutFigures = tools?.agents.filter(({ id, installed }) => installed && !USAGE_READER_AGENTS.includes(id)) ?? [];
+  const withoutFigures = tools?.agents.filter(({ id, installed }) => installed && !agentHas(id, 'usage')) ?? [];
   return (
     <div className="flex max-h-(--radix-popover-content-available-height) flex-col">
       <div className="flex flex-none items-center gap-2 border-b py-1.5 pr-1.5 pl-3">

@@ -1,9 +1,9 @@
 // The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
+import { agentName } from '#contract/agent-tools.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { isV4 } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
-import { cliLabel } from '../../shared/agents/cli-label.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -56,7 +56,7 @@ const briefPlainText = (html: string | null | undefined, max = BRIEF_DESCRIPTION
 
 /** The name with which the agent signs its handoffs. */
 export function agentDisplayName({ name, cli }: Pick<AgentProfile, 'name' | 'cli'>): string {
-  const label = cliLabel(cli ?? '');
+  const label = agentName(cli ?? '');
   return name.toLowerCase().includes(label.toLowerCase()) ? name : `${name} (${label})`;
 }
 

@@ -1,10 +1,10 @@
 // The full start of an agent on a task: a folder, a record on the server, a brief, and a terminal.
+import { agentHas } from '#contract/agent-tools.js';
 import { createSpinoffs } from '../../api/agent-board.js';
 import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
-import { PROMPT_CLIS } from '../../shared/agents/prompt-clis.js';
 import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
 import type { Workbench } from '../../stores/workbench.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
@@ -59,7 +59,7 @@ export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spin
     defects,
     agentName: agentDisplayName(profile),
   });
-  if (!PROMPT_CLIS.includes(cli)) {
+  if (!agentHas(cli, 'promptArg')) {
     await navigator.clipboard.writeText(prompt).catch(() => {}); // the agent starts all the same
     toast.info(`${profile.name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
   }

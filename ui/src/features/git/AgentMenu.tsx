@@ -1,18 +1,18 @@
 import { ChevronDown } from 'lucide-react';
+import { agentHas } from '#contract/agent-tools.js';
 import type { AgentTool } from '#contract/tools.js';
 import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { Menu } from '../../kit/menu.js';
 import { AgentBoardIcon } from '../../shared/agents/agent-board-icon.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
-import { PROMPT_CLIS } from '../../shared/agents/prompt-clis.js';
 
 const NO_AGENT = 'Install Claude Code, Codex, Cursor Agent or OpenCode to send work to an agent';
 
 /** The installed agents that can be started with a prompt. The caller opens the terminal. */
 export function AgentMenu({ label, onPick }: { label: string; onPick: (agent: AgentTool) => void }) {
   const tools = useTools();
-  const agents = tools?.agents.filter(({ id, installed }) => installed && PROMPT_CLIS.includes(id)) ?? [];
+  const agents = tools?.agents.filter(({ id, installed }) => installed && agentHas(id, 'promptArg')) ?? [];
   return (
     <Menu.Root>
       <Menu.Trigger asChild disabled={agents.length === 0}>

@@ -1,11 +1,12 @@
 import { Ellipsis, LayoutGrid, MessagesSquare } from 'lucide-react';
+import { agentName } from '#contract/agent-tools.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Menu } from '../../kit/menu.js';
 import { toast } from '../../kit/toaster.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
-import { HOME_CHAT_AGENT_NAMES, type HomeChat } from '../../stores/chat/records.js';
+import { type HomeChat } from '../../stores/chat/records.js';
 import { WIDGETS, WIDGET_KINDS, newWidget, type HomeLayout } from './widgets/home-layout.js';
 
 interface ThreadMenuProps {
@@ -31,7 +32,7 @@ export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
         </Menu.Item>
         <Menu.Separator />
         <Menu.Item icon={<AgentIcon id={other} className="size-3.5!" />} disabled={chat.running} onSelect={handOver}>
-          Continue in {HOME_CHAT_AGENT_NAMES[other]}
+          Continue in {agentName(other)}
         </Menu.Item>
       </Menu.Content>
     </Menu.Root>

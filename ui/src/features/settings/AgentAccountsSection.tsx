@@ -1,6 +1,7 @@
 import { useState, type FormEvent } from 'react';
 import { FolderOpen, Trash2 } from 'lucide-react';
 import type { AgentAccount } from '#contract/accounts.js';
+import { agentOf, agentsWith } from '#contract/agent-tools.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -14,10 +15,9 @@ import { useAccountsOf, useAgentAccounts } from '../../stores/agent-accounts.js'
 import { AgentLabel } from './AgentLabel.js';
 import { accountFormError } from './form-errors.js';
 
-const ACCOUNT_KINDS = [
-  { kind: 'claude', name: 'Claude Code', folderWord: 'config folder', variable: 'CLAUDE_CONFIG_DIR' },
-  { kind: 'codex', name: 'Codex', folderWord: 'home folder', variable: 'CODEX_HOME' },
-] as const;
+type Kind = AgentAccount['kind'];
+/** What each agent calls the folder of a login. */
+const FOLDER_WORDS: Record<Kind, string> = { claude: 'config folder', codex: 'home folder' };
 
 async function removeAccount({ id, label }: AgentAccount): Promise<void> {
   await window.qv.accounts.remove(id);
@@ -25,7 +25,9 @@ async function removeAccount({ id, label }: AgentAccount): Promise<void> {
   toast.success(`Removed ${label}. Its folder was not touched.`);
 }
 
-function AccountsOfKind({ kind, name, folderWord, variable }: (typeof ACCOUNT_KINDS)[number]) {
+function AccountsOfKind({ kind }: { kind: Kind }) {
+  const { name, accountVariable: variable } = agentOf(kind);
+  const folderWord = FOLDER_WORDS[kind];
   const { accounts, limits, load } = useAgentAccounts();
   const [label, setLabel] = useState('');
   const [busy, save] = useSaving();
@@ -84,8 +86,8 @@ export function AgentAccountsSection() {
   return (
     <>
       {error && <InlineError message={error} onRetry={load} />}
-      {ACCOUNT_KINDS.map(kind => (
-        <AccountsOfKind key={kind.kind} {...kind} />
+      {agentsWith('accountVariable').map(kind => (
+        <AccountsOfKind key={kind} kind={kind} />
       ))}
       <StatusLine>
         {accounts.length} of {limits.maxAccounts} accounts used.

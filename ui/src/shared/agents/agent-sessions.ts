@@ -1,10 +1,11 @@
 // What several screens make of an agent's session on this machine.
+import { agentHas, AGENTS } from '#contract/agent-tools.js';
 import type { SessionSummary } from '#contract/agents.js';
 import type { ResumeTarget } from '../../stores/workbench.js';
 import { modelLabel } from './models.js';
 
-/** Sessions name Claude Code in another way than the tool catalogue does. */
-export const toolIdForCli = (cli: string): string => (cli === 'claude_code' ? 'claude' : cli);
+/** The agent tool's id, which its sessions may spell in another way. */
+export const toolIdForCli = (cli: string): string => AGENTS.find(({ sessionName }) => sessionName === cli)?.id ?? cli;
 
 export const sessionTokenTotal = (
   s: Pick<SessionSummary, 'tokensInput' | 'tokensOutput' | 'tokensCacheRead' | 'tokensCacheWrite'>,
@@ -24,11 +25,9 @@ export function sameFolder(a: string | null | undefined, b: string | null | unde
 /** The agent is at work, or waits for its user in the middle of it. */
 export const isLiveStatus = (status: string): boolean => status === 'working' || status === 'needs_attention';
 
-const RESUMABLE_TOOL_IDS = ['claude', 'codex'];
-
 /** Whether the details pane can go on with the session. */
 export const canResumeSession = ({ resumeId, cli }: Pick<SessionSummary, 'resumeId' | 'cli'>): boolean =>
-  Boolean(resumeId) && RESUMABLE_TOOL_IDS.includes(toolIdForCli(cli));
+  Boolean(resumeId) && agentHas(toolIdForCli(cli), 'resume');
 
 export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'model'>): string =>
   title || modelLabel(model) || 'Agent session';

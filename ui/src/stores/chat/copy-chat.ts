@@ -1,7 +1,8 @@
 // New chats that go on from an existing one. The original stays as it is.
+import { agentHas, agentName } from '#contract/agent-tools.js';
 import type { ChatCli } from '#contract/chat.js';
 import { settled } from './apply-event.js';
-import { HOME_CHAT_AGENT_NAMES, MAX_TITLE_CHARS, newChatId, type HomeChat } from './records.js';
+import { MAX_TITLE_CHARS, newChatId, type HomeChat } from './records.js';
 import { transcriptSeed } from './transcript.js';
 
 function copyChat(source: HomeChat, title: string, messages = source.messages): HomeChat {
@@ -28,13 +29,13 @@ function copyChat(source: HomeChat, title: string, messages = source.messages): 
 export function forkOf(source: HomeChat, index: number): HomeChat {
   const end = index + (source.messages[index + 1]?.role === 'assistant' ? 2 : 1);
   const fork = copyChat(source, `${source.title} (fork)`, source.messages.slice(0, end));
-  // Claude Code can fork a session, but only from its end.
-  const forksSession = source.cli === 'claude' && end === source.messages.length;
+  // A session can only be forked from its end.
+  const forksSession = agentHas(source.cli, 'forks') && end === source.messages.length;
   return forksSession && source.sessionId ? { ...fork, forkFrom: source.sessionId } : fork;
 }
 
 export const handoffOf = (source: HomeChat, cli: ChatCli): HomeChat => ({
-  ...copyChat(source, `${source.title} (in ${HOME_CHAT_AGENT_NAMES[cli]})`),
+  ...copyChat(source, `${source.title} (in ${agentName(cli)})`),
   cli,
   model: '',
 });

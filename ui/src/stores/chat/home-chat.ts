@@ -1,5 +1,6 @@
 // The Home chat: every thread, the choices for the next message, and the turns that run.
 import { create } from 'zustand';
+import { agentHas, agentName, type AgentWith } from '#contract/agent-tools.js';
 import {
   STOPPED,
   type AgentCommand,
@@ -25,8 +26,6 @@ import {
   MAX_CHATS,
   MAX_QUEUED,
   newChatId,
-  takesAccounts,
-  type AccountAgent,
   type ChatPrefs,
   type EffortChoice,
   type HomeChat,
@@ -56,7 +55,7 @@ export interface HomeChatStore extends ChatPrefs {
   setEffort: (effort: EffortChoice) => void;
   setAccess: (access: ChatAccess) => void;
   /** An empty id goes back to the agent's own login. */
-  setAccount: (agent: AccountAgent, accountId: string) => void;
+  setAccount: (agent: AgentWith<'accountVariable'>, accountId: string) => void;
 
   newChat: () => void;
   select: (chatId: string) => void;
@@ -90,7 +89,7 @@ export const findChat = ({ chats }: Pick<HomeChatStore, 'chats'>, chatId: string
 /** An account that was removed since it was chosen gives way to the default login, which the composer then shows. */
 function accountOf(cli: ChatCli, chosen: ChatPrefs['accounts']): string | undefined {
   const { accounts, loaded, error } = useAgentAccounts.getState();
-  const id = takesAccounts(cli) ? chosen[cli] : undefined;
+  const id = agentHas(cli, 'accountVariable') ? chosen[cli] : undefined;
   return loaded && !error && !accounts.some(account => account.id === id) ? undefined : id;
 }
 
@@ -249,8 +248,8 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
       if (!chat) return 'Start a chat before queuing a follow-up.';
       if (chat.queue.length >= MAX_QUEUED)
         return `The queue is full (${MAX_QUEUED} follow-ups). Wait for one to send or remove one.`;
-      if (chat.cli === 'codex' && access === 'ask')
-        return 'Codex cannot ask before changes. Pick full or read-only access for this follow-up.';
+      if (access === 'ask' && agentHas(chat.cli, 'neverAsks'))
+        return `${agentName(chat.cli)} cannot ask before changes. Pick full or read-only access for this follow-up.`;
       const item: QueuedMessage = { id: newChatId(), text, imageCount: images?.length ?? 0, images, effort, access };
       if (context?.length) item.context = context;
       change(chat.id, ({ queue }) => ({ queue: [...queue, item] }));

@@ -1,5 +1,6 @@
 // The chats and choices of earlier runs. Whatever has the wrong form is dropped, and nothing else with it.
 import { ACCOUNT_ID_PATTERN } from '#contract/accounts.js';
+import { agentHas } from '#contract/agent-tools.js';
 import {
   CHAT_EFFORTS,
   CONTEXT_SOURCES,
@@ -11,14 +12,7 @@ import {
 } from '#contract/chat.js';
 import { isRecord, listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import { settled } from './apply-event.js';
-import {
-  takesAccounts,
-  type ChatMessage,
-  type ChatPrefs,
-  type HomeChat,
-  type MessagePart,
-  type QueuedMessage,
-} from './records.js';
+import { type ChatMessage, type ChatPrefs, type HomeChat, type MessagePart, type QueuedMessage } from './records.js';
 
 const EFFORTS = ['', ...CHAT_EFFORTS] as const;
 const ACCESS_MODES: readonly ChatAccess[] = ['full', 'read', 'ask'];
@@ -33,7 +27,7 @@ export function readChatPrefs(stored: unknown): ChatPrefs {
   const { cli, model, effort, access, accounts } = recordOf(stored);
   if (!isChatCli(cli)) return DEFAULT_CHAT_PREFS;
   const valid = Object.entries(recordOf(accounts)).filter(
-    ([agent, id]) => takesAccounts(agent) && ACCOUNT_ID_PATTERN.test(textOf(id)),
+    ([agent, id]) => agentHas(agent, 'accountVariable') && ACCOUNT_ID_PATTERN.test(textOf(id)),
   );
   return {
     cli,

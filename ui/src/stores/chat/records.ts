@@ -1,4 +1,5 @@
 // What the Home chat keeps: its threads, their messages and the choices for the next message.
+import type { AgentWith } from '#contract/agent-tools.js';
 import type {
   ChatAccess,
   ChatCli,
@@ -16,17 +17,6 @@ export const MAX_TITLE_CHARS = 60;
 export const MAX_CHAT_MESSAGES = 200;
 export const MAX_QUEUED = 10;
 
-export const HOME_CHAT_AGENT_NAMES: Record<ChatCli, string> = {
-  claude: 'Claude Code',
-  codex: 'Codex',
-  opencode: 'OpenCode',
-  gemini: 'Gemini CLI',
-  qwen: 'Qwen Code',
-};
-
-export type AccountAgent = 'claude' | 'codex';
-export const takesAccounts = (cli: string): cli is AccountAgent => cli === 'claude' || cli === 'codex';
-
 /** Empty leaves the effort to the agent. */
 export type EffortChoice = ChatEffort | '';
 
@@ -37,7 +27,7 @@ export interface ChatPrefs {
   effort: EffortChoice;
   access: ChatAccess;
   /** The saved account that an agent runs under; without an entry it uses its own login. */
-  accounts: Partial<Record<AccountAgent, string>>;
+  accounts: Partial<Record<AgentWith<'accountVariable'>, string>>;
 }
 
 export interface ToolPart {

@@ -1,12 +1,13 @@
 // The effort, the access and the account of the next message.
 import { memo, type ReactNode } from 'react';
 import { Brain, ChevronDown, Eye, LockOpen, ShieldQuestion, UserRound } from 'lucide-react';
+import { agentHas, type AgentWith } from '#contract/agent-tools.js';
+import { accessProblem } from '#contract/chat.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
 import { Menu } from '../../../kit/menu.js';
 import { useAccountsOf } from '../../../stores/agent-accounts.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
-import { takesAccounts, type AccountAgent } from '../../../stores/chat/records.js';
 import { ACCESS_OPTIONS, DEFAULT_LOGIN_VALUE, EFFORT_OPTIONS } from '../chat-choices.js';
 
 const ACCESS_ICONS = { full: <LockOpen />, ask: <ShieldQuestion />, read: <Eye /> };
@@ -53,7 +54,7 @@ const MenuSelect = <Value extends string>({ title, icon, label, value, options, 
   </Menu.Root>
 );
 
-function AccountMenu({ agent }: { agent: AccountAgent }) {
+function AccountMenu({ agent }: { agent: AgentWith<'accountVariable'> }) {
   const saved = useAccountsOf(agent).map(({ id, label, dir }) => ({ value: id, label, hint: dir }));
   const chosenId = useHomeChat(({ accounts }) => accounts[agent]);
   const setAccount = useHomeChat(state => state.setAccount);
@@ -92,10 +93,10 @@ export const ChoiceMenus = memo(function ChoiceMenus() {
         icon={ACCESS_ICONS[access]}
         label={ACCESS_OPTIONS.find(({ value }) => value === access)!.label}
         value={access}
-        options={ACCESS_OPTIONS.filter(({ value }) => value !== 'ask' || cli !== 'codex')}
+        options={ACCESS_OPTIONS.filter(({ value }) => !accessProblem(cli, value))}
         onChange={setAccess}
       />
-      {takesAccounts(cli) && <AccountMenu agent={cli} />}
+      {agentHas(cli, 'accountVariable') && <AccountMenu agent={cli} />}
     </>
   );
 });

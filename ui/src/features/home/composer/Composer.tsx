@@ -1,6 +1,6 @@
 // The message box of the Home chat. While a reply runs, it queues a follow-up in place of sending.
 import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
-import { CHAT_EFFORTS, CODEX_ASK_MESSAGE, MAX_PROMPT_CHARS } from '#contract/chat.js';
+import { accessProblem, CHAT_EFFORTS, MAX_PROMPT_CHARS } from '#contract/chat.js';
 import { cx } from '../../../kit/cx.js';
 import { toast } from '../../../kit/toaster.js';
 import { useContextChips } from '../../../stores/chat/context-chips.js';
@@ -75,8 +75,11 @@ export function Composer({ chat }: { chat?: HomeChat }) {
       const effort = CHAT_EFFORTS.find(level => level === arg);
       if (!effort) return 'Use /effort low, medium or high.';
       setEffort(effort);
-    } else if (action === 'ask' && cli === 'codex') return CODEX_ASK_MESSAGE;
-    else setAccess(action);
+    } else {
+      const problem = accessProblem(cli, action);
+      if (problem) return problem;
+      setAccess(action);
+    }
   }
 
   function runCommand({ command, arg }: CommandCall) {
@@ -89,9 +92,9 @@ export function Composer({ chat }: { chat?: HomeChat }) {
   /** Answers why it was refused. */
   function sendOrQueue(): string | null {
     const { cli, access, send, enqueue } = useHomeChat.getState();
-    if (access === 'ask' && (chat?.running ? chat.cli : cli) === 'codex') return CODEX_ASK_MESSAGE;
     const { problem, context } = checkContextChips(chips);
-    if (problem) return problem;
+    const refusal = accessProblem(chat?.running ? chat.cli : cli, access) ?? problem;
+    if (refusal) return refusal;
     const images = toRequestImages(attached.images);
     if (running) return enqueue(draft.text.trim(), images, context);
     send(draft.text.trim(), project, images, context);

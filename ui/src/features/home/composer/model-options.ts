@@ -1,4 +1,5 @@
 // The models that the picker offers for each agent.
+import { agentName } from '#contract/agent-tools.js';
 import { CHAT_CLIS, isAcpCli, type ChatCli, type ChatModel } from '#contract/chat.js';
 import { textOf } from '#contract/values.js';
 import { fetchAgentProfiles } from '../../../api/agent-board.js';
@@ -7,7 +8,6 @@ import { list, record } from '../../../api/readers.js';
 import { useTools } from '../../../api/tools.js';
 import { CLAUDE_MODEL_OPTIONS, modelLabel } from '../../../shared/agents/models.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
-import { HOME_CHAT_AGENT_NAMES } from '../../../stores/chat/records.js';
 
 const DEFAULT_MODEL: ChatModel = { value: '', label: 'Default' };
 
@@ -38,7 +38,8 @@ export function useModelOptions(): ChatAgents {
   function modelsOf(cli: ChatCli): readonly Omit<ModelOption, 'cli'>[] {
     if (isAcpCli(cli)) return [DEFAULT_MODEL, ...(reported[cli] ?? kept?.acp[cli] ?? [])];
     if (cli === 'claude') return CLAUDE_MODEL_OPTIONS;
-    return kept?.codex.length ? kept.codex.map((model, index) => ({ ...model, legacy: index > 0 })) : [DEFAULT_MODEL];
+    const listed = kept?.[cli] ?? [];
+    return listed.length > 0 ? listed.map((model, index) => ({ ...model, legacy: index > 0 })) : [DEFAULT_MODEL];
   }
 
   function agentOf(cli: ChatCli): ChatAgent {
@@ -48,7 +49,7 @@ export function useModelOptions(): ChatAgents {
         options.push({ cli, value: model, label: modelLabel(model) });
     const tool = tools?.agents.find(({ id }) => id === cli);
     return {
-      name: tool?.name ?? HOME_CHAT_AGENT_NAMES[cli],
+      name: tool?.name ?? agentName(cli),
       installed: tool?.installed ?? false,
       options: [...options.filter(({ legacy }) => !legacy), ...options.filter(({ legacy }) => legacy)],
     };

@@ -1,8 +1,8 @@
 // Agent sessions of this computer that wait for the user or have ended.
+import { agentName } from '#contract/agent-tools.js';
 import type { SessionStatus, WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
-import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
@@ -32,7 +32,7 @@ export function feedAgentSession(
 
   const found = taskRef ? findMyTask(taskRef, myTasks) : undefined;
   const task = found && inboxTaskRef(found);
-  const tool = cliLabel(toolIdForCli(cli));
+  const tool = agentName(toolIdForCli(cli));
   const toolAndPlace = [tool, session.branch || session.repo].filter(Boolean).join(' on ');
   const resume = liveResumeTarget(session);
   upsert(

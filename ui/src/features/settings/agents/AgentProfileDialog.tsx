@@ -1,4 +1,5 @@
 import { useId, type FormEvent } from 'react';
+import { agentName } from '#contract/agent-tools.js';
 import { CLAUDE_MODELS } from '#contract/tools.js';
 import type { AgentProfile, AgentProfileInput, AgentProfileLimits } from '../../../api/agent-board-records.js';
 import { createAgentProfile, fetchAgentProfiles, updateAgentProfile } from '../../../api/agent-board.js';
@@ -8,7 +9,6 @@ import { Field } from '../../../kit/field.js';
 import { Select, type Option } from '../../../kit/select.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { TextField } from '../../../kit/text-field.js';
-import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { modelLabel } from '../../../shared/agents/models.js';
 import { NewerValueNote, UnsureNote } from '../../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
@@ -35,7 +35,7 @@ function bodyOf({ profile, name, cli, model, instructions }: AgentProfileForm): 
 
 const cliOptions = (clis: readonly string[]): Option[] => [
   { value: NO_CLI, label: 'None (track only)' },
-  ...clis.map(cli => ({ value: cli, label: <AgentLabel toolId={cli} name={cliLabel(cli)} /> })),
+  ...clis.map(cli => ({ value: cli, label: <AgentLabel toolId={cli} name={agentName(cli)} /> })),
 ];
 
 function claudeModelOptions(model: string): Option[] {

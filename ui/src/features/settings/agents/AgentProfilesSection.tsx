@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Pencil, Plus, Trash2 } from 'lucide-react';
+import { agentName } from '#contract/agent-tools.js';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { deleteAgentProfile, fetchAgentProfiles } from '../../../api/agent-board.js';
 import { useAnswer } from '../../../api/answer.js';
@@ -10,7 +11,6 @@ import { RowsPlaceholder } from '../../../kit/placeholders.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { toolIdOf } from '../../../shared/agents/agent-icons.js';
 import { forgetAgentProfiles } from '../../../shared/agents/agent-profiles.js';
-import { cliLabel } from '../../../shared/agents/cli-label.js';
 import { modelLabel } from '../../../shared/agents/models.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentLabel } from '../AgentLabel.js';
@@ -29,7 +29,7 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
       {!is_builtin && <Badge>Custom</Badge>}
     </AgentLabel>
   );
-  const hint = [cli ? cliLabel(cli) : 'No CLI on this computer', modelLabel(model)].filter(Boolean).join(' · ');
+  const hint = [cli ? agentName(cli) : 'No CLI on this computer', modelLabel(model)].filter(Boolean).join(' · ');
   return (
     <SettingsRow label={label} hint={hint}>
       {can_edit && !is_builtin && (
