@@ -53,5 +53,7 @@ export const agents = {
   /** The agent's last reply in a session; null when there is none, or its tool keeps no transcript. */
   agentLastMessage: request('agents:last-message', text).as<(uuid: string) => string | null>(),
   /** Where agents work on a task whose project has no code folder; made when missing. */
-  agentTaskFolder: request('agents:task-folder', text).as<(key: string) => string>(),
+  agentTaskFolder: request('agents:task-folder', text, text).as<(key: string, taskUniqId: string) => string>(),
+  /** The session in which workspace tools work on a task: the name, unless another task has it already. */
+  agentTaskSession: request('agents:task-session', text, text).as<(name: string, taskUniqId: string) => string>(),
 };

@@ -51,6 +51,7 @@ export const qv = {
   agentSessions: agents.agentSessions,
   agentLastMessage: agents.agentLastMessage,
   agentTaskFolder: agents.agentTaskFolder,
+  agentTaskSession: agents.agentTaskSession,
   createTaskWorktree: tools.createTaskWorktree,
   handoff,
   qa,

@@ -119,21 +119,28 @@ export type TaskGitAnswer = TaskGitState & {
   candidates: string[];
 };
 
-export interface TaskWorktree {
+/** Where the task's folder was to be, if that place was not free. The task has another folder from then on. */
+interface PlaceTaken {
+  insteadOf?: string | undefined;
+}
+export const otherFolderNotice = (path: string, insteadOf: string): string =>
+  `${insteadOf} is not free, so the task now has the folder ${path}.`;
+
+export interface TaskWorktree extends PlaceTaken {
   path: string;
   branch: string;
   /** False when an existing worktree was reused. */
   created: boolean;
 }
 
-export interface CreatedBranch {
+export interface CreatedBranch extends PlaceTaken {
   branch: string;
   /** Null for a branch without a worktree. */
   path: string | null;
 }
 
 /** Where an agent works on a task. */
-export interface AgentCheckout {
+export interface AgentCheckout extends PlaceTaken {
   path: string;
   branch: string | null;
   /** The task's pull request is merged, so `path` is the project's own folder. */

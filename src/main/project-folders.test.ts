@@ -112,7 +112,13 @@ test.each([
   ['---', 'task'],
   ['x'.repeat(59) + '-yz', `${'x'.repeat(59)}-`],
 ])('the working folder of task %j is %s', (key, name) => {
-  const path = folders.taskFolder(key);
+  const path = folders.taskFolder(key, 't1');
   expect([basename(path), existsSync(path)]).toEqual([name, true]);
   expect(path).toBe(join(folder, 'data/agent-tasks', name));
+});
+
+test('two tasks of one number never share a folder or a session', () => {
+  const folderOf = (taskUniqId: string) => basename(folders.taskFolder('task-4', taskUniqId));
+  expect(['a', 'b', 'a', 'b'].map(folderOf)).toEqual(['task-4', 'task-4-b', 'task-4', 'task-4-b']);
+  expect(['b', 'a', 'b'].map(id => folders.taskName('qv-4', id))).toEqual(['qv-4', 'qv-4-a', 'qv-4']);
 });

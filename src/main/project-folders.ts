@@ -6,9 +6,12 @@ import type { Handlers } from '../contract/channels.js';
 import { recordOf, textOf } from '../contract/values.js';
 import type { AppWindow, Dialogs } from '../platform/platform.js';
 import { repositoriesBelow, repositoryProblem, topFolder } from './git/repository.js';
+import { withOwnId } from './git/task/naming.js';
 import type { Settings } from './settings.js';
 
 const SETTING = 'projectFolders';
+/** From the name of a task's working folder or workspace session to the task's uniq id. */
+const TASK_NAMES_SETTING = 'taskNames';
 const TASK_FOLDERS_DIR = 'agent-tasks';
 const TASK_FOLDER_MAX = 60;
 
@@ -54,6 +57,14 @@ export function createProjectFolders(options: {
     return { folder: only, detectedFrom: folder };
   }
 
+  /** The first task that asks for a name keeps it. Numbers repeat in other projects, and keys on the other server. */
+  function taskName(name: string, taskUniqId: string): string {
+    const owners = recordOf(settings.get(TASK_NAMES_SETTING));
+    const owner = Object.hasOwn(owners, name) ? owners[name] : undefined;
+    if (owner === undefined) settings.set({ [TASK_NAMES_SETTING]: { ...owners, [name]: taskUniqId } });
+    return owner === undefined || owner === taskUniqId ? name : withOwnId(name, taskUniqId);
+  }
+
   return {
     projectFolders,
     projectFolder,
@@ -81,20 +92,23 @@ export function createProjectFolders(options: {
     },
 
     /** Where agents work on a task whose project has no folder, so that they stay out of the home folder. */
-    taskFolder(taskKey: string): string {
+    taskFolder(taskKey: string, taskUniqId: string): string {
       const name = taskKey.replace(/[^A-Za-z0-9_-]/g, '-').replace(/^-+|-+$/g, '');
-      const folder = join(options.dataDir, TASK_FOLDERS_DIR, name.slice(0, TASK_FOLDER_MAX) || 'task');
+      const folder = join(options.dataDir, TASK_FOLDERS_DIR, taskName(name.slice(0, TASK_FOLDER_MAX) || 'task', taskUniqId));
       mkdirSync(folder, { recursive: true });
       return folder;
     },
+
+    taskName,
   };
 }
 
-export const folderHandlers = (folders: ProjectFolders): Handlers<'folder' | 'agents:task-folder'> => ({
+export const folderHandlers = (folders: ProjectFolders): Handlers<'folder' | 'agents:task-folder' | 'agents:task-session'> => ({
   'folder:get': async projectKey => (await folders.resolveProjectFolder(projectKey)).folder,
   'folder:choose': folders.chooseProjectFolder,
   'folder:use': folders.useProjectRepository,
   'folder:list': folders.projectFolders,
   'folder:remove': folders.removeProjectFolder,
   'agents:task-folder': folders.taskFolder,
+  'agents:task-session': folders.taskName,
 });

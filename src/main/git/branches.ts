@@ -1,7 +1,5 @@
 import type { BranchList } from '../../contract/taskgit.js';
-import { linesOf, run } from './run.js';
-
-const MAX_BRANCHES = 300;
+import { git, linesOf, run } from './run.js';
 
 /** Git accepts "@{-1}" too, and prints the name of the branch that it stands for. */
 export async function validBranchName(folder: string, name: string): Promise<boolean> {
@@ -10,10 +8,12 @@ export async function validBranchName(folder: string, name: string): Promise<boo
   return ok && stdout === name;
 }
 
-/** The one with the newest commit first. */
+/** The one with the newest commit first. Fails with git's last error line. */
 async function namesUnder(root: string, prefix: string): Promise<string[]> {
-  const { ok, stdout } = await run('git', root, ['for-each-ref', '--sort=-committerdate', '--format=%(refname)', prefix]);
-  return ok ? linesOf(stdout).map(ref => ref.slice(prefix.length)) : [];
+  const args = ['for-each-ref', '--format=%(refname)', prefix];
+  // A single branch whose commit is missing makes the sorting fail, while git still knows all names.
+  const listing = await git(root, [...args, '--sort=-committerdate']).catch(() => git(root, args));
+  return linesOf(listing).map(ref => ref.slice(prefix.length));
 }
 
 export const originBranches = async (root: string): Promise<string[]> =>
@@ -25,11 +25,12 @@ export async function currentBranch(root: string, timeLimit?: number): Promise<s
   return ok ? stdout.replace(/^refs\/heads\//, '') : null;
 }
 
+/** Fails with git's last error line. */
 export async function branches(root: string): Promise<BranchList> {
   const [local, remote, current] = await Promise.all([
     namesUnder(root, 'refs/heads/'),
     originBranches(root),
     currentBranch(root),
   ]);
-  return { local: local.slice(0, MAX_BRANCHES), remote: remote.slice(0, MAX_BRANCHES), current };
+  return { local, remote, current };
 }

@@ -12,17 +12,18 @@ test.each([
 
 test("a task's worktree is made once, outlives its title, and comes back after its folder was deleted", async () => {
   const { folder } = localRepository({ 'a.txt': 'a' });
-  await ensureWorktree(folder, 'ABC-123', 'Other');
+  const task = (title: string) => ({ key: 'ABC-12', title, uniqId: 't-12' });
+  await ensureWorktree(folder, { key: 'ABC-123', title: 'Other', uniqId: 't-123' });
   const made = { path: `${folder}-worktrees/ABC-12`, branch: 'qv/ABC-12-old', created: true };
-  expect(await ensureWorktree(folder, 'ABC-12', 'Old')).toEqual(made);
-  expect(await ensureWorktree(folder, 'ABC-12', 'New')).toEqual({ ...made, created: false });
+  expect(await ensureWorktree(folder, task('Old'))).toEqual(made);
+  expect(await ensureWorktree(folder, task('New'))).toEqual({ ...made, created: false });
   rmSync(made.path, { recursive: true });
-  expect(await ensureWorktree(folder, 'ABC-12', 'Old')).toEqual(made);
+  expect(await ensureWorktree(folder, task('Old'))).toEqual(made);
   expect(existsSync(`${made.path}/a.txt`)).toBe(true);
 });
 
 test('a task that was started in the app keeps that worktree', async () => {
   const { folder } = localRepository({ 'a.txt': 'a' });
   const inApp = await createTaskWorktree(folder, { taskKey: 'ABC-12', taskUniqId: 't-12', caseNo: 12, title: 'Login' });
-  expect(await ensureWorktree(folder, 'ABC-12', 'Login')).toEqual({ ...inApp, created: false });
+  expect(await ensureWorktree(folder, { key: 'ABC-12', title: 'Login', uniqId: 't-12' })).toEqual({ ...inApp, created: false });
 });

@@ -1,8 +1,11 @@
 // The worktree in which a start link's agent works. Nothing is fetched or pushed.
-import { join, resolve } from 'node:path';
-import { localRef, refExists } from '../git/refs.js';
-import { git, run } from '../git/run.js';
-import { listWorktrees, worktreesFolder } from '../git/worktrees.js';
+import { resolve } from 'node:path';
+import type { TaskWorktree } from '../../contract/taskgit.js';
+import { originRef } from '../git/refs.js';
+import { run } from '../git/run.js';
+import { findTaskBranch } from '../git/task/branch.js';
+import { unclaimedName } from '../git/task/naming.js';
+import { createTaskWorktree } from '../git/task/worktree.js';
 
 const BRANCH_PREFIX = 'qv/';
 const SLUG_MAX_LENGTH = 40;
@@ -22,22 +25,18 @@ export function branchName(taskKey: string, title: string): string {
   return BRANCH_PREFIX + (slug ? `${taskKey}-${slug}` : taskKey);
 }
 
-/** Reuses the task's worktree, whatever the title was when it was made, or adds one. Fails with git's words. */
-export async function ensureWorktree(root: string, taskKey: string, title: string) {
-  const path = join(worktreesFolder(root), taskKey);
-  const listed = await listWorktrees(root);
-  const present = listed.filter(({ exists }) => exists);
-  const reused =
-    present.find(({ branch }) => `${branch}-`.startsWith(`${BRANCH_PREFIX}${taskKey}-`)) ??
-    // A task that was started in the app has its worktree in the same folder, on a branch of another name.
-    present.find(worktree => worktree.path === path);
-  if (reused) return { path: reused.path, branch: reused.branch, created: false };
+export interface LinkTask {
+  key: string;
+  title: string;
+  uniqId: string;
+}
 
-  const branch = branchName(taskKey, title);
-  // Git holds on to the branch and the path of a worktree whose folder was deleted.
-  for (const stale of listed.filter(other => !other.exists && (other.branch === branch || other.path === path)))
-    await run('git', root, ['worktree', 'remove', '--force', stale.path], GIT_TIMEOUT_MS);
-  const target = (await refExists(root, localRef(branch))) ? [path, branch] : ['-b', branch, path];
-  await git(root, ['worktree', 'add', '--quiet', ...target], GIT_TIMEOUT_MS);
-  return { path, branch, created: true };
+/** Reuses the task's worktree, whatever the title was when it was made, or adds one. Fails with git's words. */
+export async function ensureWorktree(root: string, { key, title, uniqId }: LinkTask): Promise<TaskWorktree> {
+  const task = { taskUniqId: uniqId, taskKey: key, caseNo: /\d+$/.exec(key)?.[0], title, folderName: key };
+  const { list, owners, branch: known } = await findTaskBranch(root, task);
+  if (known) return createTaskWorktree(root, { ...task, branchName: known.name }, originRef(known.name));
+  // In a project without a short name the key is such as "#12", which no other branch carries.
+  const earlier = list.local.find(name => !owners.has(name) && `${name}-`.startsWith(`${BRANCH_PREFIX}${key}-`));
+  return createTaskWorktree(root, { ...task, branchName: earlier ?? unclaimedName(branchName(key, title), task, owners) });
 }

@@ -1,5 +1,6 @@
 // quorvel://agent/start?task=ABC-12&cli=codex starts an agent on a task in the user's own terminal. Any web page can open such a
 // link, so the user is always asked first, and nothing of the link itself reaches a path or a command line.
+import { otherFolderNotice, type TaskWorktree } from '../../contract/taskgit.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import type { AppWindow, Dialogs } from '../../platform/platform.js';
 import type { Collector } from '../collector/collector.js';
@@ -63,11 +64,12 @@ async function lookUpTask(server: string, token: string, ref: string) {
 }
 
 /** Its marker links every session in it to the task. */
-async function prepareWorktree(root: string, { key, title, uniqId, projectUniqId }: LinkedTask, server: string): Promise<string> {
-  const { path } = await ensureWorktree(root, key, title);
+async function prepareWorktree(root: string, task: LinkedTask, server: string): Promise<TaskWorktree> {
+  const { key, uniqId, projectUniqId } = task;
+  const worktree = await ensureWorktree(root, task);
   const ref = key.startsWith('#') ? uniqId : key; // a bare number names no task outside its project
-  await writeMarker(path, { task_ref: ref, task_uniq_id: uniqId, project_uniq_id: projectUniqId, server });
-  return path;
+  await writeMarker(worktree.path, { task_ref: ref, task_uniq_id: uniqId, project_uniq_id: projectUniqId, server });
+  return worktree;
 }
 
 export interface StartLinkOptions {
@@ -135,11 +137,15 @@ export function createStartLinks({ collector, settings, dialogs, getWindow, env 
 
     const root = await confirmedRepo(task, cli.label);
     if (!root) return;
-    const worktree = await prepareWorktree(root, task, serverOrigin).catch(refuseWith('Could not prepare the worktree'));
+    const { path, insteadOf } = await prepareWorktree(root, task, serverOrigin).catch(
+      refuseWith('Could not prepare the worktree'),
+    );
+    if (insteadOf)
+      void dialogs.message({ kind: 'info', message: otherFolderNotice(path, insteadOf), buttons: ['OK'], ...overWindow() });
     const { claudeSettings } = collector.status();
     const hooks = cli.hooks && claudeSettings ? ['--settings', claudeSettings] : [];
     const prompt = cli.prompt ? [startPrompt(task.key)] : [];
-    await openTerminal(worktree, [cli.program, ...hooks, ...prompt], env).catch(refuseWith('Could not open a terminal'));
+    await openTerminal(path, [cli.program, ...hooks, ...prompt], env).catch(refuseWith('Could not open a terminal'));
   }
 
   return {

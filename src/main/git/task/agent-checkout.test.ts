@@ -1,11 +1,12 @@
-import { chmodSync, existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, cpSync, existsSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { checkoutAt } from '../../../../dev/github/checkout.js';
+import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { newFolder } from '../../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import { ensureTaskWorktree } from './agent-checkout.js';
 import { createBranch } from './create-branch.js';
+import { taskGitState } from './state.js';
 import { createTaskWorktree } from './worktree.js';
 
 const task = { taskUniqId: 'u7', taskId: 70, taskKey: 'web-7', caseNo: 7, title: 'Login page' };
@@ -30,9 +31,6 @@ test('a task gets one worktree beside the repository, with a hidden marker, howe
     title: 'A title of quite some length',
   });
   expect(second.path).toBe(join(`${repo.folder}-worktrees`, 'task-8-a-title-of-quite-'));
-  await expect(createTaskWorktree(repo.folder, { ...task, branchName: 'other' })).rejects.toThrow(
-    `${worktree.folder} already exists and is not a worktree of this repository.`,
-  );
   await expect(createTaskWorktree(repo.folder, { taskUniqId: 'u', caseNo: '../../x', title: '' })).rejects.toThrow(
     'Unknown task.',
   );
@@ -70,7 +68,82 @@ test("a task's worktree that is in the middle of a bisect says so", async () => 
   for (const text of ['2', '3']) repo.commit(text, { a: text });
   const { path } = await ensureTaskWorktree(repo.folder, task);
   checkoutAt(path).git('bisect', 'start', 'HEAD', 'HEAD~2');
-  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`${path} has no branch checked out`);
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`${path} is in the middle of a rebase or a bisect`);
+});
+
+test('a worktree is found again after its repository, or the folder above both, was renamed', async () => {
+  const repo = localRepository({ a: '1' });
+  const { path } = await ensureTaskWorktree(repo.folder, task);
+  checkoutAt(path).write({ draft: 'mine' });
+  const [parent, moved] = [dirname(repo.folder), `${dirname(repo.folder)}-moved`];
+  renameSync(parent, moved);
+  const again = { path: join(moved, 'shop-worktrees/WEB-7'), branch: BRANCH };
+  expect(await ensureTaskWorktree(join(moved, 'shop'), task)).toEqual(again);
+  renameSync(join(moved, 'shop'), join(moved, 'store'));
+  expect(await ensureTaskWorktree(join(moved, 'store'), task)).toEqual(again);
+  expect(checkoutAt(again.path).git('status', '--porcelain')).toBe('?? draft');
+  renameSync(moved, parent); // where the test's end deletes it
+});
+
+test.each<[string, (worktree: Checkout, repo: Checkout) => unknown]>([
+  ['an agent has switched the branch', worktree => worktree.git('switch', '--quiet', '-c', 'idea')],
+  ['an agent has checked out a commit', worktree => worktree.git('switch', '--quiet', '--detach')],
+  [
+    'a cache is all that is left',
+    worktree => {
+      rmSync(worktree.folder, { recursive: true });
+      worktree.write({ 'node_modules/.cache/a': 'x' });
+    },
+  ],
+  [
+    'something is staged, and the folder was moved away',
+    worktree => {
+      worktree.write({ staged: 'x' });
+      worktree.git('add', 'staged');
+      renameSync(worktree.folder, `${worktree.folder}-aside`);
+    },
+  ],
+])("the task's branch gets a folder of its own for good, and says so, where %s", async (_, change) => {
+  const repo = localRepository({ a: '1' });
+  const first = worktreeBeside(repo);
+  await ensureTaskWorktree(repo.folder, task);
+  change(checkoutAt(first), repo);
+  const listed = repo.git('worktree', 'list', '--porcelain');
+  const second = { path: `${first}-u7`, branch: BRANCH };
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ ...second, insteadOf: first });
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual(second);
+  expect(checkoutAt(second.path).git('branch', '--show-current')).toBe(BRANCH);
+  expect(repo.git('worktree', 'list', '--porcelain')).toContain(listed);
+});
+
+test('a copy of a repository leaves the worktrees to the original', async () => {
+  const repo = localRepository({ a: '1' });
+  const original = await ensureTaskWorktree(repo.folder, task);
+  const copy = `${repo.folder}-copy`;
+  cpSync(repo.folder, copy, { recursive: true });
+  expect(await ensureTaskWorktree(copy, task)).toEqual({ path: join(`${copy}-worktrees`, 'WEB-7'), branch: BRANCH });
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual(original);
+});
+
+test("a task keeps its branch whatever its title and its project are called, and another task's is never taken for it", async () => {
+  const repo = localRepository({ a: '1' });
+  const first = await ensureTaskWorktree(repo.folder, task);
+  expect(await ensureTaskWorktree(repo.folder, { ...task, taskKey: 'SHOP-7', title: 'Sign-in' })).toEqual(first);
+  repo.git('branch', '-m', BRANCH, 'renamed');
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ ...first, branch: 'renamed' });
+  repo.git('branch', '-m', 'renamed', BRANCH);
+
+  const ofOtherServer = { ...task, taskUniqId: 'v7' };
+  const second = await ensureTaskWorktree(repo.folder, ofOtherServer);
+  expect(second).toEqual({ path: `${first.path}-v7`, branch: `${BRANCH}-v7`, insteadOf: first.path });
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual(first);
+  await expect(createBranch(repo.folder, ofOtherServer, { name: BRANCH })).rejects.toThrow('belongs to another task');
+
+  // Most branches are older than the entry in git's settings. One gets it when the app finds it by its full name.
+  repo.git('branch', 'WEB-8-search');
+  const older = { taskUniqId: 'u8', taskKey: 'WEB-8', caseNo: 8, title: 'Search' };
+  await taskGitState(repo.folder, older);
+  expect(await taskGitState(repo.folder, { ...older, taskKey: 'SHOP-8' })).toMatchObject({ branch: { name: 'WEB-8-search' } });
 });
 
 test('where a stand-in for git only says that git is not installed, no repository is said to be broken', async () => {

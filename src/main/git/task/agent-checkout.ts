@@ -2,16 +2,17 @@
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { AgentCheckout, RepositoryFacts } from '../../../contract/taskgit.js';
 import { createKeyedQueue } from '../../../system/keyed-queue.js';
-import { branches, currentBranch, validBranchName } from '../branches.js';
+import { currentBranch, validBranchName } from '../branches.js';
 import { fetchOrigin } from '../fetch.js';
 import { pullRequestFor } from '../pull-request-view.js';
 import { originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, run } from '../run.js';
 import { statusLines } from '../status.js';
-import { checkoutOf } from './branch.js';
+import { rememberOwner } from './branch-owner.js';
+import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
-import { assertTask, branchFor, taskBranch } from './naming.js';
+import { assertTask } from './naming.js';
 import { createTaskWorktree } from './worktree.js';
 
 /** A second start would otherwise be sent into a worktree whose files are still being written. */
@@ -32,10 +33,13 @@ async function fastForward(checkout: string, branch: string): Promise<void> {
 async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise<AgentCheckout> {
   const { root } = repo;
   const fetched = await fetchOrigin(root); // offline, the clone goes on with what it has
-  const list = await branches(root);
-  const branch = taskBranch(list, task);
-  if (!branch) return { path: (await createBranch(root, task, {}, fetched)).path!, branch: branchFor(task) };
+  const { list, branch } = await findTaskBranch(root, task);
+  if (!branch) {
+    const { branch: made, path, insteadOf } = await createBranch(root, task, {}, fetched);
+    return { path: path!, branch: made, insteadOf };
+  }
   const { name } = branch;
+  await rememberOwner(root, name, task);
   if (await branchMerged(repo, name)) return { path: root, branch: await currentBranch(root), merged: true };
 
   // Asking GitHub takes a while, in which the user may have switched branches.
@@ -45,8 +49,8 @@ async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise
     return { path: checkout, branch: name };
   }
   if (!(await validBranchName(root, name))) throw new Error('That is not a valid branch name.');
-  const { path } = await createTaskWorktree(root, { ...task, branchName: name }, originRef(name));
-  return { path, branch: name };
+  const { path, insteadOf } = await createTaskWorktree(root, { ...task, branchName: name }, originRef(name));
+  return { path, branch: name, insteadOf };
 }
 
 /** The checkout of the task's branch, made when there is none; once its pull request is merged, the project's own folder. */

@@ -5,7 +5,8 @@ import { branches } from '../branches.js';
 import { localRef, originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { worktreeOf } from '../worktrees.js';
-import { assertTask, taskBranch, type TaskBranch } from './naming.js';
+import { branchOwners, rememberOwner, type BranchOwners } from './branch-owner.js';
+import { assertTask, branchFor, taskBranch, type TaskBranch } from './naming.js';
 
 export const NO_TASK_BRANCH = 'No branch exists for this task yet.';
 
@@ -25,11 +26,24 @@ export async function checkoutOf(root: string, { current }: BranchList, branch: 
   return branch.local ? worktreeOf(root, branch.name) : null;
 }
 
+export interface FoundBranch {
+  list: BranchList;
+  owners: BranchOwners;
+  branch: TaskBranch | null;
+}
+
+/** Fails when git cannot list the branches, as an agent would then start anew beside the task's real one. */
+export async function findTaskBranch(root: string, task: TaskIdentity): Promise<FoundBranch> {
+  const [list, owners] = await Promise.all([branches(root), branchOwners(root)]);
+  const branch = taskBranch(list, task, owners);
+  if (branch?.name === branchFor(task) && !owners.has(branch.name)) await rememberOwner(root, branch.name, task);
+  return { list, owners, branch };
+}
+
 /** Fails for an unknown task, and for a folder outside any repository. */
 export async function taskCheckout(folder: string, task: TaskIdentity): Promise<CheckoutTarget> {
   assertTask(task);
   const repo = await requireRepository(folder);
-  const list = await branches(repo.root);
-  const branch = taskBranch(list, task);
+  const { list, branch } = await findTaskBranch(repo.root, task);
   return { repo, branch, checkout: branch && (await checkoutOf(repo.root, list, branch)) };
 }

@@ -5,7 +5,8 @@ import { fetchFailure } from '../fetch.js';
 import { localRef, originRef, refExists } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
-import { assertTask, branchFor } from './naming.js';
+import { branchOwners, rememberOwner } from './branch-owner.js';
+import { assertTask, newBranchFor, unclaimedName } from './naming.js';
 import { createTaskWorktree, trackingOf } from './worktree.js';
 
 /** How long origin is asked after a failed fetch. If the network hangs, that fetch has already taken its full time. */
@@ -44,12 +45,18 @@ export async function createBranch(
 ): Promise<CreatedBranch> {
   assertTask(task);
   const repo = await requireRepository(folder);
-  const { base = repo.defaultBranch, name = branchFor(task), worktree = true } = options;
+  const owners = await branchOwners(repo.root);
+  const { base = repo.defaultBranch, name = newBranchFor(task, owners), worktree = true } = options;
   const valid = (await validBranchName(repo.root, base)) && (await validBranchName(repo.root, name));
   if (!valid) throw new Error('That is not a valid branch name.');
+  if (unclaimedName(name, task, owners) !== name) throw new Error(`The branch ${name} belongs to another task.`);
 
   const start = await startPoint(repo, base, fetched);
-  if (worktree) return { branch: name, path: (await createTaskWorktree(repo.root, { ...task, branchName: name }, start)).path };
+  if (worktree) {
+    const { path, insteadOf } = await createTaskWorktree(repo.root, { ...task, branchName: name }, start);
+    return { branch: name, path, insteadOf };
+  }
   await git(repo.root, ['branch', ...trackingOf(name, start), name, start]);
+  await rememberOwner(repo.root, name, task);
   return { branch: name, path: null };
 }

@@ -1,6 +1,7 @@
 // How a task's branch is named, and how it is known again among the others.
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { BranchList } from '../../../contract/taskgit.js';
+import type { BranchOwners } from './branch-owner.js';
 
 const TASK_KEY = /^[A-Za-z][A-Za-z0-9]{1,15}-\d+$/;
 const SLUG_MAX_LENGTH = 40;
@@ -30,12 +31,33 @@ export function branchFor(task: TaskIdentity): string {
   return slug ? `${key}-${slug}` : key;
 }
 
-/** The generated name if it exists, else the newest local branch that carries the task's key, else the newest on origin. */
-export function taskBranch({ local, remote }: BranchList, task: TaskIdentity): TaskBranch | null {
+/** For a name that another task has taken. */
+export const withOwnId = (name: string, taskUniqId: string): string => `${name}-${taskUniqId.replace(/[^A-Za-z0-9-]/g, '')}`;
+
+/** The name, unless it is another task's. Tasks of two servers can have the same key and title. */
+export const unclaimedName = (name: string, task: TaskIdentity, owners: BranchOwners): string =>
+  (owners.get(name) ?? task.taskUniqId) === task.taskUniqId ? name : withOwnId(name, task.taskUniqId);
+
+/** How a new branch of the task is to be called. */
+export const newBranchFor = (task: TaskIdentity, owners: BranchOwners): string => unclaimedName(branchFor(task), task, owners);
+
+/**
+ * The task's own branch, as git's settings know it. Else one that is nobody's and has the task's name: the generated one if it
+ * exists, or the newest that carries the task's key. Local branches come before those that are only on origin.
+ */
+export function taskBranch({ local, remote }: BranchList, task: TaskIdentity, owners: BranchOwners): TaskBranch | null {
   const names = [...local, ...remote];
   const generated = branchFor(task);
   const key = usableKey(task);
   const carriesKey = new RegExp(`(^|/)${key}(-|$)`, 'i');
-  const name = names.includes(generated) ? generated : key && names.find(other => carriesKey.test(other));
+
+  function find(): string | undefined {
+    const own = names.filter(name => owners.get(name) === task.taskUniqId);
+    if (own.length > 0) return own.includes(generated) ? generated : own[0];
+    const nobodys = names.filter(name => !owners.has(name));
+    if (nobodys.includes(generated)) return generated;
+    return key ? nobodys.find(name => carriesKey.test(name)) : undefined;
+  }
+  const name = find();
   return name ? { name, local: local.includes(name), remote: remote.includes(name) } : null;
 }

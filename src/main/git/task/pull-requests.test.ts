@@ -39,7 +39,7 @@ test.each([
   [['main', 'qv/WEB-7-fix'], ['web-7'], 'qv/WEB-7-fix'],
   [[], ['feature/web-7'], 'feature/web-7'],
 ])("among %j and origin's %j the task's branch is %s", (local, remote, name) => {
-  expect(taskBranch({ local, remote, current: null }, task)?.name).toBe(name);
+  expect(taskBranch({ local, remote, current: null }, task, new Map())?.name).toBe(name);
 });
 
 test('a pull request is opened after a push, lists its checks and is merged; only its branch goes', async () => {

@@ -1,14 +1,22 @@
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { BranchList, RepositoryFacts, TaskBranchState, TaskGitState } from '../../../contract/taskgit.js';
-import { branches } from '../branches.js';
 import { ghState } from '../gh-state.js';
 import { pullRequestFor } from '../pull-request-view.js';
 import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef } from '../refs.js';
 import { repository, repositoryProblem } from '../repository.js';
 import { statusLines } from '../status.js';
-import { checkoutOf, refOf } from './branch.js';
-import { assertTask, branchFor, taskBranch, type TaskBranch } from './naming.js';
+import { checkoutOf, findTaskBranch, refOf } from './branch.js';
+import { assertTask, newBranchFor, type TaskBranch } from './naming.js';
+
+/** Names in each of the page's lists of branches. */
+const MAX_BRANCHES = 300;
+
+const forPage = ({ local, remote, current }: BranchList): BranchList => ({
+  local: local.slice(0, MAX_BRANCHES),
+  remote: remote.slice(0, MAX_BRANCHES),
+  current,
+});
 
 async function branchState(root: string, list: BranchList, branch: TaskBranch): Promise<TaskBranchState> {
   const { name, local, remote } = branch;
@@ -41,9 +49,8 @@ export async function taskGitState(folder: string | null, task: TaskIdentity): P
     return { folder, repo: null };
   }
 
-  const [list, gh] = await Promise.all([branches(repo.root), ghState()]);
-  const facts = { folder, repo, branches: list, gh, suggestedBranch: branchFor(task) };
-  const found = taskBranch(list, task);
+  const [{ list, owners, branch: found }, gh] = await Promise.all([findTaskBranch(repo.root, task), ghState()]);
+  const facts = { folder, repo, branches: forPage(list), gh, suggestedBranch: newBranchFor(task, owners) };
   if (!found) return { ...facts, branch: null, pr: null, prError: null };
   const [branch, pullRequest] = await Promise.all([branchState(repo.root, list, found), pullRequestState(repo, found.name)]);
   return { ...facts, branch, ...pullRequest };

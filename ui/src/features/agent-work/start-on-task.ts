@@ -37,8 +37,10 @@ export async function openToolForTask(
   openTab: OpenTab,
 ): Promise<void> {
   const cwd = await taskStartFolder(task);
-  if (tool.mode === 'terminal') openTab(terminalFor(tool, task, { cwd, session: `qv-${task.case_no || task.uniq_id}` }));
-  else await window.qv.launchExternal(tool.id, cwd);
+  if (tool.mode === 'terminal') {
+    const session = await window.qv.agentTaskSession(`qv-${task.case_no || task.uniq_id}`, task.uniq_id);
+    openTab(terminalFor(tool, task, { cwd, session }));
+  } else await window.qv.launchExternal(tool.id, cwd);
 }
 
 /** A task that gets an agent is being worked on, so its status follows. Never fails. */

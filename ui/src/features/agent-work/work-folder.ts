@@ -1,8 +1,10 @@
 // Where an agent works on a task.
 import type { TaskIdentity } from '#contract/task.js';
+import { otherFolderNotice } from '#contract/taskgit.js';
 import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
+import { toast } from '../../kit/toaster.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -12,7 +14,8 @@ const CODE_PURPOSES: readonly AgentPurpose[] = ['qa', 'fix', 'review'];
 /** The task's worktree, or the linked folder itself when that is no repository. */
 async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<string> {
   try {
-    const { path } = await window.qv.taskGit.ensureWorktree(projectKey, task);
+    const { path, insteadOf } = await window.qv.taskGit.ensureWorktree(projectKey, task);
+    if (insteadOf) toast.info(otherFolderNotice(path, insteadOf));
     tellPage('qv:worktree-ensured', task.taskUniqId);
     return path;
   } catch (e) {
@@ -21,7 +24,8 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
   }
 }
 
-const folderOfItsOwn = ({ taskKey, taskId }: TaskIdentity) => window.qv.agentTaskFolder(taskKey ?? `task-${taskId}`);
+const folderOfItsOwn = ({ taskKey, taskId, taskUniqId }: TaskIdentity) =>
+  window.qv.agentTaskFolder(taskKey ?? `task-${taskId}`, taskUniqId);
 
 /** For an agent with a brief. One that continues from a session of this computer works where that session did. */
 export async function agentWorkFolder(

@@ -1,6 +1,6 @@
 import { useState, type SubmitEvent } from 'react';
 import { GitBranchPlus } from 'lucide-react';
-import type { TaskRepositoryState } from '#contract/taskgit.js';
+import { otherFolderNotice, type TaskRepositoryState } from '#contract/taskgit.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { cx } from '../../../kit/cx.js';
@@ -25,8 +25,9 @@ function BranchForm({ git, state, onClose }: BranchFormProps & { onClose: () => 
     event.preventDefault();
     if (!name || git.running) return;
     const created = await git.run('branch', async () => {
-      await window.qv.taskGit.createBranch(git.projectKey, git.identity, { base, name, worktree });
+      const { path, insteadOf } = await window.qv.taskGit.createBranch(git.projectKey, git.identity, { base, name, worktree });
       toast.success(`Created ${name}`);
+      if (path && insteadOf) toast.info(otherFolderNotice(path, insteadOf));
     });
     if (created) onClose();
   }
