@@ -7,10 +7,11 @@ import { app, button, desktop, findWorkbench, openTask, page, restartApp, startA
 const textbox = (name: string) => page.getByRole('textbox', { name, exact: true }).filter({ visible: true });
 const closeDialog = () => page.keyboard.press('Escape');
 
-async function showTask(): Promise<void> {
+async function showTask(part: 'Overview' | 'Comments'): Promise<void> {
   await button('Tasks').click();
-  await button('Fix login').click();
+  await page.getByRole('row').filter({ hasText: 'Fix login' }).dblclick();
   await page.getByRole('tab', { name: 'Fix login', selected: true }).waitFor();
+  await page.getByRole('tab', { name: part }).click();
 }
 
 async function showNewTask(): Promise<void> {
@@ -25,8 +26,13 @@ const FIELDS: {
   at: () => Locator;
   leave?: () => Promise<unknown>;
 }[] = [
-  { text: 'Half a comment', show: showTask, at: () => textbox('Comment') },
-  { text: 'Half a description', show: showTask, edit: () => button('Edit').click(), at: () => textbox('Task description') },
+  { text: 'Half a comment', show: () => showTask('Comments'), at: () => textbox('Comment') },
+  {
+    text: 'Half a description',
+    show: () => showTask('Overview'),
+    edit: () => button('Edit').click(),
+    at: () => textbox('Task description'),
+  },
   { text: 'Half a to-do', show: () => button('To-dos').click(), at: () => textbox('New to-do') },
   { text: 'Half a task', show: showNewTask, at: () => textbox('Title'), leave: closeDialog },
   { text: 'Half its description', show: showNewTask, at: () => textbox('Description'), leave: closeDialog },
@@ -71,9 +77,10 @@ test('a text that is not saved yet waits for its writer on every way out', async
   await button('New task').click();
   expect(await textIn(textbox('Title'))).toBe('');
   await closeDialog();
-  await showTask();
+  await showTask('Comments');
   await button('Comment').click();
   await expect.poll(() => textIn(textbox('Comment'))).toBe('');
+  await showTask('Overview');
   await textbox('Task description').press('Control+Enter');
   await expect.poll(() => desktop.world.tasks.need(4).message).toContain('Half a description');
 });
@@ -85,6 +92,7 @@ async function startPageAgain(): Promise<void> {
 
 test('a comment whose answer never came says so before it is sent again', async () => {
   await openTask();
+  await page.getByRole('tab', { name: 'Comments' }).click();
   await textbox('Comment').fill('Once only');
   desktop.fail({ method: 'POST', path: '/scrum/api/tasks/4/comments', times: 1 }, 'drop');
   await button('Comment').click();
