@@ -16,7 +16,6 @@ import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { agentSourceName } from '../../shared/format/labels.js';
-import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -84,8 +83,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   async function start(): Promise<void> {
     const from = sessions.find(({ id }) => String(id) === fromId);
     const localFrom = from && localSessions.get(from.uuid);
-    const { openTab } = useWorkbench.getState();
-    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom, openTab });
+    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom });
   }
   async function submit(): Promise<void> {
     if (await send(start)) onClose();

@@ -4,7 +4,8 @@ import type { AllHandlers } from '#contract/channels.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
-import type { NewTab } from '../../stores/tabs.js';
+import type { Tab } from '../../stores/tabs.js';
+import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent, type AgentLaunchOptions } from './launch-task-agent.js';
 import { threadDays } from './thread-days.js';
 
@@ -15,7 +16,6 @@ const failing = (sentence: string) => () => Promise.reject(new Error(sentence));
 
 async function launch(options: Partial<AgentLaunchOptions>, handlers: Partial<AllHandlers> = {}) {
   const recorded: unknown[] = [];
-  const tabs: NewTab<'terminal'>[] = [];
   fakeQv({
     'folder:get': () => '/shop',
     'taskgit:ensure-worktree': () => ({ path: '/worktrees/ALP-4', branch: 'fix' }),
@@ -26,12 +26,13 @@ async function launch(options: Partial<AgentLaunchOptions>, handlers: Partial<Al
     },
     ...handlers,
   });
-  const openTab = (tab: NewTab) => String(tabs.push(tab as NewTab<'terminal'>));
-  const error = await launchTaskAgent({ task, purpose: 'work', profile, openTab, ...options }).then(
+  useWorkbench.setState({ tabs: [] });
+  const error = await launchTaskAgent({ task, purpose: 'work', profile, ...options }).then(
     () => undefined,
     (e: Error) => e.message,
   );
-  return { recorded, params: tabs[0]?.params, error };
+  const [tab] = useWorkbench.getState().tabs as Tab<'terminal'>[];
+  return { recorded, params: tab?.params, error };
 }
 
 test.each<[string, Partial<AgentLaunchOptions>, Partial<AllHandlers>, string]>([

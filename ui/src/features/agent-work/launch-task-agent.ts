@@ -6,7 +6,7 @@ import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
-import type { Workbench } from '../../stores/workbench.js';
+import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
 import { PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
 import { agentWorkFolder } from './work-folder.js';
@@ -24,9 +24,8 @@ export interface AgentLaunchOptions {
   localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
   autoApprove?: boolean;
-  /** The user did not ask for the start: in front, the terminal would take what they are typing elsewhere. */
+  /** For a start that the user did not ask for. */
   inBackground?: boolean;
-  openTab: Workbench['openTab'];
 }
 
 async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSession): Promise<MainSession> {
@@ -36,7 +35,7 @@ async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSess
 
 /** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
 export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spinoff> {
-  const { task, purpose, profile, from, localFrom, defects, autoApprove, inBackground, openTab } = options;
+  const { task, purpose, profile, from, localFrom, defects, autoApprove, inBackground } = options;
   const cli = profile.cli ?? '';
   const model = (options.model ?? profile.model ?? '').trim();
   const extra = options.extra?.trim() || null;
@@ -63,22 +62,15 @@ export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spin
     await navigator.clipboard.writeText(prompt).catch(() => {}); // the agent starts all the same
     toast.info(`${profile.name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
   }
-  openTab({
-    kind: 'terminal',
+  openTaskTerminal(task, {
     title: `${PURPOSE_TAB_LABELS[purpose]} #${task.case_no}`,
-    params: {
-      toolId: cli,
-      prompt,
-      ...(model && { model }),
-      cwd,
-      taskUniqId: task.uniq_id,
-      taskId: task.id,
-      source: task.source,
-      projectKey: task.project.uniq_id,
-      spinoffRef: spinoff.uuid,
-      ...(autoApprove && { autoApprove: 1 }),
-      ...(inBackground && { startHidden: 1 }),
-    },
+    toolId: cli,
+    prompt,
+    cwd,
+    spinoffRef: spinoff.uuid,
+    ...(model && { model }),
+    ...(autoApprove && { autoApprove: 1 }),
+    ...(inBackground && { inBackground }),
   });
   tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
   return spinoff;

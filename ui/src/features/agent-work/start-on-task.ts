@@ -5,41 +5,26 @@ import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { useWorkbench, type Workbench } from '../../stores/workbench.js';
+import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { startOnce } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
 import { taskStartFolder } from './work-folder.js';
 
-type OpenTab = Workbench['openTab'];
 type AgentRef = Pick<WorkspaceTool, 'id' | 'name'>;
 
-const terminalFor = (tool: AgentRef, task: TaskDetail, params: { cwd: string; prompt?: string; session?: string }) => ({
-  kind: 'terminal' as const,
-  title: `${tool.name} #${task.case_no}`,
-  params: {
-    toolId: tool.id,
-    taskUniqId: task.uniq_id,
-    taskId: task.id,
-    source: task.source,
-    projectKey: task.project.uniq_id,
-    ...params,
-  },
-});
+const titleFor = ({ name }: AgentRef, { case_no }: TaskDetail) => `${name} #${case_no}`;
 
-export async function startAgentOnTask(tool: AgentRef, task: TaskDetail, openTab: OpenTab): Promise<void> {
+export async function startAgentOnTask(tool: AgentRef, task: TaskDetail): Promise<void> {
   const cwd = await taskStartFolder(task);
-  openTab(terminalFor(tool, task, { cwd, prompt: taskStartPrompt(task, tool.name) }));
+  const prompt = taskStartPrompt(task, tool.name);
+  openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt });
 }
 
-export async function openToolForTask(
-  tool: AgentRef & Pick<WorkspaceTool, 'mode'>,
-  task: TaskDetail,
-  openTab: OpenTab,
-): Promise<void> {
+export async function openToolForTask(tool: AgentRef & Pick<WorkspaceTool, 'mode'>, task: TaskDetail): Promise<void> {
   const cwd = await taskStartFolder(task);
   if (tool.mode === 'terminal') {
     const session = await window.qv.agentTaskSession(`qv-${task.case_no || task.uniq_id}`, task.uniq_id);
-    openTab(terminalFor(tool, task, { cwd, session }));
+    openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, session });
   } else await window.qv.launchExternal(tool.id, cwd);
 }
 
@@ -56,6 +41,6 @@ export async function moveToInProgress(task: TaskDetail): Promise<void> {
 export const startAgentOnInboxTask = (tool: AgentRef, { taskId, source }: { taskId: number; source: Source }): Promise<void> =>
   startOnce(`task-${source}-${taskId}`, async () => {
     const task = await fetchTaskDetail(taskId, source);
-    await startAgentOnTask(tool, task, useWorkbench.getState().openTab);
+    await startAgentOnTask(tool, task);
     await moveToInProgress(task);
   });

@@ -6,7 +6,6 @@ import { fetchAgentProfiles } from '../../api/agent-board.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { fetchTaskDetail } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent } from './launch-task-agent.js';
 
 async function startQa({ taskId, taskKey, profileId, pr }: QaStartRequest): Promise<void> {
@@ -22,8 +21,7 @@ async function startQa({ taskId, taskKey, profileId, pr }: QaStartRequest): Prom
     }
     const ready = `Pull request #${pr.number} (${pr.head} into ${pr.base}, commit ${pr.headSha ?? ''}) is ready for testing`;
     const extra = pr.url ? `${ready}: ${pr.url}` : `${ready}.`;
-    const { openTab } = useWorkbench.getState();
-    await launchTaskAgent({ task, purpose: 'qa', profile, extra, autoApprove: true, inBackground: true, openTab });
+    await launchTaskAgent({ task, purpose: 'qa', profile, extra, autoApprove: true, inBackground: true });
     report(null);
     toast.success(`QA agent started for ${taskKey} (pull request #${pr.number})`);
   } catch (e) {

@@ -10,7 +10,6 @@ import { fetchTaskDetail } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import { loadActiveProfiles, QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
-import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
 import { useHandoffSettings } from './handoff-settings.js';
 
@@ -54,7 +53,7 @@ async function startAgentFromHandoff(record: HandoffRecord, merged?: MergedPullR
     'When your part is done, hand the task on with create_handoff: the state, who is next, what you did and the next step.',
   ];
   const extra = lines.filter(Boolean).join('\n');
-  await launchTaskAgent({ task, purpose, profile, extra, openTab: useWorkbench.getState().openTab });
+  await launchTaskAgent({ task, purpose, profile, extra });
   return profile.name;
 }
 

@@ -18,7 +18,6 @@ import {
   useTaskAgents,
 } from '../../shared/agents/task-agents.js';
 import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/tool-entries.js';
-import { useWorkbench } from '../../stores/workbench.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 
 /** The profile that an agent tool starts with when the user has chosen none. */
@@ -29,7 +28,7 @@ function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentPro
 
 async function startProfile(task: TaskDetail, profile: AgentProfile): Promise<void> {
   try {
-    await launchTaskAgent({ task, purpose: 'work', profile, openTab: useWorkbench.getState().openTab });
+    await launchTaskAgent({ task, purpose: 'work', profile });
   } catch (e) {
     toast.error(sentenceOf(e));
     return;
@@ -44,11 +43,13 @@ async function startProfile(task: TaskDetail, profile: AgentProfile): Promise<vo
   }
 }
 
-type Start<Tool> = (tool: Tool, task: TaskDetail, openTab: ReturnType<typeof useWorkbench.getState>['openTab']) => Promise<void>;
-
-async function startTool<Tool>(start: Start<Tool>, tool: Tool, task: TaskDetail): Promise<void> {
+async function startTool<Tool>(
+  start: (tool: Tool, task: TaskDetail) => Promise<void>,
+  tool: Tool,
+  task: TaskDetail,
+): Promise<void> {
   try {
-    await start(tool, task, useWorkbench.getState().openTab);
+    await start(tool, task);
   } catch (e) {
     toast.error(sentenceOf(e));
     return;

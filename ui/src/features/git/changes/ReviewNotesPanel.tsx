@@ -9,6 +9,7 @@ import type { TaskDetail } from '../../../api/task-detail.js';
 import { addTaskComment } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
+import { openTaskTerminal } from '../../../shared/tabs/open-terminal.js';
 import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
 import { HOME_TAB } from '../../../stores/tabs.js';
 import { useWorkbench } from '../../../stores/workbench.js';
@@ -51,11 +52,11 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
 
   function sendToAgent(agent: AgentTool) {
     const header = `Address these code review notes on branch ${branch} for task ${label} ${task.title}. Change only what the notes ask, then commit.`;
-    const about = { taskId: task.id, taskUniqId: task.uniq_id, projectKey: task.project.uniq_id, source: task.source };
-    useWorkbench.getState().openTab({
-      kind: 'terminal',
+    openTaskTerminal(task, {
       title: `${agent.name} review ${label}`,
-      params: { toolId: agent.id, prompt: formatReviewNotes(notes, header), ...(cwd && { cwd }), ...about },
+      toolId: agent.id,
+      prompt: formatReviewNotes(notes, header),
+      ...(cwd && { cwd }),
     });
     setNotes([]);
     onLeave();

@@ -4,7 +4,7 @@ import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
 import type { AgentTool } from '#contract/tools.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { addTask, notifyTaskUpdated, type NewTask } from '../../../api/tasks.js';
-import { useWorkbench } from '../../../stores/workbench.js';
+import { openTaskTerminal } from '../../../shared/tabs/open-terminal.js';
 import { taskStartPrompt } from '../../agent-work/index.js';
 
 const FOLLOW_UP_TITLE_PREFIX = 'Fix failing check: ';
@@ -53,10 +53,8 @@ export function sendFollowUp(agent: AgentTool, followUp: NewTask, failing: Faili
       ? `Its run: ${check.link}. Use gh run view to read the failing logs, fix the cause on this branch, and commit.`
       : 'Fix the cause on this branch and commit.',
   ].join(' ');
-  const about = { taskId: followUp.id, taskUniqId: followUp.uniq_id, projectKey: task.project.uniq_id, source: task.source };
-  useWorkbench.getState().openTab({
-    kind: 'terminal',
-    title: `${agent.name} #${followUp.case_no}`,
-    params: { toolId: agent.id, prompt, ...(checkout && { cwd: checkout }), ...about },
-  });
+  openTaskTerminal(
+    { ...followUp, project: task.project, source: task.source },
+    { title: `${agent.name} #${followUp.case_no}`, toolId: agent.id, prompt, ...(checkout && { cwd: checkout }) },
+  );
 }

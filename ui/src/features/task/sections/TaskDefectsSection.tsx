@@ -13,7 +13,6 @@ import { DisabledReason } from '../../../kit/tooltip.js';
 import { useAgentProfiles, QA_KIND } from '../../../shared/agents/agent-profiles.js';
 import { launchTaskAgent } from '../../agent-work/index.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
-import { useWorkbench } from '../../../stores/workbench.js';
 import { AgentChooserDialog } from './AgentChooserDialog.js';
 import { DefectRow } from './DefectRow.js';
 import { DEFECTS_POLL_MS, buildDefectBriefs, fetchWorkitemDefects, isOpenDefect, type Defect } from './defects.js';
@@ -29,7 +28,6 @@ function useUsableProfiles(): AgentProfile[] {
 }
 
 function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[] }) {
-  const openTab = useWorkbench(state => state.openTab);
   const profiles = useUsableProfiles();
   const allowed = useCanEditTaskAgent(task.id, task.source);
   const [dialog, setDialog] = useState<'qa' | 'fix' | null>(null);
@@ -61,7 +59,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         description="Starts the QA agent on the task's branch with the QA checklist. It files defects here and posts a summary on the task."
         profiles={profiles}
         defaultId={profiles.find(isQa)?.id}
-        onStart={profile => launchTaskAgent({ task, purpose: 'qa', profile, openTab })}
+        onStart={profile => launchTaskAgent({ task, purpose: 'qa', profile })}
       />
       <AgentChooserDialog
         open={dialog === 'fix'}
@@ -72,7 +70,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
         onStart={async profile => {
           const defects = await buildDefectBriefs(open, task.source);
-          return launchTaskAgent({ task, purpose: 'fix', profile, defects, openTab });
+          return launchTaskAgent({ task, purpose: 'fix', profile, defects });
         }}
       />
     </div>
