@@ -1,25 +1,36 @@
-// What the desktop server keeps about agents. Times are ISO texts.
+// What the desktop server keeps about agents, and how each record is read from an answer. Times are ISO texts.
 import type { SessionStatus } from '#contract/agents.js';
+import { numberOf, recordOf, textOf } from '#contract/values.js';
+import { anyText, flagOf, integer, keyed, list, orNull, record, textOrNull } from './readers.js';
 
-export interface AgentProfile {
-  id: number;
-  name: string;
+/** A status that this version does not know is kept: the screens show it as idle. */
+const readStatus = (value: unknown) => textOf(value) as SessionStatus;
+const isUnlessDenied = (value: unknown) => flagOf(value ?? true);
+const numberOr = (otherwise: number) => (value: unknown) => numberOf(value) ?? otherwise;
+
+export const readAgentProfile = record({
+  id: integer,
+  name: anyText,
   /** The agent tool it runs. */
-  cli: string | null;
-  kind: string;
-  model: string | null;
-  instructions: string | null;
-  is_active: boolean;
-  is_builtin: boolean;
-  can_edit: boolean;
-}
+  cli: textOrNull,
+  kind: textOf,
+  model: textOrNull,
+  instructions: textOrNull,
+  is_active: flagOf,
+  is_builtin: flagOf,
+  can_edit: flagOf,
+});
+export type AgentProfile = ReturnType<typeof readAgentProfile>;
+
 /** In characters, and the tools that a profile may run. */
-export interface AgentProfileLimits {
-  name_max: number;
-  model_max: number;
-  instructions_max: number;
-  clis: string[];
-}
+export const readLimits = record({
+  name_max: numberOr(100),
+  model_max: numberOr(100),
+  instructions_max: numberOr(4000),
+  clis: list(textOf),
+});
+export type AgentProfileLimits = ReturnType<typeof readLimits>;
+
 export interface AgentProfileInput {
   name?: string;
   cli?: string | null;
@@ -28,94 +39,95 @@ export interface AgentProfileInput {
 }
 
 /** The agent beside a task: assigned to it, or only the last that worked on it. */
-export interface TaskAgent {
-  id: number;
-  name: string;
-  cli: string | null;
-  kind: string;
-  assigned: boolean;
-}
+export const readTaskAgent = record({ id: integer, name: anyText, cli: textOrNull, kind: textOf, assigned: isUnlessDenied });
+export type TaskAgent = ReturnType<typeof readTaskAgent>;
 
-export interface ItemRef {
-  id: number;
-  key: string;
-  title: string;
-}
+const itemFields = { id: integer, key: anyText, title: anyText };
+const readItem = record(itemFields);
+/** A task, a story or an epic. */
+export type ItemRef = ReturnType<typeof readItem>;
 
-export interface BoardTask extends ItemRef {
-  case_no: number;
-  epic_id: number | null;
+const readBoardTask = record({
+  ...itemFields,
+  case_no: integer,
+  epic_id: numberOf,
   /** The story that it belongs to. */
-  parent_task_id: number | null;
-}
+  parent_task_id: numberOf,
+});
+export type BoardTask = ReturnType<typeof readBoardTask>;
 
 /** A session as its machine uploaded it; `uuid` is the same on both sides. */
-export interface BoardSession {
-  id: number;
-  uuid: string;
-  user_id: number;
-  cli: string;
-  cli_version: string | null;
-  model: string | null;
-  provider: string | null;
-  status: SessionStatus;
-  status_reason: string | null;
-  purpose: string | null;
-  orchestrator: string;
-  source: string;
-  branch: string | null;
-  repo_name: string | null;
-  started_at: string | null;
-  ended_at: string | null;
-  last_event_at: string | null;
-  active_seconds: number;
-  tokens_input: number;
-  tokens_output: number;
-  tokens_cache_read: number;
-  tokens_cache_write: number;
+const readBoardSession = record({
+  id: integer,
+  uuid: textOf,
+  user_id: integer,
+  cli: textOf,
+  cli_version: textOrNull,
+  model: textOrNull,
+  provider: textOrNull,
+  status: readStatus,
+  status_reason: textOrNull,
+  purpose: textOrNull,
+  orchestrator: textOf,
+  source: textOf,
+  branch: textOrNull,
+  repo_name: textOrNull,
+  started_at: textOrNull,
+  ended_at: textOrNull,
+  last_event_at: textOrNull,
+  active_seconds: integer,
+  tokens_input: integer,
+  tokens_output: integer,
+  tokens_cache_read: integer,
+  tokens_cache_write: integer,
   /** In dollars. */
-  cost_usd: number;
-  cost_source: string | null;
-  agent_identity_id: number | null;
-}
+  cost_usd: numberOr(0),
+  cost_source: textOrNull,
+  agent_identity_id: numberOf,
+});
+export type BoardSession = ReturnType<typeof readBoardSession>;
 
 /** One person's agents of one tool. */
-export interface AgentIdentity {
-  id: number;
-  display_name: string;
-  owner: { name: string };
-}
+const readIdentity = record({ id: integer, display_name: anyText, owner: record({ name: anyText }) });
+export type AgentIdentity = ReturnType<typeof readIdentity>;
 
-export interface AgentBoardSnapshot {
-  project: { name: string; short_name: string };
-  viewer_user_id: number | null;
-  users: { id: number; name: string }[];
-  agents: AgentIdentity[];
+/** They come by user id, or as a list from older servers. */
+const readUsers = (value: unknown) =>
+  Object.entries(keyed(recordOf)(value)).map(([key, { id, name }]) => ({ id: integer(id ?? key), name: anyText(name) }));
+
+export const readBoard = record({
+  project: record({ name: anyText, short_name: anyText }),
+  viewer_user_id: numberOf,
+  users: readUsers,
+  agents: list(readIdentity),
   /** In the order of the board. */
-  lanes: SessionStatus[];
-  cards: { task: BoardTask; lane: SessionStatus; sessions: BoardSession[] }[];
+  lanes: list(readStatus),
+  cards: list(record({ task: readBoardTask, lane: readStatus, sessions: list(readBoardSession) })),
   /** In a folder of the project, without a task. */
-  project_sessions: BoardSession[];
+  project_sessions: list(readBoardSession),
   /** The viewer's own, in a folder of no project. */
-  unlinked: BoardSession[];
-  epics: ItemRef[];
-  stories: ItemRef[];
+  unlinked: list(readBoardSession),
+  epics: list(readItem),
+  stories: list(readItem),
   /** Whatever sums the server adds, by name. */
-  totals: Record<string, unknown>;
-}
+  totals: recordOf,
+});
+export type AgentBoardSnapshot = ReturnType<typeof readBoard>;
 export type BoardScope = 'all' | 'mine';
 
-export interface Spinoff {
-  id: number;
+export const readSpinoff = record({
+  id: integer,
   /** A session that is started with it names it to the server, which links the session to the task. */
-  uuid: string;
-  purpose: string;
-  cli: string;
-  model: string | null;
-  created: string;
-  created_by_name: string;
-  session_ids: number[];
-}
+  uuid: textOf,
+  purpose: textOf,
+  cli: textOf,
+  model: textOrNull,
+  created: textOf,
+  created_by_name: anyText,
+  session_ids: list(integer),
+});
+export type Spinoff = ReturnType<typeof readSpinoff>;
+
 export interface SpinoffRequest {
   purpose: string;
   agent_profile_id: number;
@@ -126,49 +138,52 @@ export interface SpinoffRequest {
   from_session_id: number | null;
 }
 
-export interface ThreadSession {
-  id: number;
-  uuid: string;
-  cli: string;
-  model: string | null;
-  user_name: string;
-  status: SessionStatus;
-  started_at: string | null;
-  last_event_at: string | null;
-  active_seconds: number;
-  tokens: number;
-  branch: string | null;
-  subagent_count: number;
-  spinoff_id: number | null;
-  child_task_key: string | null;
-}
-/** All that agents did on one task. */
-export interface TaskAgentThread {
-  assigned_agent: AgentProfile | null;
-  /** Missing means yes. */
-  can_assign_agent?: boolean;
-  sessions: ThreadSession[];
-  spinoffs: Spinoff[];
-}
-export interface TaskThreadSummary {
-  task: ItemRef & { project_name: string };
-  session_count: number;
-  spinoff_count: number;
-  active_seconds: number;
-  tokens: number;
-  last_event_at: string | null;
-}
+const readThreadSession = record({
+  id: integer,
+  uuid: textOf,
+  cli: textOf,
+  model: textOrNull,
+  user_name: anyText,
+  status: readStatus,
+  started_at: textOrNull,
+  last_event_at: textOrNull,
+  active_seconds: integer,
+  tokens: integer,
+  branch: textOrNull,
+  subagent_count: integer,
+  spinoff_id: numberOf,
+  child_task_key: textOrNull,
+});
+export type ThreadSession = ReturnType<typeof readThreadSession>;
 
-export interface WorkItem extends ItemRef {
-  uniq_id: string;
-  type_short_name: string;
-  project_name: string;
-}
-export interface ResolvedWorkItem {
-  key: string;
-  title: string;
-  project_name: string;
-  project_uniq_id: string;
-  epic: ItemRef | null;
-  story: ItemRef | null;
-}
+/** All that agents did on one task. */
+export const readThread = record({
+  assigned_agent: orNull(readAgentProfile),
+  can_assign_agent: isUnlessDenied,
+  sessions: list(readThreadSession),
+  spinoffs: list(readSpinoff),
+});
+export type TaskAgentThread = ReturnType<typeof readThread>;
+
+export const readThreadSummary = record({
+  task: record({ ...itemFields, project_name: anyText }),
+  session_count: integer,
+  spinoff_count: integer,
+  active_seconds: integer,
+  tokens: integer,
+  last_event_at: textOrNull,
+});
+export type TaskThreadSummary = ReturnType<typeof readThreadSummary>;
+
+export const readWorkItem = record({ ...itemFields, uniq_id: anyText, type_short_name: textOf, project_name: anyText });
+export type WorkItem = ReturnType<typeof readWorkItem>;
+
+export const readResolvedItem = record({
+  key: anyText,
+  title: anyText,
+  project_name: anyText,
+  project_uniq_id: anyText,
+  epic: orNull(readItem),
+  story: orNull(readItem),
+});
+export type ResolvedWorkItem = ReturnType<typeof readResolvedItem>;

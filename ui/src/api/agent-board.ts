@@ -1,33 +1,32 @@
 // The desktop server's records of agents, also of those that work on tasks of v4 production.
 import { SOURCE_DESKTOP } from '#contract/data.js';
-import { readBoard } from './agent-board-reader.js';
-import type {
-  AgentBoardSnapshot,
-  AgentProfile,
-  AgentProfileInput,
-  AgentProfileLimits,
-  BoardScope,
-  ResolvedWorkItem,
-  Spinoff,
-  SpinoffRequest,
-  TaskAgentThread,
-} from './agent-board-records.js';
 import {
   readAgentProfile,
+  readBoard,
   readLimits,
+  readResolvedItem,
   readSpinoff,
   readTaskAgent,
   readThread,
   readThreadSummary,
-} from './agent-thread-readers.js';
+  readWorkItem,
+  type AgentBoardSnapshot,
+  type AgentProfile,
+  type AgentProfileInput,
+  type AgentProfileLimits,
+  type BoardScope,
+  type ResolvedWorkItem,
+  type Spinoff,
+  type SpinoffRequest,
+  type TaskAgentThread,
+} from './agent-board-records.js';
 import { keyed, list, orNull, type Reader } from './readers.js';
 import { apiGet, dueRecord, requestApi } from './request.js';
-import { readResolvedItems, readWorkItem } from './work-item-readers.js';
 
 const BASE = '/agent-board/api';
-const ask = <T>(path: string, query?: object) => apiGet<T>(BASE + path, SOURCE_DESKTOP, { ...query });
-const send = <T>(method: string, path: string, body?: object) =>
-  requestApi<T>({ method, path: BASE + path, source: SOURCE_DESKTOP, ...(body && { body }) });
+const ask = (path: string, query?: object) => apiGet(BASE + path, SOURCE_DESKTOP, { ...query });
+const send = (method: string, path: string, body?: object) =>
+  requestApi({ method, path: BASE + path, source: SOURCE_DESKTOP, ...(body && { body }) });
 const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
 /** A task by its key, number or uniq id. */
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
@@ -39,9 +38,9 @@ export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; 
   const { profiles, limits } = dueRecord(await ask('/agent-profiles'));
   return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
 }
-export const createAgentProfile = (body: AgentProfileInput) => send<AgentProfile>('POST', '/agent-profiles', body);
-export const updateAgentProfile = (id: number, body: AgentProfileInput) => send<AgentProfile>('PATCH', profilePath(id), body);
-export const deleteAgentProfile = (id: number) => send<unknown>('DELETE', profilePath(id));
+export const createAgentProfile = (body: AgentProfileInput) => send('POST', '/agent-profiles', body);
+export const updateAgentProfile = (id: number, body: AgentProfileInput) => send('PATCH', profilePath(id), body);
+export const deleteAgentProfile = (id: number) => send('DELETE', profilePath(id));
 
 export const fetchTaskAgent = (ref: string) => ask(taskPath(ref, 'agent')).then(orNull(readAgentProfile));
 /** Null takes the agent away. */
@@ -71,8 +70,8 @@ export const searchWorkItems = (query: { q: string; project?: string | undefined
   ask('/work-items/search', query).then(list(readWorkItem));
 /** By reference: task keys and uniq ids. Unknown ones are missing. */
 export const resolveWorkItems = async (refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> =>
-  refs.length ? ask('/work-items/resolve', { refs: refs.join(',') }).then(readResolvedItems) : {};
+  refs.length ? ask('/work-items/resolve', { refs: refs.join(',') }).then(keyed(readResolvedItem)) : {};
 
 /** `sessionId` may be the server's number or the session's uuid. */
 export const linkSession = (sessionId: number | string, taskRef: string) =>
-  send<unknown>('POST', `/sessions/${encodeURIComponent(sessionId)}/link`, { task_ref: taskRef });
+  send('POST', `/sessions/${encodeURIComponent(sessionId)}/link`, { task_ref: taskRef });

@@ -4,75 +4,13 @@ import { anyText, flagOf, integer, keyed, list, record, textOrNull, type Reader 
 import { apiGet, dueRecord } from './request.js';
 import type { Source } from './source.js';
 import { readPriority } from './task-fields.js';
-import { readSprint, readStatus, readTaskType, type Sprint, type TaskStatus, type TaskType } from './tasks.js';
+import { readSprint, readStatus, readTaskType } from './tasks.js';
 
 /** A task as lists and boards get it. */
-export interface BacklogTask {
-  id: number;
-  uniq_id: string;
-  /** Its number in the project. */
-  case_no: number;
-  title: string;
-  type_id: number;
-  type_short_name: string;
-  custom_status_id: number;
-  status_name: string;
-  status_master_id: number;
-  /** `CLOSED_LEGEND` when the task is closed. */
-  legend: number;
-  /** 0 High, 1 Medium, 2 Low. */
-  priority: number;
-  /** A user id; 0 or null for nobody. */
-  assign_to: number | null;
-  /** Its sprint; null for the backlog. */
-  milestone_id: number | null;
-  parent_task_id: number | null;
-  /** Begins with the day: 2025-05-10. */
-  due_date: string | null;
-  story_point: number | null;
-  /** In seconds, although it is written as "H:MM". */
-  estimated_hours: number | null;
-  last_updated_at: string | null;
-  comment_count: number;
-  /** The server it was read from. */
-  source: Source;
-}
-
-export interface Member {
-  user_id: number;
-  name: string;
-  raw_name: string;
-  short_name: string;
-  photo: string | null;
-}
-
-export interface FilterOption {
-  value: number | string;
-  label: string;
-  /** Six hex digits. */
-  color?: string | null;
-}
-
-/** The records are by group: "backlog" and sprint ids, "todo", user ids, ..., and "all" when nothing is grouped. */
-export interface BacklogPage {
-  tasksByGroup: Record<string, BacklogTask[]>;
-  /** How many tasks each group has, loaded or not. */
-  countsByGroup: Record<string, number>;
-  hasMore: Record<string, boolean>;
-  /** Where the next rows of the group begin. */
-  offsets: Record<string, number>;
-  /** How many tasks all groups have together. */
-  grandTotal: number;
-  members: Member[];
-  types: TaskType[];
-  statuses: TaskStatus[];
-  sprints: Sprint[];
-  filterOptions: { status: FilterOption[]; assignee: FilterOption[]; task_type: FilterOption[] };
-}
-
-const readBacklogTask = record<Omit<BacklogTask, 'source'>>({
+const readBacklogTask = record({
   id: integer,
   uniq_id: anyText,
+  /** Its number in the project. */
   case_no: integer,
   title: anyText,
   type_id: integer,
@@ -80,37 +18,68 @@ const readBacklogTask = record<Omit<BacklogTask, 'source'>>({
   custom_status_id: integer,
   status_name: anyText,
   status_master_id: integer,
+  /** `CLOSED_LEGEND` when the task is closed. */
   legend: integer,
+  /** 0 High, 1 Medium, 2 Low. */
   priority: readPriority,
+  /** A user id; 0 or null for nobody. */
   assign_to: numberOf,
+  /** Its sprint; null for the backlog. */
   milestone_id: numberOf,
   parent_task_id: numberOf,
+  /** Begins with the day: 2025-05-10. */
   due_date: textOrNull,
   story_point: numberOf,
+  /** In seconds, although it is written as "H:MM". */
   estimated_hours: numberOf,
   last_updated_at: textOrNull,
   comment_count: integer,
 });
+/** With the server that it was read from. */
+export type BacklogTask = ReturnType<typeof readBacklogTask> & { source: Source };
+
 /** Tasks by group, as lists and boards get them from one server. */
 export const readTasksBy = (source: Source): Reader<Record<string, BacklogTask[]>> =>
   keyed(list(task => ({ ...readBacklogTask(task), source })));
 
-export const readMembers = list(
-  record<Member>({ user_id: integer, name: anyText, raw_name: anyText, short_name: anyText, photo: textOrNull }),
-);
-export const readFilterOptions = list(record<FilterOption>({ value: anyText, label: anyText, color: textOrNull }));
+export const readMember = record({
+  user_id: integer,
+  name: anyText,
+  raw_name: anyText,
+  short_name: anyText,
+  photo: textOrNull,
+});
+export type Member = ReturnType<typeof readMember>;
 
-const readBacklogPage = record<Omit<BacklogPage, 'tasksByGroup'>>({
+export const readFilterOption = record({
+  /** An id, or a name such as "unassigned". */
+  value: anyText,
+  label: anyText,
+  /** Six hex digits. */
+  color: textOrNull,
+});
+export type FilterOption = ReturnType<typeof readFilterOption>;
+
+const readBacklogPage = record({
+  /** How many tasks each group has, loaded or not. */
   countsByGroup: keyed(integer),
   hasMore: keyed(flagOf),
+  /** Where the next rows of the group begin. */
   offsets: keyed(integer),
+  /** How many tasks all groups have together. */
   grandTotal: integer,
-  members: readMembers,
+  members: list(readMember),
   types: list(readTaskType),
   statuses: list(readStatus),
   sprints: list(readSprint),
-  filterOptions: record({ status: readFilterOptions, assignee: readFilterOptions, task_type: readFilterOptions }),
+  filterOptions: record({
+    status: list(readFilterOption),
+    assignee: list(readFilterOption),
+    task_type: list(readFilterOption),
+  }),
 });
+/** The records are by group: "backlog" and sprint ids, "todo", user ids, ..., and "all" when nothing is grouped. */
+export type BacklogPage = ReturnType<typeof readBacklogPage> & { tasksByGroup: Record<string, BacklogTask[]> };
 
 export async function fetchBacklog(query: Record<string, unknown>, source: Source): Promise<BacklogPage> {
   const answer = dueRecord(await apiGet('/scrum/api/backlog', source, query));

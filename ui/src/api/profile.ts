@@ -3,16 +3,7 @@ import { anyText, record, textOrNull } from './readers.js';
 import { apiGet, dueRecord } from './request.js';
 
 /** The signed-in person. Servers spell the name in one way or the other. */
-export interface Profile {
-  firstName?: string;
-  lastName?: string;
-  name?: string;
-  last_name?: string;
-  email?: string;
-  theme_color?: string | null;
-}
-
-const readProfile = record<Required<Profile>>({
+const readProfile = record({
   firstName: anyText,
   lastName: anyText,
   name: anyText,
@@ -20,6 +11,7 @@ const readProfile = record<Required<Profile>>({
   email: anyText,
   theme_color: textOrNull,
 });
+export type Profile = ReturnType<typeof readProfile>;
 
 export const fetchMyProfile = async (): Promise<Profile> =>
   readProfile(dueRecord(await apiGet('/settings/api/my-profile', SOURCE_DESKTOP)));

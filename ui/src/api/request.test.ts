@@ -23,7 +23,7 @@ const outcome = (call: Promise<unknown>) => call.catch((e: Error & { status: num
 test.each<[ApiResult, unknown, unknown]>([
   [ok({ success: true, data: [1, 2] }), [1, 2], { success: true, data: [1, 2] }],
   [ok({ success: true }), undefined, { success: true }],
-  [ok([{ success: false }]), [{ success: false }], [{ success: false }]],
+  [ok([{ success: false }]), [{ success: false }], {}],
   [ok(null), null, ['Request failed (200)', 200]],
   [ok({ success: false, error: { message: 'No access' } }), ['No access', 200], ['Request failed (200)', 200]],
   [ok({ success: false }), ['Request failed', 200], ['Request failed (200)', 200]],

@@ -28,26 +28,26 @@ export type ServerRequest = Omit<ApiRequest, 'source'> & { source: Source };
 
 const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
-/** Returns the "data" of the body, or the whole body when it has no "success" field. */
-export async function requestApi<T>(request: ServerRequest): Promise<T> {
+/** Returns the "data" of the body, or the whole body when it has no "success" field. A reader has to make a record of it. */
+export async function requestApi(request: ServerRequest): Promise<unknown> {
   const { ok, status, data, error, unsent } = await window.qv.api(request);
   const body = recordOf(data);
   if (!ok) throw new ApiError(refusalOf(body) || error || `Request failed (${status})`, status, unsent);
-  if (!('success' in body)) return data as T;
+  if (!('success' in body)) return data;
   if (body['success'] === false) throw new ApiError(refusalOf(body) || 'Request failed', status);
-  return body['data'] as T;
+  return body['data'];
 }
 
 /** For calls whose answer lies beside "success": the wiki's and the Test Lab's. */
-export async function requestApiEnvelope<T>(request: ServerRequest): Promise<T> {
+export async function requestApiEnvelope(request: ServerRequest): Promise<Record<string, unknown>> {
   const { ok, status, data, error, unsent } = await window.qv.api(request);
   const body = recordOf(data);
-  if (ok && data && body['success'] !== false) return data as T;
+  if (ok && data && body['success'] !== false) return body;
   throw new ApiError(textOf(body['error']) || error || `Request failed (${status})`, status, unsent);
 }
 
-export const apiGet = <T>(path: string, source: Source, query?: Record<string, unknown>): Promise<T> =>
-  requestApi<T>({ method: 'GET', path, source, ...(query && { query }) });
+export const apiGet = (path: string, source: Source, query?: Record<string, unknown>): Promise<unknown> =>
+  requestApi({ method: 'GET', path, source, ...(query && { query }) });
 
 /** For an answer that has to be a record. An empty one is a failure: read as it is, it would pass for a task or a list. */
 export function dueRecord(answer: unknown): Record<string, unknown> {

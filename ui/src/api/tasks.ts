@@ -11,14 +11,16 @@ export const STATUS_MASTER_DONE = 3;
 /** The `legend` of a closed task. */
 export const CLOSED_LEGEND = 3;
 
-export interface TaskStatus {
-  id: number;
-  name: string;
+export const readStatus = record({
+  id: integer,
+  name: anyText,
   /** Six hex digits. */
-  color: string;
-  status_master_id: number;
-  seq?: number;
-}
+  color: anyText,
+  status_master_id: integer,
+  /** Its place in the workflow. */
+  seq: integer,
+});
+export type TaskStatus = ReturnType<typeof readStatus>;
 
 /** The status that a task is in: by its id, or by its name when the list does not know the id. */
 export const currentStatus = (
@@ -27,20 +29,19 @@ export const currentStatus = (
 ): TaskStatus | undefined =>
   statuses.find(({ id }) => id === task.custom_status_id) ?? statuses.find(({ name }) => name === task.status_name);
 
-export interface TaskType {
-  id: number;
-  name: string;
-  short_name: string;
-}
-export interface Sprint {
-  id: number;
-  title: string;
-  start_date: string | null;
-  end_date: string | null;
-  is_started?: boolean;
-  /** Missing for open ones. */
-  completed_date?: string | null;
-}
+export const readTaskType = record({ id: integer, name: anyText, short_name: anyText });
+export type TaskType = ReturnType<typeof readTaskType>;
+
+export const readSprint = record({
+  id: integer,
+  title: anyText,
+  start_date: textOrNull,
+  end_date: textOrNull,
+  is_started: flagOf,
+  /** Null for open ones. */
+  completed_date: textOrNull,
+});
+export type Sprint = ReturnType<typeof readSprint>;
 
 /** Makes every screen that shows the task load it again; without a task, every screen that shows any. */
 export const notifyTaskUpdated = (taskId: number | undefined, source: Source): void =>
@@ -51,31 +52,14 @@ export const taskKeyOf = (task: { case_no: number; project?: { short_name?: stri
   task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
 
 /** `field` is the last part of the path, such as "due-date". */
-export const patchTaskField = <T>(taskId: number, field: string, body: object, source: Source): Promise<T> =>
-  requestApi<T>({ method: 'PATCH', path: `/scrum/api/tasks/${taskId}/${field}`, body, source });
+export const patchTaskField = (taskId: number, field: string, body: object, source: Source) =>
+  requestApi({ method: 'PATCH', path: `/scrum/api/tasks/${taskId}/${field}`, body, source });
 
 export const saveTaskDescription = (taskId: number, html: string, source: Source) =>
   patchTaskField(taskId, 'description', { description: html, description_format: 'html', mention_ids: [] }, source);
 
 export const setTaskStatus = (taskId: number, statusId: number, source: Source) =>
   patchTaskField(taskId, 'status', { custom_status_id: statusId }, source);
-
-export const readStatus = record<Required<TaskStatus>>({
-  id: integer,
-  name: anyText,
-  color: anyText,
-  status_master_id: integer,
-  seq: integer,
-});
-export const readTaskType = record<TaskType>({ id: integer, name: anyText, short_name: anyText });
-export const readSprint = record<Required<Sprint>>({
-  id: integer,
-  title: anyText,
-  start_date: textOrNull,
-  end_date: textOrNull,
-  is_started: flagOf,
-  completed_date: textOrNull,
-});
 
 const projectList =
   <T>(path: string, read: Reader<T>) =>
@@ -103,9 +87,7 @@ export const addTask = async (body: { project_id: number; title: string }, sourc
 export async function startTaskIfNew({ id, custom_status_id, project, source }: TaskDetail): Promise<boolean> {
   const statuses = await fetchStatuses(project.id, source);
   if (statuses.find(status => status.id === custom_status_id)?.status_master_id !== STATUS_MASTER_TO_DO) return false;
-  const [first] = statuses
-    .filter(status => status.status_master_id === STATUS_MASTER_IN_PROGRESS)
-    .sort((a, b) => (a.seq ?? 0) - (b.seq ?? 0));
+  const [first] = statuses.filter(status => status.status_master_id === STATUS_MASTER_IN_PROGRESS).sort((a, b) => a.seq - b.seq);
   if (!first) return false;
   await setTaskStatus(id, first.id, source);
   return true;

@@ -1,16 +1,15 @@
 // The wiki answers with its fields beside "success", and every call names its server.
-import { recordOf } from '#contract/values.js';
 import { ApiError, requestApiEnvelope } from './request.js';
 import type { Source } from './source.js';
 
 const WIKI_API_BASE = '/wiki/docs/api';
 
 /** `path` is what follows the wiki's prefix. */
-export const wikiGet = async (path: string, source: Source, query?: Record<string, unknown>) =>
-  recordOf(await requestApiEnvelope({ method: 'GET', path: `${WIKI_API_BASE}/${path}`, source, ...(query && { query }) }));
+export const wikiGet = (path: string, source: Source, query?: Record<string, unknown>) =>
+  requestApiEnvelope({ method: 'GET', path: `${WIKI_API_BASE}/${path}`, source, ...(query && { query }) });
 
-export const wikiPost = async (path: string, source: Source, body?: object) =>
-  recordOf(await requestApiEnvelope({ method: 'POST', path: `${WIKI_API_BASE}/${path}`, source, ...(body && { body }) }));
+export const wikiPost = (path: string, source: Source, body?: object) =>
+  requestApiEnvelope({ method: 'POST', path: `${WIKI_API_BASE}/${path}`, source, ...(body && { body }) });
 
 export const isWikiId = (id: number): boolean => Number.isSafeInteger(id) && id > 0;
 

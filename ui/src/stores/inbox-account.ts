@@ -36,6 +36,6 @@ function openInboxOf(account: string): void {
  * sign-out ends the page, so one answer is enough.
  */
 export const inboxClaim = sharedLoad(async () => {
-  const [{ serverOrigin }, { email = '' }] = await Promise.all([window.qv.info(), fetchMyProfile()]);
+  const [{ serverOrigin }, { email }] = await Promise.all([window.qv.info(), fetchMyProfile()]);
   openInboxOf(`${serverOrigin} ${email}`);
 });

@@ -1,6 +1,7 @@
 import { useId, useState, type FormEvent, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
+import { recordOf } from '#contract/values.js';
 import { useAnswer } from '../../api/answer.js';
 import { apiGet } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
@@ -41,11 +42,8 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
   const [error, setError] = useState<string | null>(null);
 
   const v4Connected = useAnswer(() => window.qv.liveStatus(), []).value?.signedIn === true;
-  const { value: options } = useAnswer(
-    () => apiGet<{ canCreate?: boolean } | null>('/projects/api/projects/options', source, { for: 'createForm' }),
-    [source],
-  );
-  const forbidden = options?.canCreate === false; // without an answer the user may try
+  const { value: options } = useAnswer(() => apiGet('/projects/api/projects/options', source, { for: 'createForm' }), [source]);
+  const forbidden = recordOf(options)['canCreate'] === false; // without an answer the user may try
   const shortName = ownShortName ?? deriveShortName(name);
   const problem = forbidden ? NO_PERMISSION : newProjectProblem(name, shortName);
   const shownError = error ?? (forbidden ? NO_PERMISSION : null);

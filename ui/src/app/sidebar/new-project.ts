@@ -1,6 +1,7 @@
 // What a new project needs, and how it is made.
 import { loadProjects, type ProjectSummary } from '../../api/projects.js';
-import { requestApi } from '../../api/request.js';
+import { anyText } from '../../api/readers.js';
+import { dueRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
@@ -37,12 +38,13 @@ export interface NewProject {
 export async function createProject(asked: NewProject): Promise<ProjectSummary> {
   const { source } = asked;
   const [name, shortName, description] = [asked.name.trim(), asked.shortName.trim(), asked.description.trim()];
-  const { uniqId } = await requestApi<{ uniqId: string }>({
+  const answer = await requestApi({
     method: 'POST',
     path: '/projects/api/projects/action',
     body: { action: 'create', name, shortName, description, status: NEW_PROJECT_STATUS },
     source,
   });
+  const uniqId = anyText(dueRecord(answer)['uniqId']);
   const listed = await loadProjects().then(
     ({ projects }) => projects,
     () => null,

@@ -9,7 +9,7 @@ const status = (id: number, name: string, status_master_id: number) => ({ id, na
 const [fresh, ready, doing, done] = [status(1, 'New', 1), status(2, 'Ready', 1), status(3, 'Doing', 2), status(4, 'Done', 3)];
 const card = (id: number, assign_to?: number) => ({ id, assign_to }) as BacklogTask;
 const board = (tasksByStatus: BoardPage['tasksByStatus'], hasMore: BoardPage['hasMore'] = {}): BoardPage => ({
-  ...{ statuses: [fresh, ready, doing, done], members: [], filterOptions: { assignee: [] }, offsets: {} },
+  ...{ statuses: [fresh, ready, doing, done], milestones: [], members: [], filterOptions: { assignee: [] }, offsets: {} },
   ...{ tasksByStatus, hasMore },
 });
 const ids = ({ tasksByStatus }: BoardPage) =>

@@ -1,14 +1,7 @@
 // The board as the server sends it, and what the columns make of it.
-import {
-  readFilterOptions,
-  readMembers,
-  readTasksBy,
-  type BacklogTask,
-  type FilterOption,
-  type Member,
-} from '../../api/backlog.js';
+import { readFilterOption, readMember, readTasksBy, type BacklogTask } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
-import { flagOf, integer, keyed, list, record } from '../../api/readers.js';
+import { flagOf, integer, keyed, list, record, type Reader } from '../../api/readers.js';
 import { apiGet, dueRecord } from '../../api/request.js';
 import {
   STATUS_MASTER_DONE,
@@ -23,18 +16,18 @@ import {
 /** The server pages tasks by group of statuses, not by column. */
 export type StatusGroup = 'todo' | 'inProgress' | 'done';
 
-export interface BoardPage {
+const readBoardPage = record({
   /** The columns, in this order. */
-  statuses: TaskStatus[];
-  /** By the name of the status. */
-  tasksByStatus: Record<string, BacklogTask[]>;
-  milestones?: Sprint[];
-  members: Member[];
-  filterOptions: { assignee: FilterOption[] };
+  statuses: list(readStatus),
+  milestones: list(readSprint),
+  members: list(readMember),
+  filterOptions: record({ assignee: list(readFilterOption) }),
   /** How many tasks of each group were sent so far. */
-  offsets: Partial<Record<StatusGroup, number>>;
-  hasMore: Partial<Record<StatusGroup, boolean>>;
-}
+  offsets: keyed(integer) as Reader<Partial<Record<StatusGroup, number>>>,
+  hasMore: keyed(flagOf) as Reader<Partial<Record<StatusGroup, boolean>>>,
+});
+/** The tasks are by the name of their status. */
+export type BoardPage = ReturnType<typeof readBoardPage> & { tasksByStatus: Record<string, BacklogTask[]> };
 
 /** "No filter" in the choices of sprint and assignee. */
 export const ALL = 'all';
@@ -47,15 +40,6 @@ export interface BoardFilters {
   assignee: string;
   hideClosed: boolean;
 }
-
-const readBoardPage = record<Required<Omit<BoardPage, 'tasksByStatus'>>>({
-  statuses: list(readStatus),
-  milestones: list(readSprint),
-  members: readMembers,
-  filterOptions: record({ assignee: readFilterOptions }),
-  offsets: keyed(integer),
-  hasMore: keyed(flagOf),
-});
 
 /** The first tasks of every group, or the next ones of one. */
 export async function fetchSprintBoard(
@@ -83,7 +67,7 @@ export async function fetchSprintBoard(
   return { ...page, tasksByStatus: readTasksBy(source)(answer['tasksByStatus']) };
 }
 
-export const openSprints = ({ milestones = [] }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);
+export const openSprints = ({ milestones }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);
 
 /** The sprint, or `ALL` when it is not an open one of this project: such a filter would hide every task. */
 export const knownSprint = (page: BoardPage, sprint: string): string =>

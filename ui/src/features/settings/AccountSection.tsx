@@ -12,8 +12,8 @@ const openWebTab = (title: string, path: string) => useWorkbench.getState().open
 export function AccountSection() {
   const { value: profile } = useAnswer(fetchMyProfile, []);
   const [signingOut, save] = useSaving();
-  const { email, ...names } = profile ?? {};
-  const name = fullNameOf(names);
+  const email = profile?.email;
+  const name = profile ? fullNameOf({ ...profile, email: '' }) : ''; // the e-mail stands below it already
   const [letter = '?'] = name || email || '';
   const person = (
     <div className="flex items-center gap-2.5 py-1">

@@ -1,14 +1,20 @@
 import type { KeyboardEvent } from 'react';
 import { ChevronDown } from 'lucide-react';
-import type { FilterOption } from '../../api/backlog.js';
 import { Count, Dot } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 
+export interface FilterChoice {
+  value: number | string;
+  label: string;
+  /** Six hex digits. */
+  color?: string | null;
+}
+
 export interface MultiSelectFilterProps {
   label: string;
-  options: readonly FilterOption[];
+  options: readonly FilterChoice[];
   chosen: readonly number[];
   onChange: (chosen: number[]) => void;
 }

@@ -1,7 +1,7 @@
 import { memo, useCallback, useEffect, useState } from 'react';
 import { List, Plus, Table2 } from 'lucide-react';
 import { counted } from '#contract/counted.js';
-import type { BacklogPage, FilterOption } from '../../api/backlog.js';
+import type { BacklogPage } from '../../api/backlog.js';
 import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import { Button } from '../../kit/button.js';
 import { SearchField, searchInRow } from '../../kit/search-field.js';
@@ -9,7 +9,7 @@ import { Segmented } from '../../kit/segmented.js';
 import { Select } from '../../kit/select.js';
 import { FoldingFilters, ViewHeader, useNarrowerThan } from '../../kit/view.js';
 import { QUICK_FILTERS, type BacklogFilters, type ChosenValues } from './backlog-query.js';
-import { MultiSelectFilter } from './MultiSelectFilter.js';
+import { MultiSelectFilter, type FilterChoice } from './MultiSelectFilter.js';
 import { GROUP_BY_OPTIONS, type GroupBy } from './task-groups.js';
 import type { BacklogChoices, Choose } from './use-backlog-choices.js';
 
@@ -41,7 +41,7 @@ function SearchBox({ search, onSearch, placeholder }: SearchBoxProps) {
   return <SearchField label="Search tasks" placeholder={placeholder} value={text} onChange={setText} className={searchInRow} />;
 }
 
-const NO_OPTIONS: readonly FilterOption[] = [];
+const NO_OPTIONS: readonly FilterChoice[] = [];
 
 const VIEWS = [
   { value: 'list', label: 'List', name: 'List view', icon: <List /> },
@@ -67,7 +67,7 @@ export const TaskToolbar = memo(({ choices, onChoose, filterOptions, taskCount, 
   const selectsFolded = useNarrowerThan(SELECTS_FOLD_BELOW);
   const onSearch = useCallback((search: string) => onChoose({ filters: { search } }), [onChoose]);
 
-  const filter = (label: string, field: keyof ChosenValues, options: readonly FilterOption[] = NO_OPTIONS) => (
+  const filter = (label: string, field: keyof ChosenValues, options: readonly FilterChoice[] = NO_OPTIONS) => (
     <MultiSelectFilter
       label={label}
       options={options}

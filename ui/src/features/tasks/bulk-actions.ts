@@ -4,14 +4,11 @@ import { requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { discardDraftsOf } from '../../stores/drafts.js';
 
-export interface BulkResult {
-  failed: { id: number; error: string }[];
-}
-
-const toBulkResult = record<BulkResult>({ failed: list(record({ id: integer, error: anyText })) });
+const readBulkResult = record({ failed: list(record({ id: integer, error: anyText })) });
+export type BulkResult = ReturnType<typeof readBulkResult>;
 
 const bulk = async (method: string, action: string, body: object, source: Source) =>
-  toBulkResult(await requestApi({ method, path: `/scrum/api/tasks/${action}`, body, source }));
+  readBulkResult(await requestApi({ method, path: `/scrum/api/tasks/${action}`, body, source }));
 
 export const bulkSetStatus = (ids: readonly number[], statusId: number, source: Source) =>
   bulk('PATCH', 'status', { task_ids: ids, custom_status_id: statusId }, source);

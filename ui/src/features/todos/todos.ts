@@ -5,25 +5,18 @@ import { apiGet, dueRecord, requestApi } from '../../api/request.js';
 
 export const TODO_MAX_LENGTH = 500;
 
-export interface TodoItem {
-  id: number;
-  label: string;
-  is_completed: boolean;
-  completed_at: string | null;
-  created: string;
-  /** The order of open items. */
-  position: number;
-}
-
-const PATH = '/scrum/api/todos';
-const readTodo = record<TodoItem>({
+const readTodo = record({
   id: integer,
   label: anyText,
   is_completed: flagOf,
   completed_at: textOrNull,
   created: anyText,
+  /** The order of open items. */
   position: integer,
 });
+export type TodoItem = ReturnType<typeof readTodo>;
+
+const PATH = '/scrum/api/todos';
 const save = async (method: string, path: string, body: object) =>
   readTodo(dueRecord(await requestApi({ method, path, body, source: SOURCE_DESKTOP })));
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { readBoard } from '../../../api/agent-board-reader.js';
+import { readBoard } from '../../../api/agent-board-records.js';
 import { boardItems, groupBoardItems, matchesBoardQuery, narrowBoard, sortBoardItems, type BoardItem } from './board-items.js';
 import { agentShares, summarySentence, tallyBoard } from './board-tally.js';
 import { boardSessionTitle, liveActiveSeconds, statusSentence } from './session-texts.js';

@@ -6,7 +6,7 @@ import { fakeQv } from '../../../../../dev/fake-qv.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { launchTaskAgent } from '../../agent-work/launch-task-agent.js';
-import { defectLabel, humanizeDefectValue, isOpenDefect } from './defects.js';
+import { defectLabel, humanizeDefectValue, isOpenDefect, readDefect } from './defects.js';
 import { TaskDefectsSection } from './TaskDefectsSection.js';
 
 vi.mock('../../agent-work/launch-task-agent.js', () => ({ launchTaskAgent: vi.fn() }));
@@ -115,7 +115,7 @@ test('who may not give the task to an agent can start none on it', async () => {
 
 test('statuses and numbers read as people write them', () => {
   const states = ['Fixed', ' CLOSED ', 'duplicate', 'retest', 'reopened', 'new', null];
-  expect(states.map(status => isOpenDefect({ id: 1, status }))).toEqual([false, false, false, false, true, true, true]);
-  expect([defectLabel({ id: 5 }), defectLabel({ id: 5, defect_no: 7 })]).toEqual(['#5', 'BUG-7']);
+  expect(states.map(status => isOpenDefect(readDefect({ status })))).toEqual([false, false, false, false, true, true, true]);
+  expect([{ id: 5 }, { id: 5, defect_no: 7 }].map(defect => defectLabel(readDefect(defect)))).toEqual(['#5', 'BUG-7']);
   expect(humanizeDefectValue('in_progress_now')).toBe('In progress now');
 });

@@ -10,34 +10,23 @@ export const DEFECTS_POLL_MS = 30_000;
 const CLOSED_DEFECT_STATUSES = ['fixed', 'retest', 'verified', 'closed', 'rejected', 'duplicate'];
 const SEVERE_DEFECT_SEVERITIES = ['blocker', 'critical', 'major'];
 
-export interface Defect {
-  id: number;
-  defect_no?: number | null;
-  title?: string | null;
-  /** HTML */
-  description?: string | null;
-  severity?: string | null;
-  status?: string | null;
-  /** These three come with a defect's details only. */
-  steps_to_reproduce?: string | null;
-  expected?: string | null;
-  actual?: string | null;
-}
-
-const readDefect = record<Required<Defect>>({
+export const readDefect = record({
   id: integer,
   defect_no: numberOf,
   title: anyText,
+  /** HTML */
   description: anyText,
   severity: anyText,
   status: anyText,
+  // These three come with a defect's details only.
   steps_to_reproduce: anyText,
   expected: anyText,
   actual: anyText,
 });
+export type Defect = ReturnType<typeof readDefect>;
 
 export async function fetchWorkitemDefects(taskId: number, source: Source): Promise<Defect[]> {
-  const { defects } = await requestApiEnvelope<{ defects?: unknown }>({
+  const { defects } = await requestApiEnvelope({
     path: `${TEST_LAB_API_BASE}/links/workitem-defects`,
     query: { workitem_id: taskId },
     source,
@@ -46,9 +35,8 @@ export async function fetchWorkitemDefects(taskId: number, source: Source): Prom
 }
 
 /** A defect without a status is new, and so counts as open. */
-export const isOpenDefect = ({ status }: Defect): boolean =>
-  !CLOSED_DEFECT_STATUSES.includes((status ?? '').trim().toLowerCase());
-export const isSevere = ({ severity }: Defect): boolean => SEVERE_DEFECT_SEVERITIES.includes((severity ?? '').toLowerCase());
+export const isOpenDefect = ({ status }: Defect): boolean => !CLOSED_DEFECT_STATUSES.includes(status.trim().toLowerCase());
+export const isSevere = ({ severity }: Defect): boolean => SEVERE_DEFECT_SEVERITIES.includes(severity.toLowerCase());
 
 export const defectLabel = ({ id, defect_no }: Defect): string => (defect_no ? `BUG-${defect_no}` : `#${id}`);
 
@@ -62,8 +50,8 @@ export function humanizeDefectValue(value: string): string {
 export function buildDefectBriefs(defects: readonly Defect[], source: Source): Promise<DefectBrief[]> {
   const detailOf = async (row: Defect): Promise<Defect> => {
     const path = `${TEST_LAB_API_BASE}/defects/detail/${row.id}`;
-    const answer = await requestApiEnvelope<{ defect?: unknown }>({ path, source }).catch(() => null);
-    return isRecord(answer?.defect) ? readDefect(answer.defect) : row;
+    const answer = await requestApiEnvelope({ path, source }).catch(() => null);
+    return isRecord(answer?.['defect']) ? readDefect(answer['defect']) : row;
   };
   return Promise.all(defects.map(async row => briefOf(await detailOf(row))));
 }
