@@ -1,5 +1,6 @@
 import { agentsWith } from './agent-tools.js';
 import { asGiven, flag, push, record, request, text } from './channel.js';
+import type { Source } from './data.js';
 
 export type AutomationSchedule = { kind: 'daily' | 'weekdays'; time: string } | { kind: 'interval'; hours: number };
 
@@ -10,7 +11,8 @@ export interface Automation {
   toolId: string;
   projectKey: string;
   projectName: string;
-  projectSource: string | null;
+  /** Null when it was not known at the time. */
+  projectSource: Source | null;
   template: string | null;
   model: string | null;
   runWithoutAsking: boolean;

@@ -4,6 +4,15 @@ import { record, request, text } from './channel.js';
 export const SOURCE_DESKTOP = 'qd';
 /** v4 production. */
 export const SOURCE_V4 = 'v4';
+export const SOURCES = [SOURCE_DESKTOP, SOURCE_V4] as const;
+export type Source = (typeof SOURCES)[number];
+export const isSource = (value: unknown): value is Source => SOURCES.some(source => source === value);
+
+/** Ends the sentence in which an agent hears where its task or project is: numbers repeat, so its tools ask for the server. */
+export function sourceRule(source: Source): string {
+  const server = source === SOURCE_V4 ? 'v4 production' : 'the desktop server';
+  return `on ${server}: pass source "${source}" on every Quorvel tool call.`;
+}
 
 /** Errors of calls to v4 production that never left: it has no projects to show, and nothing is wrong. */
 export const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';

@@ -243,6 +243,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     push,
     now: Date.now,
     projectFolders: folders.projectFolders,
+    projectServer: bridge.projectServer,
     listModels: () => chat.chatModels(),
     hasWindow: () => getWorkbench() !== null,
     env: process.env,

@@ -10,12 +10,12 @@ import type {
   AutomationSchedule,
 } from '../../contract/automations.js';
 import type { ChatModel, ChatModelLists } from '../../contract/chat.js';
+import { isSource } from '../../contract/data.js';
 import { CLAUDE_MODELS, MODEL_PATTERN } from '../../contract/tools.js';
 import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
 
 export const PROJECT_NAME_MAX_CHARS = 200;
 const MODEL_LABEL_MAX_CHARS = 120;
-const SOURCES = ['v4', 'qd'];
 
 /** By automation, newest first. */
 export type RunHistory = Record<string, AutomationRun[]>;
@@ -31,13 +31,14 @@ function validSchedule(schedule: unknown): AutomationSchedule {
 function fieldsOf(input: Record<string, unknown>): Omit<AutomationFields, 'schedule'> {
   const projectKey = textOf(input['projectKey']);
   const template = textOf(input['template']);
+  const source = input['projectSource'];
   return {
     name: textOf(input['name']).trim(),
     prompt: textOf(input['prompt']).trim(),
     toolId: textOf(input['toolId']),
     projectKey,
     projectName: (textOf(input['projectName']).trim() || projectKey).slice(0, PROJECT_NAME_MAX_CHARS),
-    projectSource: SOURCES.find(source => source === input['projectSource']) ?? null,
+    projectSource: isSource(source) ? source : null,
     template: ID_PATTERN.test(template) ? template : null,
     model: textOf(input['model']).trim() || null,
     runWithoutAsking: input['runWithoutAsking'] === true,

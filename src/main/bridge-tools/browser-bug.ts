@@ -1,10 +1,10 @@
 // A bug that an agent found in the preview, filed as a task with what the preview knows about it.
 import { sentenceOf } from '../../contract/channel.js';
+import { isSource } from '../../contract/data.js';
 import { escapeHtml } from '../../contract/escape-html.js';
 import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import type { BugInput } from './browser-inputs.js';
 import type { TaskType } from './records.js';
-import { isSource } from './router.js';
 
 const BUG_TYPE = /bug|defect/i;
 

@@ -1,6 +1,6 @@
 // What agents may pass to the preview. Whoever drives it checks each value by these, whatever the tools' schemas let through.
 import { BROWSER_LIMITS } from '../../contract/browser.js';
-import { isSource, type Source } from './router.js';
+import { isSource, type Source } from '../../contract/data.js';
 
 export const NAVIGATE_ACTIONS = ['back', 'forward', 'reload'] as const;
 export type NavigateAction = (typeof NAVIGATE_ACTIONS)[number];

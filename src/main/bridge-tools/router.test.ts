@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { Source } from '../../contract/data.js';
 import type { V4Connection } from '../servers/data-source.js';
 import { ServerError, type ToolClient } from './client.js';
-import { createRouter, type Source, type ToolRouter } from './router.js';
+import { createRouter, type ToolRouter } from './router.js';
 
 /** What each server has: numbers of projects and tasks, or the status of its failure. */
 let servers: Record<Source, { projects: number[] | number; tasks: Record<string, true | number> }>;

@@ -1,14 +1,12 @@
 // Which of the two servers a tool call goes to. Record numbers repeat across them, so an owner is looked up, never guessed.
 import { sentenceOf } from '../../contract/channel.js';
-import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
+import { isSource, SOURCE_DESKTOP, SOURCE_V4, SOURCES, type Source } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
 import type { V4Connection } from '../servers/data-source.js';
 import { isRefusal, NUMERIC_ID, type ToolClient } from './client.js';
 import type { ProjectRow } from './records.js';
 import type { ToolDefinition } from './tool.js';
 
-const SOURCES = [SOURCE_DESKTOP, SOURCE_V4] as const;
-export type Source = (typeof SOURCES)[number];
 type Target = Source | 'both';
 
 type Input = Record<string, unknown>;
@@ -29,11 +27,12 @@ const LIST_KEYS = ['items', 'projects', 'users', 'tasks', 'results'];
 
 export interface ToolRouter {
   resolve(tool: Pick<ToolDefinition, 'kind'>, input: Input): Promise<Target>;
+  /** The server of a project by its uniq id. Undefined when none of those that answer has it. */
+  projectServer(uniqId: string): Promise<Source | undefined>;
   /** Fails with the tool's error, which carries the `source` of the one server that it ran on. */
   run(tool: Routed, input: Input): Promise<{ source: Target; result: unknown }>;
 }
 
-export const isSource = (value: unknown): value is Source => SOURCES.includes(value as Source);
 const referenceOf = (value: unknown) => String(value ?? '').trim();
 
 /** What a server says to "do you have this?": yes, no, or nothing to go by. */
@@ -161,6 +160,7 @@ export function createRouter({
 
   return {
     resolve,
+    projectServer: uniqId => projectOwner(uniqId, PROJECTS_TTL_MS),
     async run(tool, input) {
       const target = await resolve(tool, input);
       const { source: _, ...rest } = input;

@@ -5,7 +5,7 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ToolKind } from '../../contract/bridge.js';
-import { SOURCE_DESKTOP, SOURCE_V4, type TaskFileUpload } from '../../contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4, type Source, type TaskFileUpload } from '../../contract/data.js';
 import { recordOf } from '../../contract/values.js';
 import { createActivityLog, type ActivityLog } from './activity-log.js';
 import { authorized, readJson, requestCaller, sendJson } from './http.js';
@@ -16,7 +16,7 @@ import type { BrowserController } from '../bridge-tools/browser-controller.js';
 import { browserTools } from '../bridge-tools/browser.js';
 import { buildCatalog, META_TOOLS } from '../bridge-tools/catalog.js';
 import { createClient } from '../bridge-tools/client.js';
-import { createRouter, type Source } from '../bridge-tools/router.js';
+import { createRouter, type ToolRouter } from '../bridge-tools/router.js';
 import type { DataSource } from '../servers/data-source.js';
 import type { Settings } from '../settings.js';
 
@@ -45,7 +45,7 @@ export interface EffectiveToolCall {
   input: Record<string, unknown>;
 }
 
-export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'> {
+export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'>, Pick<ToolRouter, 'projectServer'> {
   /** Call it once. It fails when it cannot listen, and the app then runs without a bridge. */
   startBridge(): Promise<{ port: number }>;
   /** Nothing until the bridge listens. Read it at each use. */
@@ -111,6 +111,7 @@ export function createBridge(options: BridgeOptions): Bridge {
     listActivity,
     onActivity,
     toolCatalog,
+    projectServer: router.projectServer,
     bridgeInfo: () => (port ? infoOf({ port, token, userData: options.userData }) : undefined),
 
     startBridge() {

@@ -1,12 +1,13 @@
 // Running a tool for a caller: the read-only rule, the right server, and a line in the activity log.
 import { sentenceOf } from '../../contract/channel.js';
 import type { ActivityEntry } from '../../contract/bridge.js';
+import { isSource } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
 import type { ActivityLog } from './activity-log.js';
 import type { BrowserToolContext } from '../bridge-tools/browser-controller.js';
 import type { BrowserTool, Content } from '../bridge-tools/browser.js';
 import { NUMERIC_ID, type ToolClient } from '../bridge-tools/client.js';
-import { isSource, type ToolRouter } from '../bridge-tools/router.js';
+import type { ToolRouter } from '../bridge-tools/router.js';
 import { summarize } from '../bridge-tools/summary.js';
 import type { ToolDefinition } from '../bridge-tools/tool.js';
 

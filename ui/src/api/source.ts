@@ -1,7 +1,7 @@
 // The two servers, and which of them a project is on.
-import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4, type Source } from '#contract/data.js';
 
-export type Source = typeof SOURCE_DESKTOP | typeof SOURCE_V4;
+export type { Source };
 type Sourced = { source?: unknown } | null | undefined;
 
 /** Records of the desktop server may come without a source. */

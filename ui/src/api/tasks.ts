@@ -77,11 +77,13 @@ export async function fetchTaskDetail(taskId: number, source: Source): Promise<T
 
 const readNewTask = record({ id: integer, uniq_id: anyText, case_no: integer, title: anyText });
 /** What the server says of a task that it has just made. */
-export type NewTask = Pick<TaskDetail, 'id' | 'uniq_id' | 'case_no' | 'title'>;
+export type NewTask = Pick<TaskDetail, 'id' | 'uniq_id' | 'case_no' | 'title' | 'source'>;
 
 /** Fields that the body leaves out take the project's defaults. */
-export const addTask = async (body: { project_id: number; title: string }, source: Source): Promise<NewTask> =>
-  readNewTask(dueRecord(await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source })));
+export async function addTask(body: { project_id: number; title: string }, source: Source): Promise<NewTask> {
+  const answer = await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source });
+  return { ...readNewTask(dueRecord(answer)), source };
+}
 
 /** Moves a task that nobody has begun to the first status in progress; true when it did. */
 export async function startTaskIfNew({ id, custom_status_id, project, source }: TaskDetail): Promise<boolean> {

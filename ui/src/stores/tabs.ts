@@ -1,5 +1,5 @@
+import { isSource, type Source } from '#contract/data.js';
 import { isRecord, numberOf } from '#contract/values.js';
-import type { Source } from '../api/source.js';
 
 /** The screens that exist once, each with the title that its tab and everything that leads to it show. */
 export const SCREEN_TITLES = {
@@ -24,7 +24,7 @@ export type TabKind = ScreenKind | 'task' | 'wiki-page' | 'terminal' | 'web' | '
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
 const number = (value: unknown) => numberOf(value) ?? undefined;
 const flag = (value: unknown) => (value === 1 ? value : undefined);
-const source = (value: unknown): Source | undefined => (value === 'v4' || value === 'qd' ? value : undefined);
+const source = (value: unknown) => (isSource(value) ? value : undefined);
 
 /** The params of each kind that has any, and how each is read from storage. The types below follow from this table. */
 const PARAMS = {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { readChecklist, readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
 import { agentDisplayName, taskAgentBrief, type BriefInput } from './agent-brief.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
+import { taskStartPrompt } from './task-start-prompt.js';
 
 const project = { id: 11, uniq_id: 'p', name: 'Alpha', short_name: 'ALP' };
 const task: TaskDetail = { ...readTaskDetail({ id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', project }), source: 'qd' };
@@ -32,6 +33,12 @@ test('a brief says everything that it was given, in order, and names its server'
     'Standing instructions for this agent:\nBe brief.',
     'Additional input:\nUse Firefox.',
   ]);
+});
+
+test('an agent that starts without a profile hears which server has its task', () => {
+  expect(taskStartPrompt({ ...task, source: 'v4', message: '<p>It fails</p>' }, 'Codex')).toMatch(
+    /^Work on Quorvel task #4 Fix login \(task u\)\. This task is on v4 production: pass source "v4" .* It fails .* task id 40 .*"Codex"\.$/,
+  );
 });
 
 test('what is empty leaves no paragraph and no name line', () => {

@@ -1,7 +1,7 @@
 // The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
 import { agentName } from '#contract/agent-tools.js';
+import { sourceRule } from '#contract/data.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
-import { isV4 } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
@@ -91,11 +91,10 @@ const headed = (heading: string, text: string | null | undefined) => (text ? hea
 
 export function taskAgentBrief(input: BriefInput): string {
   const { purpose, task, mainSession, agentInstructions, extraInstructions, defects = [], agentName } = input;
-  const server = isV4(task) ? 'v4 production' : 'the desktop server';
   const paragraphs = [
     PURPOSE_BRIEFS[purpose],
     `Task ${taskKeyOf(task)}: ${task.title} (task id ${task.id}, ${task.uniq_id}).`,
-    `This task is on ${server}: pass source "${task.source}" on every Quorvel tool call.`,
+    `This task is ${sourceRule(task.source)}`,
     headed('Description: ', briefPlainText(task.message)),
     headed('Checklist:\n', checklistLines(task)),
     mainSession && mainSessionBrief(mainSession),

@@ -1,3 +1,4 @@
+import { sourceRule } from '#contract/data.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import type { NewTask } from '../../api/tasks.js';
 import { shortText } from './agent-brief.js';
@@ -11,10 +12,10 @@ const toolInstructions = (taskId: number, agentName: string | undefined): string
 
 /** The one paragraph with which an agent without a profile starts on a task. */
 export function taskStartPrompt(
-  { id, case_no, title, uniq_id, message }: NewTask & Partial<Pick<TaskDetail, 'message'>>,
+  { id, case_no, title, uniq_id, source, message }: NewTask & Partial<Pick<TaskDetail, 'message'>>,
   agentName?: string,
 ): string {
-  const opening = `Work on Quorvel task #${case_no} ${title} (task ${uniq_id}).`;
+  const opening = `Work on Quorvel task #${case_no} ${title} (task ${uniq_id}). This task is ${sourceRule(source)}`;
   const description = shortText(message ?? '', START_PROMPT_DESCRIPTION_MAX);
   return [opening, description, toolInstructions(id, agentName)].filter(Boolean).join(' ');
 }

@@ -57,6 +57,12 @@ test("an agent that takes a prompt gets the notes in the task's checkout", async
   fireEvent.click(await screen.findByRole('menuitem'));
   expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({
     title: 'claude review #4',
-    params: { toolId: 'claude', cwd: '/work', taskId: 4, source: 'v4', prompt: expect.stringContaining('3. a.ts:3') },
+    params: {
+      toolId: 'claude',
+      cwd: '/work',
+      taskId: 4,
+      source: 'v4',
+      prompt: expect.stringMatching(/on v4 production: .*3\. a\.ts:3/s),
+    },
   });
 });

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { MessageSquarePlus, MessagesSquare } from 'lucide-react';
 import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
 import { counted } from '#contract/counted.js';
+import { sourceRule } from '#contract/data.js';
 import type { TaskIdentity } from '#contract/task.js';
 import type { AgentTool } from '#contract/tools.js';
 import { sentenceOf } from '../../../api/sentence.js';
@@ -51,7 +52,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
   }
 
   function sendToAgent(agent: AgentTool) {
-    const header = `Address these code review notes on branch ${branch} for task ${label} ${task.title}. Change only what the notes ask, then commit.`;
+    const header = `Address these code review notes on branch ${branch} for task ${label} ${task.title}. Change only what the notes ask, then commit. This task is ${sourceRule(task.source)}`;
     openTaskTerminal(task, {
       title: `${agent.name} review ${label}`,
       toolId: agent.id,

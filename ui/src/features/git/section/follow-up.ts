@@ -54,7 +54,7 @@ export function sendFollowUp(agent: AgentTool, followUp: NewTask, failing: Faili
       : 'Fix the cause on this branch and commit.',
   ].join(' ');
   openTaskTerminal(
-    { ...followUp, project: task.project, source: task.source },
+    { ...followUp, project: task.project },
     { title: `${agent.name} #${followUp.case_no}`, toolId: agent.id, prompt, ...(checkout && { cwd: checkout }) },
   );
 }
