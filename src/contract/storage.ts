@@ -30,6 +30,8 @@ export interface DockerType {
   reclaimable: string;
   reclaimableBytes: number | null;
 }
+/** The reason where there is no Docker at all. */
+export const DOCKER_MISSING = 'Docker is not installed.';
 export type DockerUsage = { available: true; types: DockerType[] } | { available: false; reason: string };
 
 export interface StorageUsage {

@@ -6,6 +6,9 @@ export interface GithubRepository {
   repo: string;
 }
 
+/** The error for a linked folder that is in no repository. An agent then works in the folder itself. */
+export const NOT_A_REPOSITORY = 'The project folder is not a git repository.';
+
 export interface RepositoryFacts {
   /** Top folder of the working tree. */
   root: string;

@@ -1,14 +1,13 @@
 // What agents may pass to the preview. Whoever drives it checks each value by these, whatever the tools' schemas let through.
 import { BROWSER_LIMITS } from '../../contract/browser.js';
 import { isSource, type Source } from '../../contract/data.js';
+import { textOf } from '../../contract/values.js';
 
 export const NAVIGATE_ACTIONS = ['back', 'forward', 'reload'] as const;
 export type NavigateAction = (typeof NAVIGATE_ACTIONS)[number];
 
 const TASK_REF_PATTERN = /^[A-Za-z0-9_#-]{1,64}$/;
 const PROJECT_REF_CHARS = 64;
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 function must(holds: boolean, otherwise: string): asserts holds {
   if (!holds) throw new Error(otherwise);

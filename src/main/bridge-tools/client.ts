@@ -52,7 +52,7 @@ export const NO_RECORD =
   'Quorvel answered without the record. If this was a change, see whether it was made before you try again.';
 
 /** The record that an answer has to hold. */
-export function due<T extends { id: unknown }>(record: T | null | undefined): T {
+export function requireRecord<T extends { id: unknown }>(record: T | null | undefined): T {
   if (!isRecord(record) || !record.id) throw new Error(NO_RECORD);
   return record;
 }
@@ -173,6 +173,6 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     },
     projects,
     projectList,
-    task: async value => due(await api<TaskDetail>({ path: `/scrum/api/tasks/${await taskId(value)}/detail` })),
+    task: async value => requireRecord(await api<TaskDetail>({ path: `/scrum/api/tasks/${await taskId(value)}/detail` })),
   };
 }

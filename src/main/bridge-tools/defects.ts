@@ -1,5 +1,5 @@
 // Defects of Test Lab: filed, linked to tasks and test cases, discussed, and moved through the workflow.
-import { due, type ToolClient } from './client.js';
+import { requireRecord, type ToolClient } from './client.js';
 import { optionalText, projectRef, taskRef, text } from './inputs.js';
 import { record, recordId, TEST_LAB, TITLE_MAX, vocab } from './test-lab.js';
 import { tool } from './tool.js';
@@ -84,7 +84,7 @@ async function saveDefect(client: ToolClient, { title, severity, priority, ...fi
       priority: vocab(priority, PRIORITY_WORDS),
     },
   });
-  return defectView(due(defect));
+  return defectView(requireRecord(defect));
 }
 
 async function linkToTask(client: ToolClient, defectId: number, task: string): Promise<number> {
@@ -153,7 +153,7 @@ export const defectTools = [
       const path = `${DEFECTS}/detail/${recordId(defect_id, 'defect')}`;
       const { defect, comments, links } = await client.lab<Detail>({ path });
       return {
-        ...defectView(due(defect)),
+        ...defectView(requireRecord(defect)),
         comments: (comments ?? []).map(({ id, body, created }) => ({ id, body, created })),
         links: links ?? [],
       };

@@ -1,6 +1,6 @@
 // Projects, the workspace's standing context, and people.
 import { z } from 'zod';
-import { due, NO_RECORD, NUMERIC_ID, type ToolClient } from './client.js';
+import { requireRecord, NO_RECORD, NUMERIC_ID, type ToolClient } from './client.js';
 import { optionalText, projectRef, text, whole } from './inputs.js';
 import type { ProjectRow } from './records.js';
 import { tool } from './tool.js';
@@ -159,7 +159,11 @@ export const projectTools = [
         query: { uniqId },
       });
       return {
-        ...projectView({ ...due(project), startDateIso: project.startDate ?? null, endDateIso: project.endDate ?? null }),
+        ...projectView({
+          ...requireRecord(project),
+          startDateIso: project.startDate ?? null,
+          endDateIso: project.endDate ?? null,
+        }),
         closed_tasks: project.closedTasks,
         methodology: project.methodologyName || project.methodology || null,
         team: (team ?? []).map(m => ({ id: m.id, name: m.name || fullName(m.firstName, m.lastName), role: m.role })),
@@ -287,7 +291,7 @@ export const projectTools = [
         query: NUMERIC_ID.test(user_id) ? { user_id } : { uniq_id: user_id },
       });
       return {
-        ...userView(due(profile)),
+        ...userView(requireRecord(profile)),
         phone: profile.phone || null,
         projects: (projects ?? []).map(({ id, name }) => ({ id, name })),
       };

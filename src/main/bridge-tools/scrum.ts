@@ -1,6 +1,6 @@
 // The backlog's hierarchy (an Epic holds Features, a Feature Stories, a Story Tasks) and sprints.
 import { z } from 'zod';
-import { due, type ToolClient } from './client.js';
+import { requireRecord, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
 import { patchTask } from './task-fields.js';
@@ -31,7 +31,7 @@ function sprintState(row: SprintRow) {
 }
 
 const sprintView = (row: SprintRow, projectId?: number) => ({
-  id: Number(due(row).id),
+  id: Number(requireRecord(row).id),
   uniq_id: row.uniq_id,
   project_id: projectId ?? row.project_id,
   title: row.title,
@@ -155,7 +155,7 @@ export const scrumTools = [
         path: `/scrum/api/tasks/${epic.id}/subtask`,
         body: { title: title.trim(), type_id, story_point },
       });
-      const { id } = due(made);
+      const { id } = requireRecord(made);
       await patchTask(client, id, fields);
       return taskView(await client.task(id));
     },

@@ -1,6 +1,6 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
-import { due, type ToolClient } from './client.js';
+import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow, TaskType } from './records.js';
 import { patchTask, statusesOf } from './task-fields.js';
@@ -205,7 +205,7 @@ export const taskTools = [
           estimated_hours: hours === undefined ? undefined : hoursToSeconds(hours),
         },
       });
-      const { id } = due(made);
+      const { id } = requireRecord(made);
       await patchTask(client, id, fields);
       return taskView(await client.task(id));
     },

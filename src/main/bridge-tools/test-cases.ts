@@ -1,6 +1,6 @@
 // Test scenarios, test cases, and the steps inside a case.
 import { z } from 'zod';
-import { due, type ToolClient } from './client.js';
+import { requireRecord, type ToolClient } from './client.js';
 import { optionalText, projectRef, text } from './inputs.js';
 import { record, recordId, TEST_LAB, TITLE_MAX, vocab } from './test-lab.js';
 import { tool } from './tool.js';
@@ -88,7 +88,7 @@ const graded = <T extends Graded>(fields: T) => ({
 async function saveScenario(client: ToolClient, fields: Graded & Record<string, unknown>) {
   const body = graded(fields);
   const { scenario } = await client.lab<{ scenario: ScenarioRow }>({ method: 'POST', path: `${SCENARIOS}/save`, body });
-  return scenarioView(due(scenario));
+  return scenarioView(requireRecord(scenario));
 }
 
 interface CaseFields extends Graded {
@@ -100,11 +100,11 @@ interface CaseFields extends Graded {
 async function saveCase(client: ToolClient, { scenario_id, ...fields }: CaseFields): Promise<CaseRow> {
   const scenario = scenario_id ? recordId(scenario_id, 'test scenario') : undefined;
   const body = { ...graded(fields), scenario_id: scenario };
-  return due((await client.lab<{ case: CaseRow }>({ method: 'POST', path: `${CASES}/save`, body })).case);
+  return requireRecord((await client.lab<{ case: CaseRow }>({ method: 'POST', path: `${CASES}/save`, body })).case);
 }
 
 const readCase = async (client: ToolClient, id: number) =>
-  due((await client.lab<{ case: CaseRow }>({ path: `${CASES}/detail/${id}` })).case);
+  requireRecord((await client.lab<{ case: CaseRow }>({ path: `${CASES}/detail/${id}` })).case);
 
 /** Changes the list of steps, which the server takes only as a whole. `at` is the named step, or the place after the last. */
 async function editSteps(

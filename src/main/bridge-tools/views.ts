@@ -1,5 +1,5 @@
 // Server records in the words and units that agents get, and back.
-import { due } from './client.js';
+import { requireRecord } from './client.js';
 import type { Comment, RelatedTask, TaskRow } from './records.js';
 
 const PRIORITY_CODES = new Map([
@@ -96,7 +96,7 @@ export const fullName = (...parts: (string | null | undefined)[]) => parts.filte
 
 /** Empty text and 0 count as missing, too: servers write them for "none". */
 export const taskView = (row: TaskRow) => ({
-  id: Number(due(row).id),
+  id: Number(requireRecord(row).id),
   uniq_id: row.uniq_id,
   key: `#${row.case_no}`,
   title: row.title,
@@ -118,7 +118,7 @@ export const taskView = (row: TaskRow) => ({
 });
 
 export const commentView = (comment: Comment, limit?: number) => ({
-  id: due(comment).id,
+  id: requireRecord(comment).id,
   author: fullName(comment.author_name, comment.author_last_name) || comment.user_name || '',
   user_id: comment.user_id,
   at: comment.dt_created || comment.created || '',

@@ -1,5 +1,5 @@
 // The wiki's pages, as the wiki, teamwork and handoff tools read and write them.
-import { due, ServerError, type ToolClient } from './client.js';
+import { requireRecord, ServerError, type ToolClient } from './client.js';
 import { pageText } from './markdown.js';
 
 const BASE = '/wiki/docs/api';
@@ -84,7 +84,7 @@ async function findOrCreateSpace(client: ToolClient, projectId: number): Promise
   const name = (await client.projects()).find(project => Number(project.id) === projectId)?.name || `Project ${projectId}`;
   const description = `Shared docs for ${name}: specs, screens, decisions and how-tos.`;
   const made = await writeWiki<{ id: number }>(client, '/spaces/save', { name, project_id: projectId, description });
-  return Number(due(made).id);
+  return Number(requireRecord(made).id);
 }
 
 export interface PageTargets {
@@ -105,7 +105,7 @@ export async function createPage(
   targets: PageTargets,
 ): Promise<number> {
   const made = await writeWiki<{ id?: number; doc?: { id: number } }>(client, '/doc-create', page);
-  const id = Number(made.id || due(made.doc).id);
+  const id = Number(made.id || requireRecord(made.doc).id);
   await writeWiki(client, `/doc-save/${id}`, { title: page.title, content });
   await linkPage(client, id, targets);
   return id;

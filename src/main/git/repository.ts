@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { RepositoryFacts } from '../../contract/taskgit.js';
+import { NOT_A_REPOSITORY, type RepositoryFacts } from '../../contract/taskgit.js';
 import { refExists } from './refs.js';
 import { linesOf, run, runRaw } from './run.js';
 
@@ -73,13 +73,18 @@ export async function repository(folder: string | null): Promise<RepositoryFacts
   };
 }
 
-/** Callers in the page look for the words "not a git repository", and then work in the folder itself. */
-export const NOT_A_REPOSITORY = 'The project folder is not a git repository.';
+const noRepository = async (folder: string) => new Error((await repositoryProblem(folder)) ?? NOT_A_REPOSITORY);
 
 export async function requireRepository(folder: string): Promise<RepositoryFacts> {
   const repo = await repository(folder);
-  if (!repo) throw new Error((await repositoryProblem(folder)) ?? NOT_A_REPOSITORY);
+  if (!repo) throw await noRepository(folder);
   return repo;
+}
+
+export async function requireTopFolder(folder: string): Promise<string> {
+  const root = await topFolder(folder);
+  if (!root) throw await noRepository(folder);
+  return root;
 }
 
 /** Worktrees and further checkouts of one repository count once. */

@@ -1,5 +1,5 @@
 // Docker's own account of the disk it uses.
-import type { DockerType, DockerUsage } from '../../contract/storage.js';
+import { DOCKER_MISSING, type DockerType, type DockerUsage } from '../../contract/storage.js';
 import { parseRecord } from '../../contract/values.js';
 import { run } from '../../system/run.js';
 
@@ -48,7 +48,7 @@ export async function dockerUsage(): Promise<DockerUsage> {
     timeLimit: DOCKER_TIMEOUT_MS,
     outputLimit: DOCKER_MAX_BUFFER,
   });
-  if (stopped === 'missing') return { available: false, reason: 'Docker is not installed.' };
+  if (stopped === 'missing') return { available: false, reason: DOCKER_MISSING };
   if (ok) return { available: true, types: out.split('\n').flatMap(typeOf) };
   const reason = err.trim().split(/\r?\n/)[0] || 'The Docker daemon is not running.';
   return { available: false, reason: reason.slice(0, DOCKER_ERROR_MAX) };

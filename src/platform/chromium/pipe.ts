@@ -25,13 +25,18 @@ interface Message {
 export class Session {
   #events = new Map<string, Signal<[unknown]>>();
 
+  /** The pipe is the session of the browser itself, and has no other pipe above it. */
   constructor(
-    protected readonly root: Pipe | null,
+    private readonly pipe: Pipe | null,
     readonly id?: string,
   ) {}
 
-  send<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): Promise<Commands[M]['returnType']> {
-    return (this.root ?? (this as unknown as Pipe)).request(method, params[0], this.id) as Promise<Commands[M]['returnType']>;
+  send<M extends keyof Commands>(method: M, ...[params]: Commands[M]['paramsType']): Promise<Commands[M]['returnType']> {
+    return this.request(method, params) as Promise<Commands[M]['returnType']>;
+  }
+
+  protected request(method: string, params: unknown): Promise<unknown> {
+    return this.pipe!.ask(method, params, this.id);
   }
 
   /** For commands whose failure only means that the target is gone. */
@@ -79,7 +84,12 @@ export class Pipe extends Session {
     return this.session((await this.send('Target.attachToTarget', { targetId, flatten: true })).sessionId);
   }
 
-  request(method: string, params: unknown, sessionId?: string): Promise<unknown> {
+  protected override request(method: string, params: unknown): Promise<unknown> {
+    return this.ask(method, params);
+  }
+
+  /** Without a session, the browser itself is asked. */
+  ask(method: string, params: unknown, sessionId?: string): Promise<unknown> {
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { method, sessionId, resolve, reject });

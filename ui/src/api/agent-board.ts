@@ -21,7 +21,7 @@ import {
   type TaskAgentThread,
 } from './agent-board-records.js';
 import { keyed, list, orNull, type Reader } from './readers.js';
-import { apiGet, dueRecord, requestApi } from './request.js';
+import { apiGet, requireRecord, requestApi } from './request.js';
 
 const BASE = '/agent-board/api';
 const ask = (path: string, query?: object) => apiGet(BASE + path, SOURCE_DESKTOP, { ...query });
@@ -32,10 +32,10 @@ const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
 
 export const fetchBoard = async (project: string, days = 14, scope: BoardScope = 'all'): Promise<AgentBoardSnapshot> =>
-  readBoard(dueRecord(await ask('/board', { project, scope, days })));
+  readBoard(requireRecord(await ask('/board', { project, scope, days })));
 
 export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
-  const { profiles, limits } = dueRecord(await ask('/agent-profiles'));
+  const { profiles, limits } = requireRecord(await ask('/agent-profiles'));
   return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
 }
 export const createAgentProfile = (body: AgentProfileInput) => send('POST', '/agent-profiles', body);
@@ -51,7 +51,7 @@ const byTask =
   <T>(path: string, read: Reader<T>) =>
   async (ids: readonly number[]): Promise<Record<string, T>> => {
     const answer = await ask(path, { ids: ids.join(',') });
-    return keyed(read)(Array.isArray(answer) ? answer : dueRecord(answer)); // a list when there are none
+    return keyed(read)(Array.isArray(answer) ? answer : requireRecord(answer)); // a list when there are none
   };
 // At most 200 tasks at once; the answers are by task id.
 export const fetchTaskAgents = byTask('/task-agents', orNull(readTaskAgent));
@@ -59,9 +59,9 @@ export const fetchTaskQaAgents = byTask('/task-qa-agents', orNull(readTaskAgent)
 export const fetchTaskAgentRights = byTask('/task-agent-rights', value => value === true);
 
 export const fetchTaskThread = async (ref: string): Promise<TaskAgentThread> =>
-  readThread(dueRecord(await ask(taskPath(ref, 'thread'))));
+  readThread(requireRecord(await ask(taskPath(ref, 'thread'))));
 export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise<Spinoff> =>
-  readSpinoff(dueRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
+  readSpinoff(requireRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
 /** Of all projects without `project`. */
 export const fetchThreads = (query: { project?: string | undefined; days: number; q?: string | undefined }) =>
   ask('/threads', query).then(list(readThreadSummary));

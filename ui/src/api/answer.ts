@@ -1,12 +1,20 @@
-// Answers can arrive out of order. These hooks make sure that only the newest one is shown.
+// How the page asks. Answers can arrive out of order, and each of these drops the late ones.
+//
+// `useAnswer` is for what a component shows. It asks by itself: at first, when the subject changes, and as often as it polls.
+// `useAnswerInSight` does the same for what has to be fresh whenever the user comes back to a tab.
+// `useNewest` is for a component that asks at a time of its own, such as for the next page of a list.
+// `sharedLoad` (shared-load.ts) is for what many components need and one request can answer, such as the installed tools.
+// `usePoll` (poll.ts) is for what repeats and shows no answer.
+//
+// `useAnswer` remembers the question that it asked last. An answer to any other question is late and has no effect. The value
+// that it keeps belongs to a subject: as soon as `about` changes, the old value is gone, even before the new one is there.
 import { use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { InSight, usePoll, type PollOptions } from './poll.js';
 import { sentenceOf } from './sentence.js';
 
 /**
- * For requests that the component starts itself: `const isNewest = begin()` before the call, and after each `await`
- * `if (!isNewest()) return`. A later begin, or the end of the component, makes it false. `join` follows the round that
- * runs: for a further page of the same list.
+ * Call `const isNewest = begin()` before the request, and after each `await` do `if (!isNewest()) return`. It turns false with
+ * the next `begin`, and when the component goes. `join` begins no new round: use it for a further page of the same list.
  */
 export function useNewest() {
   const round = useRef(0);
@@ -41,9 +49,8 @@ export interface AnswerOptions extends PollOptions {
 }
 
 /**
- * Asks when the component mounts, whenever `about` changes, and at the interval of a poll; an answer about something else
- * is never shown. Reloading keeps the value in sight until the new one is there, and a poll that brings the same JSON
- * renders nothing. Nothing is asked while `ask` is missing.
+ * `about` lists all that the question depends on. A reload keeps the old value in sight until the new one is there, and a poll
+ * that brings the same JSON renders nothing. Without `ask`, nothing is asked.
  */
 export function useAnswer<T>(
   ask: (() => Promise<T>) | null | undefined | false,

@@ -1,7 +1,7 @@
 // The tasks of a project as the server pages them: each group on its own.
 import { numberOf } from '#contract/values.js';
 import { anyText, flagOf, integer, keyed, list, record, textOrNull, type Reader } from './readers.js';
-import { apiGet, dueRecord } from './request.js';
+import { apiGet, requireRecord } from './request.js';
 import type { Source } from './source.js';
 import { readPriority } from './task-fields.js';
 import { readSprint, readStatus, readTaskType } from './tasks.js';
@@ -82,6 +82,6 @@ const readBacklogPage = record({
 export type BacklogPage = ReturnType<typeof readBacklogPage> & { tasksByGroup: Record<string, BacklogTask[]> };
 
 export async function fetchBacklog(query: Record<string, unknown>, source: Source): Promise<BacklogPage> {
-  const answer = dueRecord(await apiGet('/scrum/api/backlog', source, query));
+  const answer = requireRecord(await apiGet('/scrum/api/backlog', source, query));
   return { ...readBacklogPage(answer), tasksByGroup: readTasksBy(source)(answer['tasksByGroup']) };
 }

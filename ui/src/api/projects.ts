@@ -1,7 +1,7 @@
 import { SOURCE_DESKTOP, SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED } from '#contract/data.js';
 import { numberOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
-import { apiGet, dueRecord } from './request.js';
+import { apiGet, requireRecord } from './request.js';
 import { sentenceOf } from './sentence.js';
 import { sharedLoad } from './shared-load.js';
 import { rememberProjectSource, type Source } from './source.js';
@@ -67,7 +67,7 @@ const readProjectDetail = record({ id: integer, short_name: anyText, task_type: 
 export const resolveProject = sharedLoad(
   async (uniqId: string, source: Source): Promise<ProjectDetail> => {
     const answer = await apiGet('/scrum/api/projects/resolve', source, { uniq_id: uniqId });
-    return { ...readProjectDetail(dueRecord(answer)), uniqId, source };
+    return { ...readProjectDetail(requireRecord(answer)), uniqId, source };
   },
   { keepMs: RESOLVED_FOR_MS },
 ).load;

@@ -50,7 +50,7 @@ export const apiGet = (path: string, source: Source, query?: Record<string, unkn
   requestApi({ method: 'GET', path, source, ...(query && { query }) });
 
 /** For an answer that has to be a record. An empty one is a failure: read as it is, it would pass for a task or a list. */
-export function dueRecord(answer: unknown): Record<string, unknown> {
+export function requireRecord(answer: unknown): Record<string, unknown> {
   if (!isRecord(answer)) throw new ApiError('The server sent an empty answer.', 200);
   return answer;
 }

@@ -1,7 +1,7 @@
 // The calls about one task that several screens share.
 import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, list, record, textOrNull, type Reader } from './readers.js';
-import { apiGet, dueRecord, requestApi } from './request.js';
+import { apiGet, requireRecord, requestApi } from './request.js';
 import type { Source } from './source.js';
 import { readTaskComment, readTaskDetail, type TaskComment, type TaskDetail } from './task-detail.js';
 
@@ -72,7 +72,7 @@ export const fetchStatuses = projectList<TaskStatus>('/scrum/api/statuses', read
 
 export async function fetchTaskDetail(taskId: number, source: Source): Promise<TaskDetail> {
   const answer = await apiGet(`/scrum/api/tasks/${taskId}/detail`, source);
-  return { ...readTaskDetail(dueRecord(answer)), source };
+  return { ...readTaskDetail(requireRecord(answer)), source };
 }
 
 const readNewTask = record({ id: integer, uniq_id: anyText, case_no: integer, title: anyText });
@@ -82,7 +82,7 @@ export type NewTask = Pick<TaskDetail, 'id' | 'uniq_id' | 'case_no' | 'title' | 
 /** Fields that the body leaves out take the project's defaults. */
 export async function addTask(body: { project_id: number; title: string }, source: Source): Promise<NewTask> {
   const answer = await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source });
-  return { ...readNewTask(dueRecord(answer)), source };
+  return { ...readNewTask(requireRecord(answer)), source };
 }
 
 /** Moves a task that nobody has begun to the first status in progress; true when it did. */

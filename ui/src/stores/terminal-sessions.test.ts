@@ -29,7 +29,7 @@ test('views of one key share one process, and the last of its output', async () 
   const [one, other] = await Promise.all(both);
   expect(one).toBe(other);
   expect(starts).toHaveLength(1);
-  expect(registry.terminalExitStatus('a')).toBeNull();
+  expect(registry.terminalEnd('a')).toBeNull();
   data({ id: 1, data: 'x'.repeat(300_000) });
   data({ id: 1, data: 'end' });
   expect(one!.buffer.replay()).toHaveLength(262_144);
@@ -37,14 +37,14 @@ test('views of one key share one process, and the last of its output', async () 
   exit({ id: 1, exitCode: 3 });
   await ensure();
   expect(starts).toHaveLength(1);
-  expect([registry.terminalExitStatus('a'), registry.terminalExitStatus('b')]).toEqual([3, undefined]);
+  expect([registry.terminalEnd('a'), registry.terminalEnd('b')]).toEqual([{ exitCode: 3 }, null]);
 });
 
 test('a failed start says why, and the next view starts again', async () => {
   const first = ensure();
   starts[0]!.reject(new Error("Error invoking remote method 'term:create': Error: Try again in a moment."));
   expect((await first).error).toBe('Try again in a moment.');
-  expect(registry.terminalExitStatus('a')).toBe(-1);
+  expect(registry.terminalEnd('a')).toEqual({ error: 'Try again in a moment.' });
   const second = ensure();
   answer(1);
   expect(await second).toMatchObject({ ptyId: 2, error: null });

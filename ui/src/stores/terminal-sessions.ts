@@ -158,8 +158,11 @@ export function killTabTerminalSessions(tabId: string): void {
   killTerminalSession(tabId);
 }
 
-/** Undefined without a session, -1 after a failed start, null while it runs, else its exit code. */
-export function terminalExitStatus(key: string): number | null | undefined {
-  const session = sessions.get(key);
-  return typeof session?.error === 'string' ? -1 : session?.exitCode;
+export type TerminalEnd = { error: string } | { exitCode: number };
+
+/** How the program of a terminal has ended, or why it did not start. Null before that, also while nobody has started it yet. */
+export function terminalEnd(key: string): TerminalEnd | null {
+  const { error = null, exitCode = null } = sessions.get(key) ?? {};
+  if (error !== null) return { error };
+  return exitCode === null ? null : { exitCode };
 }

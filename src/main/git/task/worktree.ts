@@ -10,7 +10,7 @@ import { createKeyedQueue } from '../../../system/keyed-queue.js';
 import { currentBranch } from '../branches.js';
 import { writeMarker } from '../marker.js';
 import { localRef, originRef } from '../refs.js';
-import { NOT_A_REPOSITORY, mainRootOf } from '../repository.js';
+import { mainRootOf, requireTopFolder } from '../repository.js';
 import { git, run, runRaw } from '../run.js';
 import { commonFolderOf, listWorktrees, worktreeOf, worktreesFolder, type Worktree } from '../worktrees.js';
 import { branchOwners, rememberOwner } from './branch-owner.js';
@@ -139,9 +139,7 @@ export async function createTaskWorktree(
 ): Promise<TaskWorktree> {
   if (!existsSync(repoFolder)) throw new Error(NO_LINKED_FOLDER);
   assertTask(task);
-  const top = await run('git', repoFolder, ['rev-parse', '--show-toplevel'], GIT_TIMEOUT_MS);
-  if (!top.ok) throw new Error(NOT_A_REPOSITORY);
-  const root = resolve(top.stdout);
+  const root = await requireTopFolder(repoFolder);
   const commonFolder = await commonFolderOf(root);
   const marker = { task_ref: task.taskUniqId, task_id: task.taskId ?? null };
 

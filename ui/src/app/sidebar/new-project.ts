@@ -1,7 +1,7 @@
 // What a new project needs, and how it is made.
 import { loadProjects, type ProjectSummary } from '../../api/projects.js';
 import { anyText } from '../../api/readers.js';
-import { dueRecord, requestApi } from '../../api/request.js';
+import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
@@ -44,7 +44,7 @@ export async function createProject(asked: NewProject): Promise<ProjectSummary> 
     body: { action: 'create', name, shortName, description, status: NEW_PROJECT_STATUS },
     source,
   });
-  const uniqId = anyText(dueRecord(answer)['uniqId']);
+  const uniqId = anyText(requireRecord(answer)['uniqId']);
   const listed = await loadProjects().then(
     ({ projects }) => projects,
     () => null,

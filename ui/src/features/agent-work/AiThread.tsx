@@ -15,7 +15,7 @@ import { ListHeading } from '../../kit/list.js';
 import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { SectionCard } from '../../kit/section-card.js';
-import { toolIdOf } from '../../shared/agents/agent-icons.js';
+import { profileIconId } from '../../shared/agents/agent-icons.js';
 import { canResumeSession, isLiveStatus, liveResumeTarget } from '../../shared/agents/agent-sessions.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
@@ -82,7 +82,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
       flush
       badges={
         <>
-          {agent && <Badge icon={<AgentIcon id={toolIdOf(agent)} className="size-3" />}>{agent.name}</Badge>}
+          {agent && <Badge icon={<AgentIcon id={profileIconId(agent)} className="size-3" />}>{agent.name}</Badge>}
           {count !== undefined && (
             <span className="text-sm whitespace-nowrap text-muted-foreground">
               {count === 1 ? '1 session' : `${count} sessions`}

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
+import { NOT_A_REPOSITORY } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
@@ -38,7 +39,7 @@ async function launch(options: Partial<AgentLaunchOptions>, handlers: Partial<Al
 test.each<[string, Partial<AgentLaunchOptions>, Partial<AllHandlers>, string]>([
   ['the worktree', {}, {}, '/worktrees/ALP-4'],
   ['the folder of the session before', { localFrom: { cwd: '/before' } }, {}, '/before'],
-  ['a linked folder that is no repository', {}, { 'taskgit:ensure-worktree': failing('Not a git repository.') }, '/shop'],
+  ['a linked folder that is no repository', {}, { 'taskgit:ensure-worktree': failing(NOT_A_REPOSITORY) }, '/shop'],
   ['a folder of its own without a linked one', {}, { 'folder:get': () => null }, '/own/ALP-4'],
 ])('an agent works in %s', async (_, options, handlers, cwd) => {
   expect((await launch(options, handlers)).params).toMatchObject({ cwd, spinoffRef: 'spin', model: 'opus' });

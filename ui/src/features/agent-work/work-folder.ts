@@ -1,6 +1,6 @@
 // Where an agent works on a task.
 import type { TaskIdentity } from '#contract/task.js';
-import { otherFolderNotice } from '#contract/taskgit.js';
+import { NOT_A_REPOSITORY, otherFolderNotice } from '#contract/taskgit.js';
 import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
@@ -19,7 +19,7 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
     tellPage('qv:worktree-ensured', task.taskUniqId);
     return path;
   } catch (e) {
-    if (/not a git repository/i.test(sentenceOf(e))) return linkedFolder;
+    if (sentenceOf(e) === NOT_A_REPOSITORY) return linkedFolder;
     throw e;
   }
 }

@@ -8,7 +8,7 @@ import { sentenceOf } from '../../api/sentence.js';
 import { liveResumeTarget, sessionTokenTotal } from '../../shared/agents/agent-sessions.js';
 import { useAutomationsState } from '../../stores/automations.js';
 import { useInbox } from '../../stores/inbox.js';
-import { terminalExitStatus } from '../../stores/terminal-sessions.js';
+import { terminalEnd } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
@@ -52,10 +52,11 @@ async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFir
 /** Null while the run's terminal is there and its agent has not exited. */
 function terminalReport(tabId: string): RunReport | null {
   if (!useWorkbench.getState().tabs.some(({ id }) => id === tabId)) return { status: 'closed' };
-  const code = terminalExitStatus(tabId);
-  if (typeof code !== 'number') return null;
-  if (code === 0) return { status: 'finished' };
-  return { status: 'failed', note: code === -1 ? 'The agent could not start.' : `The agent exited with code ${code}.` };
+  const end = terminalEnd(tabId);
+  if (!end) return null;
+  if ('error' in end) return { status: 'failed', note: 'The agent could not start.' };
+  if (end.exitCode === 0) return { status: 'finished' };
+  return { status: 'failed', note: `The agent exited with code ${end.exitCode}.` };
 }
 
 function sessionReport(run: AutomationRun, session: SessionSummary): RunReport {

@@ -2,7 +2,7 @@
 import type { HandoffState } from '#contract/handoff-text.js';
 import type { Source } from '../../api/source.js';
 import type { WikiPerson } from '../../api/wiki-records.js';
-import { hasTerminalSession, terminalExitStatus, writeTerminalSession } from '../../stores/terminal-sessions.js';
+import { hasTerminalSession, terminalEnd, writeTerminalSession } from '../../stores/terminal-sessions.js';
 
 /** Agent tools take a return that follows a burst of text at once for a line break in pasted text. */
 const SUBMIT_DELAY_MS = 500;
@@ -31,7 +31,7 @@ export function handoffInstruction({ task, state, person, extra, agentName }: Re
 }
 
 export function askAgent(sessionKey: string, request: Request): void {
-  if (!hasTerminalSession(sessionKey) || typeof terminalExitStatus(sessionKey) === 'number')
+  if (!hasTerminalSession(sessionKey) || terminalEnd(sessionKey))
     throw new Error('The agent is no longer running. Write the handoff yourself.');
   writeTerminalSession(sessionKey, handoffInstruction(request));
   setTimeout(() => writeTerminalSession(sessionKey, '\r'), SUBMIT_DELAY_MS);

@@ -1,6 +1,6 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
-import { dueRecord, requestApi } from '../../api/request.js';
+import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
@@ -40,7 +40,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   const send = (method: string, subpath = '', body?: object): Promise<void> => {
     const change = lastChange.current.then(async () => {
       const path = `/scrum/api/tasks/${taskId}/checklist-items${subpath}`;
-      onChange(readChecklist(dueRecord(await requestApi({ method, path, source, ...(body && { body }) }))));
+      onChange(readChecklist(requireRecord(await requestApi({ method, path, source, ...(body && { body }) }))));
       notifyTaskUpdated(taskId, source);
     });
     lastChange.current = change.catch(() => {});

@@ -6,7 +6,7 @@ import { taskKeyOf } from '../../api/tasks.js';
 import { useTools } from '../../api/tools.js';
 import { toast } from '../../kit/toaster.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
-import { toolIdOf } from '../../shared/agents/agent-icons.js';
+import { profileIconId } from '../../shared/agents/agent-icons.js';
 import { QA_KIND, useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { launchTaskAgent, moveToInProgress, openToolForTask, startAgentOnTask, startOnce } from '../agent-work/index.js';
@@ -77,7 +77,7 @@ export function useAgentStarts(task: TaskDetail) {
     label: `${profile.name} (assigned)`,
     hint: refusal ?? (ready ? modelLabel(profile.model) || 'Assigned to this task' : 'Its CLI is not installed here'),
     keywords: ['assigned', profile.cli ?? '', profile.model ?? ''],
-    icon: <AgentIcon id={toolIdOf(profile)} />,
+    icon: <AgentIcon id={profileIconId(profile)} />,
     disabled: !mayStart || !ready,
     onSelect: () => once(() => startProfile(task, profile)),
   });

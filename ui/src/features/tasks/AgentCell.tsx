@@ -1,7 +1,7 @@
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import { cx } from '../../kit/cx.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
-import { toolIdOf } from '../../shared/agents/agent-icons.js';
+import { profileIconId } from '../../shared/agents/agent-icons.js';
 
 export interface AgentCellProps {
   agent: TaskAgent | null | undefined;
@@ -17,7 +17,7 @@ export function AgentCell({ agent, hint }: AgentCellProps) {
       title={worked ? `${agent.name} ${hint}` : agent.name}
       className={cx('flex min-w-0 items-center gap-1.5', worked && 'text-muted-foreground')}
     >
-      <AgentIcon id={toolIdOf(agent)} className="size-3.5" />
+      <AgentIcon id={profileIconId(agent)} className="size-3.5" />
       <span className="truncate">{agent.name}</span>
     </span>
   );

@@ -39,7 +39,7 @@ export interface TerminalPaneProps {
 const exited = (exitCode: number) => `Exited (${exitCode})`;
 
 /** Holds the focus once it has left the terminal, so that Tab and Shift+Tab go on from here. */
-const Exit = ({ ref }: { ref: Ref<HTMLDivElement> }) => (
+const FocusHolder = ({ ref }: { ref: Ref<HTMLDivElement> }) => (
   <div
     ref={ref}
     role="group"
@@ -52,8 +52,8 @@ const Exit = ({ ref }: { ref: Ref<HTMLDivElement> }) => (
 function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, onCommand, onShare, onHandle }: TerminalPaneProps) {
   const frame = useRef<HTMLDivElement>(null);
   const box = useRef<HTMLDivElement>(null);
-  const exitBefore = useRef<HTMLDivElement>(null);
-  const exitAfter = useRef<HTMLDivElement>(null);
+  const holderBefore = useRef<HTMLDivElement>(null);
+  const holderAfter = useRef<HTMLDivElement>(null);
   const findField = useRef<HTMLInputElement>(null);
   const [widget, setWidget] = useState<Widget>();
   const [status, setStatus] = useState('Starting...');
@@ -71,7 +71,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
       onFind: openFind,
       onCopy: () => void copySelection(terminal),
       onCommand,
-      onLeave: backwards => (backwards ? exitBefore : exitAfter).current?.focus(),
+      onLeave: backwards => (backwards ? holderBefore : holderAfter).current?.focus(),
     }),
   );
   const attached = useEffectEvent((session: TerminalSession) => {
@@ -117,7 +117,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
 
   return (
     <div ref={frame} className="relative isolate min-h-0 flex-1 overflow-hidden">
-      <Exit ref={exitBefore} />
+      <FocusHolder ref={holderBefore} />
       <ContextMenu.Root>
         <ContextMenu.Trigger asChild>
           <div ref={box} className="terminal-box size-full" />
@@ -126,7 +126,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
           {widget && <PaneMenuItems terminal={widget.terminal} menu={menu} onShare={onShare} onCommand={onCommand} />}
         </ContextMenu.Content>
       </ContextMenu.Root>
-      <Exit ref={exitAfter} />
+      <FocusHolder ref={holderAfter} />
       {finding && widget && (
         <FindBar widget={widget} fieldRef={findField} text={findText} onText={setFindText} onClose={() => setFinding(false)} />
       )}

@@ -95,10 +95,12 @@ export async function shareOutput(
   name: string,
   task: TaskDetail | undefined,
 ): Promise<void> {
+  if (!output) return void toast.info('There is no output to send yet.');
+  if (target === 'chat') return sendToChat(name, output.text);
+  if (!task) return;
   try {
-    if (!output) toast.info('There is no output to send yet.');
-    else if (target === 'chat') sendToChat(name, output.text);
-    else if (task) await (target === 'comment' ? addOutputComment : wikiSaveOnce)(task, name, output.text);
+    if (target === 'comment') await addOutputComment(task, name, output.text);
+    else await wikiSaveOnce(task, name, output.text);
   } catch (e) {
     toast.error(sentenceOf(e) || 'Could not save the output to the task.');
   }

@@ -1,7 +1,7 @@
 // The user's own list. It lives on the desktop server, whatever project is current.
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { anyText, flagOf, integer, list, record, textOrNull } from '../../api/readers.js';
-import { apiGet, dueRecord, requestApi } from '../../api/request.js';
+import { apiGet, requireRecord, requestApi } from '../../api/request.js';
 
 export const TODO_MAX_LENGTH = 500;
 
@@ -18,7 +18,7 @@ export type TodoItem = ReturnType<typeof readTodo>;
 
 const PATH = '/scrum/api/todos';
 const save = async (method: string, path: string, body: object) =>
-  readTodo(dueRecord(await requestApi({ method, path, body, source: SOURCE_DESKTOP })));
+  readTodo(requireRecord(await requestApi({ method, path, body, source: SOURCE_DESKTOP })));
 
 export const listTodos = async () => list(readTodo)(await apiGet(PATH, SOURCE_DESKTOP));
 export const addTodo = (label: string) => save('POST', PATH, { label });

@@ -62,4 +62,4 @@ export const iconIdOf = (id: string): string => {
 };
 
 /** The icon id of an agent profile and of records like it. */
-export const toolIdOf = (record: { cli?: string | null; kind?: string | null }): string => record.cli || record.kind || '';
+export const profileIconId = (record: { cli?: string | null; kind?: string | null }): string => record.cli || record.kind || '';

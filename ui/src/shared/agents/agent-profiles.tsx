@@ -4,7 +4,7 @@ import type { AgentProfile } from '../../api/agent-board-records.js';
 import { useAnswer } from '../../api/answer.js';
 import { sharedLoad } from '../../api/shared-load.js';
 import { AgentIcon } from './AgentIcon.js';
-import { toolIdOf } from './agent-icons.js';
+import { profileIconId } from './agent-icons.js';
 import type { SelectOption } from '../fields/InlineSelectField.js';
 
 /** The `kind` of a QA agent's profile. */
@@ -27,7 +27,7 @@ export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 
   value: String(profile.id),
   label: (
     <span className="flex items-center gap-1.5">
-      <AgentIcon id={toolIdOf(profile)} className="size-3.5" />
+      <AgentIcon id={profileIconId(profile)} className="size-3.5" />
       <span className="truncate">{profile.name}</span>
     </span>
   ),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration, parseDuration } from '../../api/task-fields.js';
 import { formatBytes, formatCost, formatTokenCount, formatTokensAndCost } from './format-number.js';
 import { formatAgo, formatSeconds, timeAgo } from './format-time.js';
-import { iconIdOf, toolIdOf } from '../agents/agent-icons.js';
+import { iconIdOf, profileIconId } from '../agents/agent-icons.js';
 import { agentSourceName, initials, reviewStatusLabel } from './labels.js';
 import { localPreviewUrl } from '../tabs/preview-address.js';
 import { priorityStyle, taskTypeStyle } from '../tasks/task-badges.js';
@@ -154,7 +154,7 @@ const cases: [string, (value: never) => unknown, [unknown, unknown][]][] = [
   ],
   [
     'tool ids',
-    toolIdOf,
+    profileIconId,
     [
       [{ cli: '', kind: 'gemini_cli' }, 'gemini_cli'],
       [{ cli: null }, ''],

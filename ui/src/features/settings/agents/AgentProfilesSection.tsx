@@ -9,7 +9,7 @@ import { Button } from '../../../kit/button.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { RowsPlaceholder } from '../../../kit/placeholders.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
-import { toolIdOf } from '../../../shared/agents/agent-icons.js';
+import { profileIconId } from '../../../shared/agents/agent-icons.js';
 import { forgetAgentProfiles } from '../../../shared/agents/agent-profiles.js';
 import { modelLabel } from '../../../shared/agents/models.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
@@ -25,7 +25,7 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
   const { id, name, cli, model, is_builtin, can_edit } = profile;
   const [removing, save] = useSaving();
   const label = (
-    <AgentLabel toolId={toolIdOf(profile)} name={name}>
+    <AgentLabel toolId={profileIconId(profile)} name={name}>
       {!is_builtin && <Badge>Custom</Badge>}
     </AgentLabel>
   );

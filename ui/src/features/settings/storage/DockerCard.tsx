@@ -1,5 +1,5 @@
 import { Container } from 'lucide-react';
-import type { DockerType, StorageUsage } from '#contract/storage.js';
+import { DOCKER_MISSING, type DockerType, type StorageUsage } from '#contract/storage.js';
 import { Disclosure } from '../../../kit/disclosure.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { Cell, HeaderCell, Row, Table } from '../../../kit/table.js';
@@ -8,7 +8,7 @@ import { formatBytes } from '../../../shared/format/format-number.js';
 const DockerUnavailableNote = ({ reason }: { reason: string }) => (
   <div className="px-3 pt-2.5 pb-1">
     <p className="pb-1">
-      {reason === 'Docker is not installed.'
+      {reason === DOCKER_MISSING
         ? 'Docker is not installed on this computer, so there is nothing to measure here.'
         : 'Docker is not running, so its disk usage cannot be measured. Start Docker and rescan to include it.'}
     </p>
