@@ -148,6 +148,32 @@ export function useNewerValue<T>(key: string, saved: T): NewerValue<T> | undefin
   };
 }
 
+const withoutState = (key: string) => key.slice(key.indexOf(' ') + 1);
+
+export interface EarlierDraft<T> {
+  value: T;
+  use: () => void;
+  discard: () => void;
+}
+
+/**
+ * A draft may belong to a state of its record, which its key then begins with: "@a1b2c3 commit task qd 4". This is the newest one
+ * from a state that has passed. It is offered, and never filled in by itself.
+ */
+export function useEarlierDraft<T>(key: string): EarlierDraft<T> | undefined {
+  const earlier = useDrafts(({ drafts }) =>
+    Object.keys(drafts).findLast(other => other !== key && other.startsWith('@') && withoutState(other) === withoutState(key)),
+  );
+  const draft = useDrafts(({ drafts }) => (earlier === undefined ? undefined : drafts[earlier]));
+  if (earlier === undefined || !draft) return undefined;
+  const discard = () => discardDraft(earlier);
+  const use = () => {
+    discard();
+    putDraft(key, draft);
+  };
+  return { value: draft.value as T, use, discard };
+}
+
 /** For Cancel. */
 export const discardDraft = (key: string): void => putDraft(key, undefined);
 

@@ -138,7 +138,7 @@ test("the first files without a conflict are committed but no nested repository 
   const request = vi.fn<AllHandlers['api:request']>(() => ({ ok: true, status: 200, data: { success: true, data: {} } }));
   show({
     'taskgit:state': () => stateWith(),
-    'taskgit:status': () => ({ branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
+    'taskgit:status': () => ({ head: null, branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
     'taskgit:commit': commit,
     'api:request': request,
   });

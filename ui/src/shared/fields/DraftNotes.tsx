@@ -16,6 +16,35 @@ export const UnsureNote = ({ shown, what }: { shown: boolean; what: string }) =>
     </Callout>
   );
 
+interface EarlierTextProps {
+  text: string;
+  /** What has passed since, such as "before the last commit". */
+  when: string;
+  onUse: () => void;
+  onDiscard: () => void;
+}
+
+/** Offers what was written for a state of the record that has passed. */
+export const EarlierText = ({ text, when, onUse, onDiscard }: EarlierTextProps) => (
+  <Callout
+    action={
+      <>
+        <Button size="sm" onClick={onUse}>
+          Use it
+        </Button>
+        <Button size="sm" kind="quiet" onClick={onDiscard}>
+          Discard
+        </Button>
+      </>
+    }
+  >
+    <p>You wrote this {when}:</p>
+    <p dir="auto" className="line-clamp-3 whitespace-pre-line text-muted-foreground">
+      {text}
+    </p>
+  </Callout>
+);
+
 interface NewerValueNoteProps {
   newer: Pick<NewerValue<unknown>, 'keepOwn' | 'take'> | undefined;
   /** What has changed, such as "the description". */

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { TriangleAlert } from 'lucide-react';
 import type { ViewType } from 'react-diff-view';
 import { counted } from '#contract/counted.js';
@@ -7,11 +7,12 @@ import { Button } from '../../../kit/button.js';
 import { Callout } from '../../../kit/callout.js';
 import { shouldExpandDiffFile } from '../diff/changed-files.js';
 import { DiffFileCard, LineCounts } from '../diff/DiffFileCard.js';
-import { parseDiffByPath } from '../diff/parse-diff.js';
+import type { ParsedFile } from '../diff/parse-diff.js';
 import type { useLineNotes } from './use-line-notes.js';
 
 interface ChangedFileCardsProps {
   answer: TaskDiffResult;
+  parsed: ReadonlyMap<string, ParsedFile>;
   layout: ViewType;
   lineNotes: ReturnType<typeof useLineNotes>;
   hasNotes: boolean;
@@ -19,9 +20,8 @@ interface ChangedFileCardsProps {
 }
 
 /** The totals of a change set, and a card for each of its files. */
-export function ChangedFileCards({ answer, layout, lineNotes, hasNotes, onPreview }: ChangedFileCardsProps) {
-  const { files, diff, base, truncated } = answer;
-  const parsed = useMemo(() => parseDiffByPath(diff), [diff]);
+export function ChangedFileCards({ answer, parsed, layout, lineNotes, hasNotes, onPreview }: ChangedFileCardsProps) {
+  const { files, base, truncated } = answer;
   // What the user has opened or closed holds until the next answer.
   const [chosen, setChosen] = useState({ answer, expanded: new Map<string, boolean>() });
   if (chosen.answer !== answer) setChosen({ answer, expanded: new Map() });

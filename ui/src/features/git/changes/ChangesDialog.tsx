@@ -1,9 +1,9 @@
-import { useState } from 'react';
 import type { TaskIdentity } from '#contract/task.js';
 import type { TaskBranchState } from '#contract/taskgit.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { lazyView } from '../../../shared/tabs/lazy-view.js';
+import { useDraft } from '../../../stores/drafts.js';
 import { BranchName } from '../BranchName.js';
 import type { ReviewNote } from './review-notes.js';
 
@@ -22,15 +22,10 @@ function keepOpenForEditor(event: KeyboardEvent) {
   if (event.target instanceof Element && event.target.closest('[data-note-editor]')) event.preventDefault();
 }
 
-/** Closing it discards the review notes. When it only makes way for another tab, they wait for the next opening. */
 export function ChangesDialog({ open, onClose, task, identity, branch }: ChangesDialogProps) {
-  const [notes, setNotes] = useState<readonly ReviewNote[]>([]);
-  function discard() {
-    setNotes([]);
-    onClose();
-  }
+  const [notes, setNotes] = useDraft<readonly ReviewNote[]>(`review notes task ${task.source} ${task.id}`, []);
   return (
-    <Dialog open={open} onOpenChange={discard}>
+    <Dialog open={open} onOpenChange={onClose}>
       <DialogContent
         title="Changes"
         className="top-[4vh]! h-[92vh] max-h-none! [--width:1280px]"
@@ -40,7 +35,6 @@ export function ChangesDialog({ open, onClose, task, identity, branch }: Changes
           </>
         }
         onEscapeKeyDown={keepOpenForEditor}
-        {...(notes.length > 0 && { onInteractOutside: event => event.preventDefault() })}
       >
         <TaskChangesView
           task={task}

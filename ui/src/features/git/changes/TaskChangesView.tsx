@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { FileDiff } from 'lucide-react';
 import type { ViewType } from 'react-diff-view';
 import type { DiffMode, TaskDiffResult } from '#contract/taskgit.js';
@@ -9,8 +9,10 @@ import { RefreshButton } from '../../../kit/refresh-button.js';
 import { Segmented, type Segment } from '../../../kit/segmented.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { LoadFailure } from '../../../kit/view-state.js';
+import { EarlierText } from '../../../shared/fields/DraftNotes.js';
 import { openRepoFilePreview } from '../../../shared/tabs/open-preview.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
+import { parseDiffByPath } from '../diff/parse-diff.js';
 import { ChangedFileCards } from './ChangedFileCards.js';
 import { ReviewNotesPanel, type Review } from './ReviewNotesPanel.js';
 import { useLineNotes } from './use-line-notes.js';
@@ -36,7 +38,8 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
   const [layout, setLayout] = useStoredChoice(LAYOUT_KEY, DIFF_LAYOUT_OPTIONS, 'unified');
   // A change of mode is a reload, so that the last answer stays in sight until the next is there.
   const { value: answer, error, loading, reload } = useAnswer(() => window.qv.taskGit.diff(projectKey, identity, mode), []);
-  const lineNotes = useLineNotes(review);
+  const parsed = useMemo(() => parseDiffByPath(answer?.diff ?? ''), [answer]);
+  const lineNotes = useLineNotes(review, parsed);
 
   function changeMode(chosen: DiffMode) {
     setMode(chosen);
@@ -55,7 +58,14 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
     if (!answer) return [1, 2, 3].map(block => <Skeleton key={block} className="h-24" />);
     if (answer.files.length === 0) return <EmptyState className="flex-1" icon={<FileDiff />} title={whyEmpty(answer)} />;
     return (
-      <ChangedFileCards answer={answer} layout={layout} lineNotes={lineNotes} hasNotes={notes.length > 0} onPreview={preview} />
+      <ChangedFileCards
+        answer={answer}
+        parsed={parsed}
+        layout={layout}
+        lineNotes={lineNotes}
+        hasNotes={notes.length > 0}
+        onPreview={preview}
+      />
     );
   }
 
@@ -72,6 +82,15 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
         />
         <RefreshButton size="md" name="Refresh changes" loading={loading} onRefresh={reload} />
       </div>
+      {lineNotes.outdated.map(({ half, use, discard }) => (
+        <EarlierText
+          key={`${half.path} ${half.changeKey}`}
+          text={half.text}
+          when={`on line ${half.line} of ${half.path}, which has changed`}
+          onUse={use}
+          onDiscard={discard}
+        />
+      ))}
       {notes.length > 0 && <ReviewNotesPanel {...review} branch={answer?.branch ?? 'the task branch'} />}
       <div aria-busy={loading} className={cx('flex min-h-0 flex-1 flex-col gap-2', loading && answer && 'opacity-60')}>
         {content()}

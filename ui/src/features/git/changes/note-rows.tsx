@@ -1,5 +1,5 @@
 // What stands under a line of the diff: its review notes, and the editor for a new one.
-import { useState, type KeyboardEvent } from 'react';
+import type { KeyboardEvent } from 'react';
 import { MessageSquareText, X } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
 import { IconButton } from '../../../kit/icon-button.js';
@@ -20,18 +20,25 @@ export const NoteRow = ({ text, onRemove }: { text: string; onRemove: () => void
   </div>
 );
 
-export function ReviewNoteEditor({ onSave, onCancel }: { onSave: (text: string) => void; onCancel: () => void }) {
-  const [text, setText] = useState('');
+interface ReviewNoteEditorProps {
+  text: string;
+  onChange: (text: string) => void;
+  onSave: () => void;
+  onCancel: () => void;
+  takesFocus: boolean;
+}
+
+export function ReviewNoteEditor({ text, onChange, onSave, onCancel, takesFocus }: ReviewNoteEditorProps) {
   const isEmpty = !text.trim();
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') onCancel();
-    else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isEmpty) onSave(text);
+    else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isEmpty) onSave();
   }
   return (
     <div data-note-editor onKeyDown={onKeyDown} className="flex max-w-2xl flex-col gap-1.5 px-3 py-2">
       <TextArea
-        autoFocus
+        autoFocus={takesFocus}
         dir="auto"
         rows={2}
         className="w-full"
@@ -39,10 +46,10 @@ export function ReviewNoteEditor({ onSave, onCancel }: { onSave: (text: string) 
         placeholder="What should change on this line?"
         maxLength={REVIEW_NOTE_MAX_CHARS}
         value={text}
-        onChange={event => setText(event.target.value)}
+        onChange={event => onChange(event.target.value)}
       />
       <div className="flex gap-1.5">
-        <Button size="sm" kind="primary" disabled={isEmpty} onClick={() => onSave(text)}>
+        <Button size="sm" kind="primary" disabled={isEmpty} onClick={onSave}>
           Add note
         </Button>
         <Button size="sm" kind="quiet" onClick={onCancel}>

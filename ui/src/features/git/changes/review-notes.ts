@@ -13,16 +13,19 @@ export interface NotedLine {
   code: string;
 }
 
+/** A note that is still being written. */
+export interface HalfNote extends NotedLine {
+  text: string;
+}
+
 export interface ReviewNote extends NotedLine {
   id: string;
   text: string;
 }
 
-let made = 0;
-
 export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({
   ...line,
-  id: `note-${++made}`,
+  id: crypto.randomUUID(),
   text: text.trim(),
 });
 

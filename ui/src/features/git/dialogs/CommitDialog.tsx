@@ -15,6 +15,8 @@ import { RefreshButton } from '../../../kit/refresh-button.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
+import { EarlierText } from '../../../shared/fields/DraftNotes.js';
+import { discardDraft, useDraft, useEarlierDraft } from '../../../stores/drafts.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
 import { BranchName } from '../BranchName.js';
 import { keyedTitle } from '../task-label.js';
@@ -74,7 +76,10 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
   const answer = useAnswer(() => window.qv.taskGit.status(projectKey, identity), [projectKey, identity]);
   const { value: status, loading } = answer;
   const { chosen, choose, chooseAll, allChosen } = useFileChoice(status);
-  const [typed, setTyped] = useState(keyedTitle(identity));
+  // A message belongs to the commit that it was written for, so after another one it is only offered.
+  const draftKey = `@${status?.head} commit task ${task.source} ${task.id}`;
+  const [typed, setTyped] = useDraft(draftKey, keyedTitle(identity));
+  const earlier = useEarlierDraft<string>(draftKey);
   const [postToTask, setPostToTask] = useStoredChoice(POST_TO_TASK_KEY, ON_OR_OFF, '0');
   const [committing, setCommitting] = useState<CommitKind | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
@@ -99,6 +104,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
         await addTaskComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
           toast.error('The commit was made, but the task comment failed.'),
         );
+      discardDraft(draftKey);
       onDone();
       if (isStillOpen()) onClose();
     } catch (e) {
@@ -133,7 +139,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
         }
         footer={
           <>
-            <DialogCancel />
+            <DialogCancel onClick={() => discardDraft(draftKey)} />
             <Button {...buttonFor('push')}>Commit and push</Button>
             <Button kind="primary" {...buttonFor('commit')}>
               Commit
@@ -162,6 +168,9 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
                 </div>
                 <CommitFileList files={files} chosen={chosen} onChoose={choose} />
               </div>
+              {earlier && (
+                <EarlierText text={earlier.value} when="before the last commit" onUse={earlier.use} onDiscard={earlier.discard} />
+              )}
               <Field label="Commit message">
                 <TextArea
                   autoFocus

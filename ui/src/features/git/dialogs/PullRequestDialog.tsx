@@ -9,6 +9,7 @@ import { Field } from '../../../kit/field.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { TextField } from '../../../kit/text-field.js';
+import { discardDraft, useDraft } from '../../../stores/drafts.js';
 import { BranchName } from '../BranchName.js';
 import { BranchSelect } from '../BranchSelect.js';
 import { keyedTitle, taskLabel } from '../task-label.js';
@@ -32,18 +33,26 @@ const firstBody = (task: TaskIdentity): Promise<string> =>
     () => `Task: ${taskLabel(task)} ${task.title}\n`,
   );
 
-type Edits = Partial<Record<'title' | 'base' | 'body', string>> & { failed?: boolean };
+/** Null where the text is still the one that the app suggests. */
+const NO_EDITS: { title: string | null; body: string | null } = { title: null, body: null };
 
-/** The texts start anew at each opening; the two checkboxes keep their values. */
 export function PullRequestDialog({ open, onOpenChange, state, task, branch, busy, error, onCreate }: PullRequestDialogProps) {
-  const [edits, setEdits] = useState<Edits>();
+  const draftKey = `pull request of ${branch} task ${task.taskUniqId}`;
+  const [edits, setEdits] = useDraft(draftKey, NO_EDITS);
+  /** Where it leads is chosen anew at each opening. */
+  const [chosen, setChosen] = useState<{ base?: string; failed?: boolean }>({});
   const [draft, setDraft] = useState(false);
   const [postLink, setPostLink] = useState(true);
   const suggestedBody = useAnswer(open && (() => firstBody(task)), [open, task]).value ?? '';
-  if (edits && !open) setEdits(undefined);
-  const edit = (change: Edits) => setEdits(old => ({ ...old, ...change }));
-  const { title = keyedTitle(task), base = state.repo.defaultBranch, body = suggestedBody, failed } = edits ?? {};
-  const create = async () => edit({ failed: !(await onCreate({ branch, base, title: title.trim(), body, draft }, postLink)) });
+  if (!open && Object.keys(chosen).length > 0) setChosen({});
+  const { base = state.repo.defaultBranch, failed } = chosen;
+  const title = edits.title ?? keyedTitle(task);
+  const body = edits.body ?? suggestedBody;
+  async function create(): Promise<void> {
+    const isCreated = await onCreate({ branch, base, title: title.trim(), body, draft }, postLink);
+    if (isCreated) discardDraft(draftKey);
+    else setChosen({ base, failed: true });
+  }
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
@@ -57,7 +66,7 @@ export function PullRequestDialog({ open, onOpenChange, state, task, branch, bus
         }
         footer={
           <>
-            <DialogCancel />
+            <DialogCancel onClick={() => discardDraft(draftKey)} />
             <Button kind="primary" busy={busy} disabled={!title.trim()} onClick={() => void create()}>
               Create pull request
             </Button>
@@ -66,13 +75,24 @@ export function PullRequestDialog({ open, onOpenChange, state, task, branch, bus
       >
         <div className="flex flex-col gap-3">
           <Field label="Title">
-            <TextField dir="auto" className="w-full" value={title} onChange={e => edit({ title: e.target.value })} />
+            <TextField
+              dir="auto"
+              className="w-full"
+              value={title}
+              onChange={e => setEdits({ ...edits, title: e.target.value })}
+            />
           </Field>
           <Field label="Into">
-            <BranchSelect state={state} value={base} onChange={chosen => edit({ base: chosen })} />
+            <BranchSelect state={state} value={base} onChange={picked => setChosen({ base: picked })} />
           </Field>
           <Field label="Description">
-            <TextArea dir="auto" className="w-full" rows={5} value={body} onChange={e => edit({ body: e.target.value })} />
+            <TextArea
+              dir="auto"
+              className="w-full"
+              rows={5}
+              value={body}
+              onChange={e => setEdits({ ...edits, body: e.target.value })}
+            />
           </Field>
           <div className="flex flex-col items-start">
             <Checkbox checked={draft} onCheckedChange={checked => setDraft(checked === true)}>
