@@ -1,7 +1,8 @@
 import { useCallback } from 'react';
 import { toast } from '../../kit/toaster.js';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
-import { findChat, useHomeChat } from '../../stores/chat/home-chat.js';
+import { findChat } from '../../stores/chat/chat-store.js';
+import { useHomeChat } from '../../stores/chat/home-chat.js';
 import { Composer } from './composer/Composer.js';
 
 const MessageList = lazyView(async () => (await import('./timeline/MessageList.js')).MessageList, null);

@@ -1,4 +1,5 @@
-import { findChat, useHomeChat } from '../../stores/chat/home-chat.js';
+import { findChat } from '../../stores/chat/chat-store.js';
+import { useHomeChat } from '../../stores/chat/home-chat.js';
 
 export interface FinishedReply {
   chatId: string;

@@ -28,6 +28,8 @@ function storedForm(chat: HomeChat): string {
   return json;
 }
 
+export type ChatSaver = ReturnType<typeof createChatSaver>;
+
 /** Writes whatever `currentChats` answers at the moment of the write. */
 export function createChatSaver(currentChats: () => readonly HomeChat[]) {
   let scheduled: ReturnType<typeof setTimeout> | undefined;

@@ -5,7 +5,8 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
 import { refreshProjects } from '../use-project.js';
 import { loadChats } from './chat-storage.js';
-import { findChat, flushChats, useHomeChat } from './home-chat.js';
+import { findChat } from './chat-store.js';
+import { flushChats, useHomeChat } from './home-chat.js';
 
 const warnings = vi.spyOn(toast, 'warning').mockReturnValue(0);
 const IMAGE = { type: 'image/png', data: 'cGljdHVyZQ==' } as const;

@@ -1,0 +1,99 @@
+// What the Home chat's store holds and can do, and how its parts change a thread.
+import type { AgentWith } from '#contract/agent-tools.js';
+import type {
+  AgentCommand,
+  ChatAccess,
+  ChatCli,
+  ChatContext,
+  ChatEvent,
+  ChatImage,
+  ChatModel,
+  PromptAnswer,
+} from '#contract/chat.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { toast } from '../../kit/toaster.js';
+import type { ChatSaver } from './chat-storage.js';
+import { MAX_CHATS, type ChatPrefs, type EffortChoice, type HomeChat } from './records.js';
+import type { ChatProject } from './start-turn.js';
+
+/** Why an action did nothing, as one sentence for the user; null when it went through. */
+export type Refusal = string | null;
+
+/** What the user has chosen for the next message. */
+export interface ChoiceActions {
+  setAgent: (cli: ChatCli, model: string) => void;
+  setEffort: (effort: EffortChoice) => void;
+  setAccess: (access: ChatAccess) => void;
+  /** An empty id goes back to the agent's own login. */
+  setAccount: (agent: AgentWith<'accountVariable'>, accountId: string) => void;
+}
+
+export interface ThreadActions {
+  newChat: () => void;
+  select: (chatId: string) => void;
+  remove: (chatId: string) => void;
+  forkChat: (chatId: string, messageId: string) => Refusal;
+  handoff: (chatId: string, cli: ChatCli) => Refusal;
+  /** Answers the id of the new side chat. */
+  openSide: (chatId: string) => string | null;
+}
+
+export interface TurnActions {
+  /** To the active chat, or to a new one. */
+  send: (text: string, project: ChatProject | null, images?: ChatImage[], context?: ChatContext[]) => void;
+  /** To a chat that need not be the active one, with its own agent and model. */
+  sendTo: (chatId: string, text: string) => void;
+  /** Stops the active chat's turn and holds back its follow-ups. */
+  stop: () => void;
+  stopChat: (chatId: string) => void;
+  answerPrompt: (chatId: string, promptId: string, answer: PromptAnswer) => Promise<void>;
+  apply: (event: ChatEvent) => void;
+}
+
+export interface FollowUpActions {
+  enqueue: (text: string, images?: ChatImage[], context?: ChatContext[]) => Refusal;
+  editQueued: (chatId: string, itemId: string, text: string) => void;
+  /** Keeps a follow-up from being sent while the user edits it. Null lets it go. */
+  holdQueued: (chatId: string, itemId: string | null) => void;
+  removeQueued: (chatId: string, itemId: string) => void;
+  resumeQueue: (chatId: string) => void;
+}
+
+export interface HomeChatStore extends ChatPrefs, ChoiceActions, ThreadActions, TurnActions, FollowUpActions {
+  /** The one that was started or made last comes first. */
+  chats: readonly HomeChat[];
+  /** Null shows the empty Home screen. */
+  activeId: string | null;
+  /** What the agents have reported since the page loaded. */
+  acpModels: Partial<Record<ChatCli, ChatModel[]>>;
+  acpCommands: Partial<Record<ChatCli, AgentCommand[]>>;
+}
+
+export const findChat = ({ chats }: Pick<HomeChatStore, 'chats'>, chatId: string | null): HomeChat | undefined =>
+  chats.find(chat => chat.id === chatId);
+
+type Get = () => HomeChatStore;
+type Set = (change: Partial<HomeChatStore> | ((state: HomeChatStore) => Partial<HomeChatStore>)) => void;
+
+/** The store as its parts use it. */
+export type ChatStore = ReturnType<typeof createChatStore>;
+
+export function createChatStore(get: Get, set: Set, saver: ChatSaver) {
+  return {
+    get,
+    set,
+    saver,
+    chatOf: (chatId: string | null) => findChat(get(), chatId),
+    change(chatId: string, patchOf: (chat: HomeChat) => Partial<HomeChat>, save = saver.saveChats): void {
+      set(({ chats }) => ({ chats: chats.map(chat => (chat.id === chatId ? { ...chat, ...patchOf(chat) } : chat)) }));
+      save();
+    },
+    /** Also adds a new chat. */
+    putFirst(first: HomeChat): void {
+      set(({ chats }) => ({ chats: [first, ...chats.filter(chat => chat.id !== first.id)].slice(0, MAX_CHATS) }));
+      saver.saveChats();
+    },
+  };
+}
+
+export const reportFailure = (error: unknown) => void toast.error(sentenceOf(error));

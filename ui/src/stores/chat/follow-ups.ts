@@ -1,0 +1,58 @@
+// What the user writes while a reply runs waits in the chat's queue, and goes out by itself once the reply has ended.
+import { agentHas, agentName } from '#contract/agent-tools.js';
+import { toast } from '../../kit/toaster.js';
+import type { ChatStore, FollowUpActions } from './chat-store.js';
+import { MAX_QUEUED, newChatId, type QueuedMessage } from './records.js';
+import type { RunTurn } from './turns.js';
+
+export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: RunTurn) {
+  /** The one that the user is editing. */
+  let heldId: string | null = null;
+
+  function sendNext(chatId: string): void {
+    const chat = chatOf(chatId);
+    const [next, ...queue] = chat?.queue ?? [];
+    if (!chat || !next || chat.running || chat.queuePaused || next.id === heldId) return;
+    if (next.imagesLost) {
+      change(chatId, () => ({ queue }));
+      toast.warning(
+        'A queued message was removed because its images did not survive the restart. Send it again with the images.',
+      );
+      sendNext(chatId);
+      return;
+    }
+    runTurn({ ...chat, queue }, next, { cli: chat.cli, model: chat.model, effort: next.effort, access: next.access });
+  }
+
+  const actions: FollowUpActions = {
+    enqueue(text, images, context) {
+      const { activeId, effort, access } = get();
+      const chat = chatOf(activeId);
+      if (!chat) return 'Start a chat before queuing a follow-up.';
+      if (chat.queue.length >= MAX_QUEUED)
+        return `The queue is full (${MAX_QUEUED} follow-ups). Wait for one to send or remove one.`;
+      if (access === 'ask' && agentHas(chat.cli, 'neverAsks'))
+        return `${agentName(chat.cli)} cannot ask before changes. Pick full or read-only access for this follow-up.`;
+      const item: QueuedMessage = { id: newChatId(), text, imageCount: images?.length ?? 0, images, effort, access };
+      if (context?.length) item.context = context;
+      change(chat.id, ({ queue }) => ({ queue: [...queue, item] }));
+      return null;
+    },
+    editQueued: (chatId, itemId, text) =>
+      change(chatId, ({ queue }) => ({ queue: queue.map(item => (item.id === itemId ? { ...item, text } : item)) })),
+    holdQueued(chatId, itemId) {
+      heldId = itemId;
+      sendNext(chatId);
+    },
+    removeQueued: (chatId, itemId) =>
+      change(chatId, chat => {
+        const queue = chat.queue.filter(item => item.id !== itemId);
+        return { queue, queuePaused: chat.queuePaused && queue.length > 0 };
+      }),
+    resumeQueue(chatId) {
+      change(chatId, () => ({ queuePaused: false }));
+      sendNext(chatId);
+    },
+  };
+  return { sendNext, actions };
+}

@@ -1,0 +1,116 @@
+// The Home chat's turns: a message goes to an agent, and what the agent does comes back as events.
+import { agentHas } from '#contract/agent-tools.js';
+import { STOPPED, type ChatCli, type ChatEvent, type ChatRequest } from '#contract/chat.js';
+import { sentenceOf } from '../../api/sentence.js';
+import { toast } from '../../kit/toaster.js';
+import { useAgentAccounts } from '../agent-accounts.js';
+import { firstProjectListing } from '../use-project.js';
+import { useWorkbench } from '../workbench.js';
+import { applyChatEvent } from './apply-event.js';
+import { reportFailure, type ChatStore, type TurnActions } from './chat-store.js';
+import type { ChatPrefs, HomeChat } from './records.js';
+import { startTurn, type TurnInput } from './start-turn.js';
+
+/** These come many times a second, so their saves are gathered. */
+const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'usage'];
+
+/** What a turn that the user did not start just now takes in place of the current choices. */
+type Overrides = { [Name in 'cli' | 'model' | 'effort' | 'access']?: ChatPrefs[Name] | undefined };
+
+/** Does nothing while the chat's turn runs. Answers the id of the chat, which is new when none was given. */
+export type RunTurn = (existing: HomeChat | undefined, input: TurnInput, overrides?: Overrides) => string;
+
+/** An account that was removed since it was chosen gives way to the default login, which the composer then shows. */
+function accountOf(cli: ChatCli, chosen: ChatPrefs['accounts']): string | undefined {
+  const { accounts, loaded, error } = useAgentAccounts.getState();
+  const id = agentHas(cli, 'accountVariable') ? chosen[cli] : undefined;
+  return loaded && !error && !accounts.some(account => account.id === id) ? undefined : id;
+}
+
+function createTurnStarter({ get, change, putFirst }: ChatStore) {
+  /** The first messages that wait for the projects, by their chats. The main process knows nothing of them yet. */
+  const heldBack = new Map<string, ChatRequest>();
+
+  const failTurn = (chatId: string, error: string) => get().apply({ chatId, type: 'done', ok: false, error });
+
+  function sendRequest(request: ChatRequest) {
+    window.qv.chat.send(request).catch((error: unknown) => failTurn(request.chatId, sentenceOf(error)));
+  }
+
+  /** A chat that is started before the projects are listed belongs to the one that then becomes current. */
+  async function sendAfter(listing: Promise<void>, request: ChatRequest) {
+    const { chatId } = request;
+    heldBack.set(chatId, request);
+    await listing;
+    const current = useWorkbench.getState().project;
+    const project = current && { uniqId: current.uniqId, name: current.name };
+    if (project) change(chatId, () => ({ projectUniqId: project.uniqId, projectName: project.name }));
+    if (heldBack.get(chatId) !== request) return;
+    heldBack.delete(chatId);
+    sendRequest({ ...request, project });
+  }
+
+  const runTurn: RunTurn = (existing, input, overrides = {}) => {
+    if (existing?.running) return existing.id;
+    const prefs = get();
+    const { cli = prefs.cli, model = prefs.model, effort = prefs.effort, access = prefs.access } = overrides;
+    const { chat, request } = startTurn(existing, input, { cli, model, effort, access, account: accountOf(cli, prefs.accounts) });
+    putFirst(chat);
+    const listing = request.project ? null : firstProjectListing();
+    if (listing) void sendAfter(listing, request);
+    else sendRequest(request);
+    return chat.id;
+  };
+
+  function stopTurn(chatId: string): void {
+    if (heldBack.delete(chatId)) failTurn(chatId, STOPPED);
+    else window.qv.chat.stop(chatId).catch(reportFailure);
+  }
+  return { runTurn, stopTurn };
+}
+
+/** `onDone` is called after each turn that has ended well. */
+export function createTurns(store: ChatStore, onDone: (chatId: string) => void): { runTurn: RunTurn; actions: TurnActions } {
+  const { get, set, saver, chatOf, change } = store;
+  const { runTurn, stopTurn } = createTurnStarter(store);
+  const actions: TurnActions = {
+    send: (text, project, images, context) =>
+      set({ activeId: runTurn(chatOf(get().activeId), { text, project, images, context }) }),
+    sendTo(chatId, text) {
+      const chat = chatOf(chatId);
+      if (chat) runTurn(chat, { text }, { cli: chat.cli, model: chat.model });
+    },
+    stop() {
+      const chat = chatOf(get().activeId);
+      if (!chat) return;
+      change(chat.id, ({ queue }) => ({ queuePaused: queue.length > 0 }));
+      stopTurn(chat.id);
+    },
+    stopChat: stopTurn,
+
+    async answerPrompt(chatId, promptId, answer) {
+      try {
+        if (await window.qv.chat.answer(chatId, promptId, answer)) return;
+        get().apply({ chatId, type: 'prompt-closed', promptId, outcome: 'expired' });
+        toast.info('This request is no longer waiting for an answer.');
+      } catch (error) {
+        reportFailure(error);
+      }
+    },
+
+    apply({ chatId, ...event }) {
+      const chat = chatOf(chatId);
+      if (!chat) return;
+      if (event.type === 'commands') {
+        set(({ acpCommands }) => ({ acpCommands: { ...acpCommands, [event.cli]: event.commands } }));
+        return;
+      }
+      if (event.type === 'session' && event.models?.length)
+        set(({ acpModels }) => ({ acpModels: { ...acpModels, [chat.cli]: event.models } }));
+      const save = FREQUENT_EVENTS.includes(event.type) ? saver.scheduleSaveChats : saver.saveChats;
+      change(chatId, () => applyChatEvent(chat, event, new Date().toISOString()), save);
+      if (event.type === 'done' && event.ok) onDone(chatId);
+    },
+  };
+  return { runTurn, actions };
+}
