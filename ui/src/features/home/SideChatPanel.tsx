@@ -8,9 +8,9 @@ import { toast } from '../../kit/toaster.js';
 import { PaneHeader } from '../../kit/view.js';
 import { findChat } from '../../stores/chat/chat-store.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
-import { insertIntoComposer } from './composer/composer-inserts.js';
 import { isPlainEnter } from './composer/keys.js';
-import { SendButton, StopButton, messageBox, messageText } from './composer/message-box.js';
+import { SendButton, StopButton, messageBox, messageText, tooLong } from './composer/message-box.js';
+import { insertIntoMessage } from './composer/use-message-text.js';
 import { MessageList } from './timeline/MessageList.js';
 import { lastAnswerOf } from './timeline/reply.js';
 
@@ -25,7 +25,7 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
 
   function send() {
     if (!text || !side || side.running) return;
-    if (text.length > MAX_PROMPT_CHARS) return void toast.error(`Write a message of at most ${MAX_PROMPT_CHARS} characters.`);
+    if (text.length > MAX_PROMPT_CHARS) return void toast.error(tooLong(text));
     sendTo(sideId, text);
     setTyped('');
   }
@@ -37,7 +37,7 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
   }
 
   function insertAnswer() {
-    insertIntoComposer(answer);
+    insertIntoMessage(useHomeChat.getState().activeId, answer);
     onClose();
   }
 
@@ -68,7 +68,6 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
             dir="auto"
             aria-label="Side chat message"
             placeholder="Ask on the side"
-            maxLength={MAX_PROMPT_CHARS}
             value={typed}
             onChange={event => setTyped(event.target.value)}
             onKeyDown={onKeyDown}

@@ -4,7 +4,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
-import { addContextChip, useContextChips } from '../../stores/chat/context-chips.js';
+import { addContextChip, contextChips } from '../../stores/chat/context-chips.js';
+import { useDrafts } from '../../stores/drafts.js';
 import { revertNote } from './checkpoint-texts.js';
 import { shareOutput } from './share-output.js';
 import { fenceText, readTerminal, tailText } from './terminal-text.js';
@@ -13,7 +14,7 @@ const task: TaskDetail = { ...readTaskDetail({ id: 4, case_no: 4, project: { sho
 const outputOf = (text: string) => ({ text, lines: 1, selection: false });
 const lastToast = () => (toast.getHistory().at(-1) as { title: string }).title;
 
-beforeEach(() => useContextChips.setState({ chips: [] }));
+beforeEach(() => useDrafts.setState({ drafts: {} }));
 
 async function read(written: string, selected = '') {
   const terminal = new Terminal({ allowProposedApi: true });
@@ -41,11 +42,11 @@ test('a tail begins with a whole line where that costs little, and a fence outla
 test('the chat takes what it has room for', async () => {
   addContextChip({ source: 'file', label: 'Big', text: 'x'.repeat(11_990) });
   await shareOutput('chat', outputOf('first\nsecond\nend'), 'Bash', undefined);
-  expect(useContextChips.getState().chips[1]).toMatchObject({ label: 'Bash output (2 lines)', text: 'second\nend' });
+  expect(contextChips()[1]).toMatchObject({ label: 'Bash output (2 lines)', text: 'second\nend' });
   expect(lastToast()).toBe('Only the newest 2 lines fit in the chat context.');
   await shareOutput('chat', outputOf('more'), 'Bash', undefined);
   expect(lastToast()).toMatch(/^The chat context can hold 12000 characters and has no room left/);
-  expect(useContextChips.getState().chips).toHaveLength(2);
+  expect(contextChips()).toHaveLength(2);
 });
 
 test('a second save to the wiki is refused while one runs, and nothing is made without the right to a space', async () => {

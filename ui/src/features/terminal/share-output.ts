@@ -9,7 +9,7 @@ import { createProjectSpace, createWikiPage, fetchSpaceChoices, fetchTaskWikiPag
 import { appendToWikiDoc } from '../../api/wiki.js';
 import { toast } from '../../kit/toaster.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
-import { addContextChip, useContextChips } from '../../stores/chat/context-chips.js';
+import { addContextChip, contextChips } from '../../stores/chat/context-chips.js';
 import { HOME_TAB } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { fenceText, lineCount, tailText, type TerminalOutput } from './terminal-text.js';
@@ -20,7 +20,7 @@ const OUTPUT_TAIL_CHARS = 10_000;
 export type ShareTarget = 'chat' | 'comment' | 'wiki';
 
 function sendToChat(name: string, output: string): void {
-  const { chips } = useContextChips.getState();
+  const chips = contextChips();
   const room = MAX_CONTEXT_CHARS - chips.reduce((sum, chip) => sum + chip.text.length, 0);
   if (chips.length >= MAX_CONTEXT_ITEMS) {
     toast.error(`The chat already holds ${MAX_CONTEXT_ITEMS} context items. Send or remove some first.`);

@@ -90,7 +90,9 @@ export function createChatStore(get: Get, set: Set, saver: ChatSaver) {
     },
     /** Also adds a new chat. */
     putFirst(first: HomeChat): void {
-      set(({ chats }) => ({ chats: [first, ...chats.filter(chat => chat.id !== first.id)].slice(0, MAX_CHATS) }));
+      const all = [first, ...get().chats.filter(chat => chat.id !== first.id)];
+      const kept = new Set(all.filter(chat => !chat.side).slice(0, MAX_CHATS)); // a side chat is not stored, so it takes no place
+      set({ chats: all.filter(chat => chat.side || kept.has(chat)) });
       saver.saveChats();
     },
   };

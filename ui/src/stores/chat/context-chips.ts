@@ -1,6 +1,8 @@
-// What other screens have picked for the next message of the Home chat.
-import { create } from 'zustand';
+// What other screens have picked for the next message of the thread that is open on Home.
 import type { ContextSource } from '#contract/chat.js';
+import { draftOf, useDraft, writeDraft } from '../drafts.js';
+import { useHomeChat } from './home-chat.js';
+import { contextDraft } from './thread-drafts.js';
 
 export interface ContextChip {
   id: string;
@@ -9,21 +11,15 @@ export interface ContextChip {
   text: string;
 }
 
-interface ContextChips {
-  /** In the order in which they were added. The limits on their number and length count only when the message is sent. */
-  chips: readonly ContextChip[];
-  add: (chip: Omit<ContextChip, 'id'>) => void;
-  remove: (id: string) => void;
-  clear: () => void;
+const NONE: readonly ContextChip[] = [];
+
+/** In the order in which they were added. The limits on their number and length count only when the message is sent. */
+export const useContextChips = () => useDraft(contextDraft(useHomeChat(({ activeId }) => activeId)), NONE);
+
+export const contextChips = (): readonly ContextChip[] =>
+  (draftOf(contextDraft(useHomeChat.getState().activeId))?.value as readonly ContextChip[] | undefined) ?? NONE;
+
+export function addContextChip(chip: Omit<ContextChip, 'id'>): void {
+  const added = { ...chip, id: crypto.randomUUID() };
+  writeDraft(contextDraft(useHomeChat.getState().activeId), [...contextChips(), added], NONE);
 }
-
-let added = 0;
-
-export const useContextChips = create<ContextChips>()(set => ({
-  chips: [],
-  add: chip => set(({ chips }) => ({ chips: [...chips, { ...chip, id: `ctx-${Date.now()}-${++added}` }] })),
-  remove: id => set(({ chips }) => ({ chips: chips.filter(chip => chip.id !== id) })),
-  clear: () => set({ chips: [] }),
-}));
-
-export const addContextChip = useContextChips.getState().add;

@@ -1,8 +1,10 @@
 // What the user writes while a reply runs waits in the chat's queue, and goes out by itself once the reply has ended.
 import { agentHas, agentName } from '#contract/agent-tools.js';
 import { toast } from '../../kit/toaster.js';
+import { discardDraft, draftOf } from '../drafts.js';
 import type { ChatStore, FollowUpActions } from './chat-store.js';
 import { MAX_QUEUED, newChatId, type QueuedMessage } from './records.js';
+import { followUpDraft } from './thread-drafts.js';
 import type { RunTurn } from './turns.js';
 
 export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: RunTurn) {
@@ -13,6 +15,8 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
     const chat = chatOf(chatId);
     const [next, ...queue] = chat?.queue ?? [];
     if (!chat || !next || chat.running || chat.queuePaused || next.id === heldId) return;
+    // The user has left in the middle of a change. Neither that half is sent, nor the text that was to be replaced.
+    if (draftOf(followUpDraft(chatId, next.id))) return change(chatId, () => ({ queuePaused: true }));
     if (next.imagesLost) {
       change(chatId, () => ({ queue }));
       toast.warning(
@@ -44,11 +48,13 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
       heldId = itemId;
       sendNext(chatId);
     },
-    removeQueued: (chatId, itemId) =>
+    removeQueued(chatId, itemId) {
+      discardDraft(followUpDraft(chatId, itemId));
       change(chatId, chat => {
         const queue = chat.queue.filter(item => item.id !== itemId);
         return { queue, queuePaused: chat.queuePaused && queue.length > 0 };
-      }),
+      });
+    },
     resumeQueue(chatId) {
       change(chatId, () => ({ queuePaused: false }));
       sendNext(chatId);

@@ -1,4 +1,5 @@
 // The Home chat's threads: which one is open, and the new ones that go on from another.
+import { discardDraftsOf } from '../drafts.js';
 import { reportFailure, type ChatStore, type Refusal, type ThreadActions } from './chat-store.js';
 import { forkOf, handoffOf, sideChatOf } from './copy-chat.js';
 import type { HomeChat } from './records.js';
@@ -18,6 +19,7 @@ export function threadActions({ get, set, saver, chatOf, putFirst }: ChatStore):
     },
     remove(chatId) {
       if (chatOf(chatId)?.running) get().stopChat(chatId);
+      discardDraftsOf(`thread ${chatId}`);
       window.qv.chat.forget(chatId).catch(reportFailure);
       set(({ chats, activeId }) => ({
         chats: chats.filter(chat => chat.id !== chatId),

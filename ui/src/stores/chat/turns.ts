@@ -4,12 +4,14 @@ import { STOPPED, type ChatCli, type ChatEvent, type ChatRequest } from '#contra
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 import { useAgentAccounts } from '../agent-accounts.js';
+import { discardDraft } from '../drafts.js';
 import { firstProjectListing } from '../use-project.js';
 import { useWorkbench } from '../workbench.js';
 import { applyChatEvent } from './apply-event.js';
 import { reportFailure, type ChatStore, type TurnActions } from './chat-store.js';
 import type { ChatPrefs, HomeChat } from './records.js';
 import { startTurn, type TurnInput } from './start-turn.js';
+import { answerDraft } from './thread-drafts.js';
 
 /** These come many times a second, so their saves are gathered. */
 const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'usage'];
@@ -107,6 +109,7 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
       }
       if (event.type === 'session' && event.models?.length)
         set(({ acpModels }) => ({ acpModels: { ...acpModels, [chat.cli]: event.models } }));
+      if (event.type === 'prompt-closed') discardDraft(answerDraft(chatId, event.promptId));
       const save = FREQUENT_EVENTS.includes(event.type) ? saver.scheduleSaveChats : saver.saveChats;
       change(chatId, () => applyChatEvent(chat, event, new Date().toISOString()), save);
       if (event.type === 'done' && event.ok) onDone(chatId);

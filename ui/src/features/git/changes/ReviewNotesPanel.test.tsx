@@ -5,7 +5,8 @@ import type { ToolCatalogue } from '#contract/tools.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { KitProvider } from '../../../kit/provider.js';
-import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
+import { addContextChip, contextChips } from '../../../stores/chat/context-chips.js';
+import { useDrafts } from '../../../stores/drafts.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { formatReviewNotes, newReviewNote } from './review-notes.js';
 import { ReviewNotesPanel } from './ReviewNotesPanel.js';
@@ -28,7 +29,7 @@ function showPanel() {
 
 beforeEach(() => {
   cleanup();
-  useContextChips.getState().clear();
+  useDrafts.setState({ drafts: {} });
 });
 
 test('a note quotes the start of its line, and its own lines are indented', () => {
@@ -41,7 +42,7 @@ test('the notes for which the chat has no room stay in the list', () => {
   const setNotes = showPanel();
   queue(9500);
   fireEvent.click(screen.getByRole('button', { name: 'Send to chat' }));
-  expect(useContextChips.getState().chips[1]).toMatchObject({
+  expect(contextChips()[1]).toMatchObject({
     label: '2 review notes',
     text: expect.stringMatching(/^Code review notes on login \(#4\):.*b\n\n\[truncated 1 note\]$/s),
   });

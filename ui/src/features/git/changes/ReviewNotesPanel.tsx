@@ -11,7 +11,7 @@ import { addTaskComment } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
 import { openTaskTerminal } from '../../../shared/tabs/open-terminal.js';
-import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
+import { addContextChip, contextChips } from '../../../stores/chat/context-chips.js';
 import { HOME_TAB } from '../../../stores/tabs.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { AgentMenu } from '../AgentMenu.js';
@@ -38,7 +38,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
   const label = taskLabel(identity);
 
   function sendToChat() {
-    const { chips } = useContextChips.getState();
+    const chips = contextChips();
     if (chips.length >= MAX_CONTEXT_ITEMS) return void toast.error(CHAT_FULL);
     const budget = chips.reduce((room, chip) => room - chip.text.length, MAX_CONTEXT_CHARS);
     const { text, dropped } = fitReviewNotes(notes, `Code review notes on ${branch} (${label}):`, budget);

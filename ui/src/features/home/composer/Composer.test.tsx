@@ -5,11 +5,12 @@ import type { ChatRequest } from '#contract/chat.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { toast } from '../../../kit/toaster.js';
-import { addContextChip, useContextChips } from '../../../stores/chat/context-chips.js';
+import { addContextChip } from '../../../stores/chat/context-chips.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { useDrafts } from '../../../stores/drafts.js';
 import { useWorkbench } from '../../../stores/workbench.js';
-import { insertIntoComposer } from './composer-inserts.js';
 import { Composer } from './Composer.js';
+import { insertIntoMessage } from './use-message-text.js';
 
 const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
 const PATIENCE = { timeout: 15_000 };
@@ -26,7 +27,7 @@ beforeEach(() => {
   [sent, fileSearches] = [[], []];
   errors.mockClear();
   useHomeChat.setState(useHomeChat.getInitialState());
-  useContextChips.getState().clear();
+  useDrafts.setState({ drafts: {} });
   useWorkbench.setState({ project: { uniqId: 'p-alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' } });
   fakeQv({
     'chat:send': request => (sent.push(request), { ok: true }),
@@ -95,7 +96,7 @@ test('of dropped files, four images are attached and each other one is refused w
 
 test('a refused message stays in the box', () => {
   type('Hello   ');
-  act(() => insertIntoComposer(' there '));
+  act(() => insertIntoMessage(undefined, ' there '));
   for (let chip = 0; chip < 9; chip++) act(() => addContextChip({ source: 'file', label: 'a.ts', text: 'a' }));
   press('Enter');
   act(() => useHomeChat.setState({ cli: 'codex', access: 'ask' }));

@@ -15,11 +15,11 @@ import { ChoiceMenus } from './ChoiceMenus.js';
 import { ContextMeter } from './ContextMeter.js';
 import { FollowUpQueue } from './FollowUpQueue.js';
 import { isPlainEnter } from './keys.js';
-import { SendButton, StopButton, messageBox, messageText } from './message-box.js';
+import { SendButton, StopButton, messageBox, messageText, tooLong } from './message-box.js';
 import { ModelPicker } from './ModelPicker.js';
 import { fillCommandTemplate, parseSlashCommand, type CommandAction, type CommandCall } from './slash-commands.js';
 import { COMPOSER_MENU_ID, SuggestionMenu, menuOptionId } from './SuggestionMenu.js';
-import { useDraft } from './use-draft.js';
+import { useMessageText } from './use-message-text.js';
 import { useSuggestions } from './use-suggestions.js';
 
 function placeholderOf(running: boolean, readOnly: boolean): string {
@@ -56,9 +56,9 @@ export function Composer({ chat }: { chat?: HomeChat }) {
   const project = useWorkbench(state => state.project);
   const readOnly = useHomeChat(({ access }) => access === 'read');
   const stop = useHomeChat(state => state.stop);
-  const { chips, clear: clearChips } = useContextChips();
-  const draft = useDraft(box);
-  const attached = useAttachedImages();
+  const [chips, setChips] = useContextChips();
+  const draft = useMessageText(box, chat?.id);
+  const attached = useAttachedImages(chat?.id);
   const drop = useFileDrop(attached.add);
   const { menu, takesKey } = useSuggestions(draft, chat?.projectUniqId ?? project?.uniqId, runCommand);
   useEffect(() => box.current?.focus({ preventScroll: true }), [chat?.id]);
@@ -92,6 +92,8 @@ export function Composer({ chat }: { chat?: HomeChat }) {
   /** Answers why it was refused. */
   function sendOrQueue(): string | null {
     const { cli, access, send, enqueue } = useHomeChat.getState();
+    if (draft.text.trim().length > MAX_PROMPT_CHARS) return tooLong(draft.text);
+    if (attached.lost.length > 0) return 'Some images were not kept over the restart. Attach them again, or remove them.';
     const { problem, context } = checkContextChips(chips);
     const refusal = accessProblem(chat?.running ? chat.cli : cli, access) ?? problem;
     if (refusal) return refusal;
@@ -109,7 +111,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
     if (refusal) return void toast.error(refusal);
     draft.replace('');
     attached.clear();
-    clearChips();
+    setChips([]);
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -139,7 +141,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
       <div {...drop.handlers} className={cx(messageBox, drop.over && 'outline-2 outline-ring')}>
         {menu && <SuggestionMenu {...menu} />}
         <ContextChipList />
-        <ImageThumbnails images={attached.images} onRemove={attached.remove} />
+        <ImageThumbnails images={attached.images} lost={attached.lost} onRemove={attached.remove} />
         <textarea
           ref={box}
           {...{ [COMPOSER_MARK]: '' }}
@@ -148,7 +150,6 @@ export function Composer({ chat }: { chat?: HomeChat }) {
           aria-controls={activeOption && COMPOSER_MENU_ID}
           aria-activedescendant={activeOption}
           placeholder={placeholderOf(running, readOnly)}
-          maxLength={MAX_PROMPT_CHARS}
           value={draft.text}
           onChange={draft.onChange}
           onSelect={draft.onSelect}

@@ -30,7 +30,7 @@ test('a follow-up is not sent while the user edits it, and then with its new tex
   expect(sent.map(({ text }) => text)).toEqual(['first', 'better', 'third']);
 });
 
-test('a follow-up that was being edited goes on once the user has left for another thread', () => {
+test('a follow-up that was being edited goes on once the user has left for another thread, unless they had begun to change it', () => {
   const sent: ChatRequest[] = [];
   fakeQv({ 'chat:send': request => (sent.push(request), { ok: true }) });
   const { newChat, send, enqueue, apply } = useHomeChat.getState();
@@ -48,4 +48,18 @@ test('a follow-up that was being edited goes on once the user has left for anoth
   act(() => useHomeChat.getState().select(other));
   act(() => apply({ chatId, type: 'done', ok: true, error: null }));
   expect(sent.map(({ text }) => text)).toEqual(['other', 'first', 'second']);
+
+  act(() => useHomeChat.getState().select(chatId));
+  enqueue('third');
+  fireEvent.click(screen.getByRole('button', { name: 'Edit queued message' }));
+  fireEvent.change(screen.getByRole('textbox', { name: 'Queued message' }), { target: { value: 'half a th' } });
+  act(() => useHomeChat.getState().select(other));
+  act(() => apply({ chatId, type: 'done', ok: true, error: null }));
+  act(() => useHomeChat.getState().select(chatId));
+  const editor = screen.getByRole<HTMLInputElement>('textbox', { name: 'Queued message' });
+  expect([sent.length, editor.value, document.activeElement === editor]).toEqual([3, 'half a th', false]);
+  fireEvent.change(editor, { target: { value: 'half a thought' } });
+  fireEvent.keyDown(editor, { key: 'Enter' });
+  fireEvent.click(screen.getByRole('button', { name: 'Resume' }));
+  expect(sent.at(-1)!.text).toBe('half a thought');
 });

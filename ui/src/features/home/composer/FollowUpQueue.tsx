@@ -5,36 +5,51 @@ import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { TextArea } from '../../../kit/text-area.js';
+import { toast } from '../../../kit/toaster.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { HomeChat, QueuedMessage } from '../../../stores/chat/records.js';
+import { followUpDraft } from '../../../stores/chat/thread-drafts.js';
+import { discardDraft, useDraft, useDrafts } from '../../../stores/drafts.js';
 import { onFirstClick } from '../first-click.js';
 import { isComposing, isPlainEnter } from './keys.js';
-import { focusMessageBox } from './message-box.js';
+import { focusMessageBox, tooLong } from './message-box.js';
 
-/** `onEnd` gets the new text, which is empty when the old one is to stay. */
-function QueuedEditor({ text, onEnd }: { text: string; onEnd: (text: string) => void }) {
-  const [typed, setTyped] = useState(text);
+interface QueuedEditorProps {
+  draftKey: string;
+  text: string;
+  /** Whether the user has just opened it. */
+  takesFocus: boolean;
+  /** Gets the new text, which is empty when the old one is to stay. */
+  onEnd: (text: string) => void;
+}
+
+function QueuedEditor({ draftKey, text, takesFocus, onEnd }: QueuedEditorProps) {
+  const [typed, setTyped] = useDraft(draftKey, text);
+  function save() {
+    if (typed.trim().length > MAX_PROMPT_CHARS) toast.error(tooLong(typed));
+    else onEnd(typed.trim());
+  }
   function onKeyDown(event: KeyboardEvent) {
     const saves = isPlainEnter(event);
     if (!saves && (event.key !== 'Escape' || isComposing(event))) return;
     event.preventDefault();
-    onEnd(saves ? typed.trim() : '');
+    if (saves) save();
+    else onEnd('');
   }
   return (
     <>
       <TextArea
-        autoFocus
+        autoFocus={takesFocus}
         rows={1}
         dir="auto"
         aria-label="Queued message"
-        maxLength={MAX_PROMPT_CHARS}
         value={typed}
         onChange={event => setTyped(event.target.value)}
         onFocus={({ target }) => target.setSelectionRange(typed.length, typed.length)}
         onKeyDown={onKeyDown}
         className="my-0.5 mr-1 min-w-0 flex-1"
       />
-      <IconButton size="sm" side="top" label="Save" icon={<Check />} onClick={() => onEnd(typed.trim())} />
+      <IconButton size="sm" side="top" label="Save" icon={<Check />} onClick={save} />
       <IconButton size="sm" side="top" label="Cancel" icon={<X />} onClick={() => onEnd('')} />
     </>
   );
@@ -62,7 +77,9 @@ const QueuedText = ({ item: { text, imageCount, imagesLost } }: { item: QueuedMe
 
 /** The messages that wait for the running reply. */
 export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running } }: { chat: HomeChat }) {
-  const [editedId, setEditedId] = useState<string | null>(null);
+  const [openedId, setOpenedId] = useState<string | null>(null);
+  const halfEdited = useDrafts(({ drafts }) => queue.find(({ id }) => followUpDraft(chatId, id) in drafts)?.id);
+  const editedId = openedId ?? halfEdited ?? null;
   const editQueued = useHomeChat(state => state.editQueued);
   const removeQueued = useHomeChat(state => state.removeQueued);
   const resumeQueue = useHomeChat(state => state.resumeQueue);
@@ -76,7 +93,8 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
 
   function endEditing(itemId: string, text: string) {
     if (text) editQueued(chatId, itemId, text);
-    setEditedId(null);
+    discardDraft(followUpDraft(chatId, itemId));
+    setOpenedId(null);
     focusMessageBox();
   }
 
@@ -105,7 +123,12 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
           <li key={item.id} className="flex min-h-7 items-center pr-1 pl-3">
             <CornerDownRight className="mr-2 size-3 text-faint" />
             {item.id === editedId ? (
-              <QueuedEditor text={item.text} onEnd={text => endEditing(item.id, text)} />
+              <QueuedEditor
+                draftKey={followUpDraft(chatId, item.id)}
+                text={item.text}
+                takesFocus={item.id === openedId}
+                onEnd={text => endEditing(item.id, text)}
+              />
             ) : (
               <>
                 <QueuedText item={item} />
@@ -114,7 +137,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
                   side="top"
                   label="Edit queued message"
                   icon={<Pencil />}
-                  onClick={() => setEditedId(item.id)}
+                  onClick={() => setOpenedId(item.id)}
                 />
                 <IconButton
                   size="sm"

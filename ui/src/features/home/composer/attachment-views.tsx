@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { AppWindow, FileDiff, FileText, ImagePlus, SquareTerminal, X } from 'lucide-react';
+import { AppWindow, FileDiff, FileText, ImageOff, ImagePlus, SquareTerminal, X } from 'lucide-react';
 import { CHAT_IMAGE_TYPES } from '#contract/chat.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { useContextChips } from '../../../stores/chat/context-chips.js';
@@ -9,10 +9,10 @@ import { focusMessageBox } from './message-box.js';
 const CONTEXT_CHIP_ICONS = { terminal: <SquareTerminal />, diff: <FileDiff />, file: <FileText />, preview: <AppWindow /> };
 
 export function ContextChipList() {
-  const { chips, remove } = useContextChips();
+  const [chips, setChips] = useContextChips();
   if (chips.length === 0) return null;
   function drop(id: string) {
-    remove(id);
+    setChips(before => before.filter(chip => chip.id !== id));
     focusMessageBox();
   }
   return (
@@ -33,17 +33,32 @@ export function ContextChipList() {
   );
 }
 
-export function ImageThumbnails({ images, onRemove }: { images: readonly AttachedImage[]; onRemove: (id: string) => void }) {
-  if (images.length === 0) return null;
+interface ImageThumbnailsProps {
+  images: readonly AttachedImage[];
+  lost: readonly { id: string; name: string }[];
+  onRemove: (id: string) => void;
+}
+
+export function ImageThumbnails({ images, lost, onRemove }: ImageThumbnailsProps) {
+  if (images.length + lost.length === 0) return null;
   function drop(id: string) {
     onRemove(id);
     focusMessageBox();
   }
   return (
     <ul className="flex flex-wrap gap-2.5 px-3 pt-3">
-      {images.map(({ id, name, url }) => (
+      {[...images, ...lost.map(image => ({ ...image, url: null }))].map(({ id, name, url }) => (
         <li key={id} className="relative">
-          <img src={url} alt={name} draggable={false} className="size-14 rounded-md border object-cover" />
+          {url ? (
+            <img src={url} alt={name} draggable={false} className="size-14 rounded-md border object-cover" />
+          ) : (
+            <span
+              title={`${name} was not kept over the restart. Attach it again.`}
+              className="flex size-14 items-center justify-center rounded-md border border-dashed text-warning-text"
+            >
+              <ImageOff aria-label={`${name} was lost`} />
+            </span>
+          )}
           <span className="absolute -top-1.5 -right-1.5 flex rounded-md border bg-raised">
             <IconButton size="xs" side="top" label={`Remove ${name}`} icon={<X className="size-3" />} onClick={() => drop(id)} />
           </span>

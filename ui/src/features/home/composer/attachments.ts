@@ -1,5 +1,6 @@
 // What goes along with a message: images, and the context that other screens have picked.
 import { useState } from 'react';
+import { create } from 'zustand';
 import {
   CHAT_IMAGE_TYPES,
   MAX_CHAT_IMAGES,
@@ -14,6 +15,8 @@ import {
 import { sentenceOf } from '../../../api/sentence.js';
 import { toast } from '../../../kit/toaster.js';
 import type { ContextChip } from '../../../stores/chat/context-chips.js';
+import { imagesDraft } from '../../../stores/chat/thread-drafts.js';
+import { useDraft } from '../../../stores/drafts.js';
 
 export interface AttachedImage extends ChatImage {
   id: string;
@@ -48,21 +51,31 @@ export const clipboardImages = (clipboard: DataTransfer | null): File[] =>
 export const toRequestImages = (images: readonly AttachedImage[]): ChatImage[] | undefined =>
   images.length > 0 ? images.map(({ type, data }) => ({ type, data })) : undefined;
 
-export function useAttachedImages() {
-  const [images, setImages] = useState<readonly AttachedImage[]>([]);
+/** By id. They are too large to be kept as drafts, so they last until the page ends. */
+const useReadImages = create<Record<string, AttachedImage>>(() => ({}));
+
+type ListedImage = Pick<AttachedImage, 'id' | 'name'>;
+const NO_IMAGES: readonly ListedImage[] = [];
+
+/** The images of a thread's next message. */
+export function useAttachedImages(chatId: string | undefined) {
+  const [listed, setListed] = useDraft(imagesDraft(chatId), NO_IMAGES);
+  const kept = useReadImages();
+  const images = listed.flatMap(({ id }) => kept[id] ?? []);
   const [reads, setReads] = useState(0);
 
   async function add(files: readonly File[]) {
     const accepted: File[] = [];
     for (const file of files) {
-      const problem = checkImageFile(file, images.length + accepted.length);
+      const problem = checkImageFile(file, listed.length + accepted.length);
       if (problem) toast.error(problem);
       else accepted.push(file);
     }
     setReads(count => count + 1);
     try {
       const read = await Promise.all(accepted.map(readImageFile));
-      setImages(before => [...before, ...read].slice(0, MAX_CHAT_IMAGES));
+      useReadImages.setState(Object.fromEntries(read.map(image => [image.id, image])));
+      setListed(before => [...before, ...read.map(({ id, name }) => ({ id, name }))].slice(0, MAX_CHAT_IMAGES));
     } catch (error) {
       toast.error(sentenceOf(error));
     } finally {
@@ -72,10 +85,12 @@ export function useAttachedImages() {
 
   return {
     images,
+    /** Attached before the app was started or its window loaded anew. */
+    lost: listed.filter(({ id }) => !kept[id]),
     reading: reads > 0,
     add: (files: readonly File[]) => void add(files),
-    remove: (id: string) => setImages(before => before.filter(image => image.id !== id)),
-    clear: () => setImages([]),
+    remove: (id: string) => setListed(before => before.filter(image => image.id !== id)),
+    clear: () => setListed(NO_IMAGES),
   };
 }
 

@@ -1,5 +1,6 @@
 // The look that the composer and the side chat's box share.
 import { ArrowUp, Square } from 'lucide-react';
+import { MAX_PROMPT_CHARS } from '#contract/chat.js';
 import { Button } from '../../../kit/button.js';
 import { COMPOSER_MARK } from '../chat-choices.js';
 import { onFirstClick } from '../first-click.js';
@@ -12,6 +13,10 @@ export const focusMessageBox = (inSideChat = false) =>
   document
     .querySelector<HTMLElement>(inSideChat ? '[aria-label="Side chat"] textarea' : `[${COMPOSER_MARK}]`)
     ?.focus({ preventScroll: true });
+
+/** Why a message is refused. A paste is never cut, or the end of it would be missing without a word. */
+export const tooLong = (text: string): string =>
+  `The message has ${text.trim().length.toLocaleString()} characters, and an agent takes at most ${MAX_PROMPT_CHARS.toLocaleString()}. Shorten it, or attach a part of it.`;
 
 export const SendButton = ({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) => (
   <Button

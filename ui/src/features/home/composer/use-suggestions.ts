@@ -4,10 +4,10 @@ import { COMMANDS_MENU_TITLE, MENTIONS_MENU_TITLE } from '../chat-choices.js';
 import { isComposing, isPlainEnter } from './keys.js';
 import { mentionQuery, useMentionSearch } from './mentions.js';
 import { slashCommandMatches, type CommandCall } from './slash-commands.js';
-import type { ComposerDraft } from './use-draft.js';
+import type { MessageText } from './use-message-text.js';
 
 /** The menu of commands or mentions that fits the draft; `menu` is null while none shows. */
-export function useSuggestions(draft: ComposerDraft, projectId: string | undefined, runCommand: (call: CommandCall) => void) {
+export function useSuggestions(draft: MessageText, projectId: string | undefined, runCommand: (call: CommandCall) => void) {
   const { text, caret } = draft;
   const agentCommands = useHomeChat(({ acpCommands, cli }) => acpCommands[cli]);
   // Both choices hold only until the text changes.

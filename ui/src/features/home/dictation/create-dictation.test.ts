@@ -3,12 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { VoiceStatus } from '#contract/voice.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
 import { toast } from '../../../kit/toaster.js';
-import { useComposerInserts } from '../composer/composer-inserts.js';
+import { draftOf, useDrafts } from '../../../stores/drafts.js';
 import { createDictation } from './create-dictation.js';
 
 const infos = vi.spyOn(toast, 'info').mockReturnValue(0);
 const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
 const node = () => ({ connect: (next: unknown) => next, disconnect() {}, onaudioprocess(_event: unknown) {} });
+const inserted = () => draftOf('message thread new')?.value;
 let processor: ReturnType<typeof node>;
 let recognizer: EventTarget;
 let microphones: { open: () => void; stopped: boolean }[];
@@ -17,7 +18,7 @@ let recordings: Buffer[];
 beforeEach(() => {
   [microphones, recordings] = [[], []];
   vi.clearAllMocks();
-  useComposerInserts.getState().take();
+  useDrafts.setState({ drafts: {} });
   const getUserMedia = () =>
     new Promise(resolve => {
       const microphone = {
@@ -71,7 +72,7 @@ test('a recording that is left running ends after two minutes and is transcribed
   toggle();
   await vi.advanceTimersByTimeAsync(0);
   expect(recordings.map(wav => [44, 46, 48].map(at => wav.readInt16LE(at)))).toEqual([[32_767, -32_768, 16_383]]);
-  expect([state().phase, microphones[0]!.stopped, useComposerInserts.getState().pending]).toEqual(['idle', true, ['Hello']]);
+  expect([state().phase, microphones[0]!.stopped, inserted()]).toEqual(['idle', true, 'Hello']);
 });
 
 test('a microphone that is still being opened is asked for once, and closed when its button has gone', async () => {
@@ -89,7 +90,7 @@ test('recognised phrases are inserted as they become final', async () => {
   (await mounted(null)).toggle();
   const result = (transcript: string, isFinal: boolean) => Object.assign([{ transcript }], { isFinal });
   speechEvent('result', { resultIndex: 1, results: [result('old', true), result(' new ', true), result('unsure', false)] });
-  expect(useComposerInserts.getState().pending).toEqual(['new']);
+  expect(inserted()).toBe('new');
 });
 
 test.each([

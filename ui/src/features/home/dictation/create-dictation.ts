@@ -2,7 +2,8 @@
 import { createStore } from 'zustand';
 import { sentenceOf } from '../../../api/sentence.js';
 import { toast } from '../../../kit/toaster.js';
-import { insertIntoComposer } from '../composer/composer-inserts.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { insertIntoMessage } from '../composer/use-message-text.js';
 import { recordAudio, type Recorder } from './record-audio.js';
 import {
   SPEECH_BLOCKED_ERROR,
@@ -24,6 +25,8 @@ export function createDictation() {
   let canTranscribe = false;
   let recognizer: SpeechRecognition | null = null;
   let recorder: Recorder | null = null;
+  /** The thread in which the recording was begun. */
+  let recordedFor: string | null = null;
   let openingMicrophone = false;
   let shown = false;
 
@@ -61,10 +64,11 @@ export function createDictation() {
       recognizer = null;
       set({ phase: 'idle' });
     };
+    const thread = useHomeChat.getState().activeId;
     own.addEventListener('result', event => {
       const { results, resultIndex } = event as SpeechRecognitionEvent;
       for (const result of Array.from(results).slice(resultIndex))
-        if (result.isFinal) insertIntoComposer(result[0]?.transcript ?? '');
+        if (result.isFinal) insertIntoMessage(thread, result[0]?.transcript ?? '');
     });
     own.addEventListener('error', event => {
       end();
@@ -83,6 +87,7 @@ export function createDictation() {
       // Without its button nobody could see or stop the recording.
       if (!shown) return opened.cancel();
       recorder = opened;
+      recordedFor = useHomeChat.getState().activeId;
       set({ phase: 'listening' });
     } catch {
       toast.error('The microphone is not available. Check that one is connected and allowed for the app.');
@@ -94,10 +99,11 @@ export function createDictation() {
   async function finishRecording() {
     const finished = recorder;
     if (!finished) return;
+    const thread = recordedFor;
     recorder = null;
     set({ phase: 'transcribing' });
     try {
-      insertIntoComposer(await window.qv.voice.transcribe(await finished.stop()));
+      insertIntoMessage(thread, await window.qv.voice.transcribe(await finished.stop()));
     } catch (error) {
       toast.error(sentenceOf(error));
     } finally {

@@ -15,6 +15,8 @@ import { TextField } from '../../../kit/text-field.js';
 import { findChat } from '../../../stores/chat/chat-store.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { ApprovalPrompt, PromptPart, QuestionPrompt } from '../../../stores/chat/records.js';
+import { answerDraft } from '../../../stores/chat/thread-drafts.js';
+import { useDraft } from '../../../stores/drafts.js';
 import { normalizeToolName } from '../../../stores/chat/tool-summaries.js';
 import { focusMessageBox } from '../composer/message-box.js';
 import { onFirstClick } from '../first-click.js';
@@ -169,8 +171,17 @@ function QuestionField({ question: { question, header, options, multiSelect }, r
   );
 }
 
-function QuestionCard({ prompt: { questions }, part, sending, onAnswer }: CardProps<QuestionPrompt>) {
-  const [replies, setReplies] = useState<readonly Reply[]>(() => questions.map(() => ({ picks: [], typed: '' })));
+function QuestionCard({
+  draftKey,
+  prompt: { questions },
+  part,
+  sending,
+  onAnswer,
+}: CardProps<QuestionPrompt> & { draftKey: string }) {
+  const [replies, setReplies] = useDraft<readonly Reply[]>(
+    draftKey,
+    questions.map(() => ({ picks: [], typed: '' })),
+  );
   const waits = part.state === 'pending';
   const send = () =>
     onAnswer({ answers: Object.fromEntries(questions.map(({ question }, at) => [question, answerOf(replies[at]!)])) });
@@ -210,5 +221,9 @@ export const PromptCard = memo(function PromptCard({ chatId, part }: { chatId: s
   }
   const { prompt } = part;
   const card = { part, sending, onAnswer };
-  return prompt.kind === 'question' ? <QuestionCard prompt={prompt} {...card} /> : <ApprovalCard prompt={prompt} {...card} />;
+  return prompt.kind === 'question' ? (
+    <QuestionCard draftKey={answerDraft(chatId, part.id)} prompt={prompt} {...card} />
+  ) : (
+    <ApprovalCard prompt={prompt} {...card} />
+  );
 });
