@@ -33,6 +33,7 @@ const FIELDS: {
     edit: () => button('Edit').click(),
     at: () => textbox('Task description'),
   },
+  { text: 'Half a question', show: () => button('Home').click(), at: () => textbox('Message') },
   { text: 'Half a to-do', show: () => button('To-dos').click(), at: () => textbox('New to-do') },
   { text: 'Half a task', show: showNewTask, at: () => textbox('Title'), leave: closeDialog },
   { text: 'Half its description', show: showNewTask, at: () => textbox('Description'), leave: closeDialog },

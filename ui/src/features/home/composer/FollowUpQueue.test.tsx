@@ -50,7 +50,7 @@ test('a follow-up that was being edited goes on once the user has left for anoth
   expect(sent.map(({ text }) => text)).toEqual(['other', 'first', 'second']);
 
   act(() => useHomeChat.getState().select(chatId));
-  enqueue('third');
+  act(() => void enqueue('third'));
   fireEvent.click(screen.getByRole('button', { name: 'Edit queued message' }));
   fireEvent.change(screen.getByRole('textbox', { name: 'Queued message' }), { target: { value: 'half a th' } });
   act(() => useHomeChat.getState().select(other));
