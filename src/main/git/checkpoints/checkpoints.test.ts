@@ -211,6 +211,49 @@ test('files outside a sparse checkout, and line ends that git would refuse, are 
   expect(existsSync(join(repo.folder, 'out/c'))).toBe(false);
 });
 
+test('a file that was ignored at the checkpoint stays when the rule that ignored it has gone', async () => {
+  const repo = localRepository({ '.gitignore': '.env\n', 'app/a': '1' });
+  repo.write({ '.git/info/exclude': 'cache/\n', 'app/.env': 'secret', 'app/cache/x': 'x' });
+  const terminal = terminalIn(join(repo.folder, 'app'));
+  await terminal.save();
+  repo.write({ '.gitignore': '', '.git/info/exclude': '', 'app/made': 'since' });
+  expect(await terminal.revert(1)).toEqual({ restored: 0, removed: 1, undo: 2 });
+  expect([repo.read('app/.env'), repo.read('app/cache/x')]).toEqual(['secret', 'x']);
+});
+
+test('files that git is told not to look at are restored, and those that a sparse checkout leaves out are not deleted', async () => {
+  const repo = localRepository({ 'in/a': '1', 'in/b': '1', 'out/c': '1' });
+  repo.git('sparse-checkout', 'set', 'in');
+  repo.git('update-index', '--assume-unchanged', 'in/a');
+  repo.git('update-index', '--skip-worktree', 'in/b');
+  repo.write({ 'in/a': 'then', 'in/b': 'then' });
+  const terminal = terminalIn(repo.folder);
+  await terminal.save();
+  repo.write({ 'in/a': 'now', 'in/b': 'now' });
+  repo.git('sparse-checkout', 'disable');
+  expect(await terminal.revert(1)).toEqual({ restored: 2, removed: 0, undo: 2 });
+  expect(['in/a', 'in/b', 'out/c'].map(repo.read)).toEqual(['then', 'then', '1']);
+});
+
+test('a restored file has its own permissions and line ends, and what a filter encrypts is never stored in the clear', async () => {
+  const repo = localRepository({ '.gitattributes': '* text=auto\n*.key filter=turn\n' });
+  repo.git('config', 'filter.turn.clean', 'echo sealed; tr a-z n-za-m');
+  repo.git('config', 'filter.turn.smudge', 'sed 1d | tr a-z n-za-m');
+  const files = { dos: 'a\r\nb\r\n', mixed: 'a\r\nb\n', unix: 'a\nb\n', 'a.key': 'secret\n', turned: 'a\r\n' };
+  repo.write(files);
+  chmodSync(join(repo.folder, 'a.key'), 0o600);
+  const before = () => Object.keys(files).map(repo.read);
+  const terminal = terminalIn(repo.folder);
+  await terminal.save();
+  expect(repo.git('show', 'refs/quorvel/checkpoints/terminal-1/1:a.key')).toBe('sealed\nfrperg');
+
+  for (const path of Object.keys(files)) remove(repo, path);
+  repo.write({ dos: 'now', turned: 'a\n', '.gitattributes': '* text eol=crlf\n' });
+  await terminal.revert(1);
+  expect(before()).toEqual(Object.values(files));
+  expect(lstatSync(join(repo.folder, 'a.key')).mode & 0o777).toBe(0o600);
+});
+
 test('an edit of equal length in the second of its git add is recorded', async () => {
   const repo = localRepository({});
   repo.git('config', 'core.trustctime', 'false');

@@ -3,9 +3,9 @@ import type { Handlers } from '../../../contract/channels.js';
 import { textOf } from '../../../contract/values.js';
 import { createKeyedQueue } from '../../../system/keyed-queue.js';
 import { checkpointDiff } from './changes.js';
-import { checkpointTree, deleteCheckpoints, createCheckpoint, scopeRefs } from './refs.js';
+import { readCheckpoint, deleteCheckpoints, createCheckpoint, scopeRefs } from './refs.js';
 import { revertCheckpoint } from './revert.js';
-import { snapshotTree } from './snapshot.js';
+import { takeSnapshot } from './snapshot.js';
 import { allowedFolder, checkpointTarget } from './target.js';
 
 /** The scope becomes part of a ref's name. */
@@ -32,7 +32,7 @@ export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'che
       assertScope(scope);
       return withScopeLock(scope, async () => {
         const target = await targetOf(cwd);
-        return createCheckpoint(target.top, scope, await snapshotTree(target), textOf(label));
+        return createCheckpoint(target.top, scope, await takeSnapshot(target), textOf(label));
       });
     },
 
@@ -46,7 +46,7 @@ export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'che
       assertScope(scope);
       const n = validNumber(given);
       const target = await targetOf(cwd);
-      return checkpointDiff(target, await checkpointTree(target.top, scope, n));
+      return checkpointDiff(target, await readCheckpoint(target.top, scope, n));
     },
 
     async 'checkpoints:revert'(scope, cwd, given) {

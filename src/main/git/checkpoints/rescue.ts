@@ -2,10 +2,10 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parentsOf } from '../parents-of.js';
-import { joinWithZeros, splitAtZeros } from '../run.js';
+import { splitAtZeros } from '../run.js';
 import type { IndexEnvironment } from '../temporary-index.js';
-import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
-import { GITLINK_MODE } from './snapshot.js';
+import { checkpointGit } from './run.js';
+import { GITLINK_MODE, recordFiles } from './snapshot.js';
 
 interface Held {
   /** Files and links whose present content the index has. */
@@ -51,16 +51,17 @@ async function fileInTheWay(top: string, path: string, held: Held): Promise<stri
   throw refusal(`${path} is a folder now and holds ignored files or a repository, which a checkpoint cannot bring back`);
 }
 
-/** Adds to the snapshot's index every file that restoring the paths would destroy, or fails where that cannot be done. */
-export async function rescueWhatIsInTheWay(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
+/**
+ * Adds to the snapshot's index every file that restoring the paths would destroy, or fails where that cannot be done. Answers
+ * whether there was any.
+ */
+export async function rescueWhatIsInTheWay(top: string, index: IndexEnvironment, paths: string[]): Promise<boolean> {
   const held = await heldBy(top, index);
   const endangered = new Set<string>();
   for (const path of paths) {
     const file = await fileInTheWay(top, path, held);
     if (file !== null && !held.files.has(file)) endangered.add(file);
   }
-  if (endangered.size === 0) return;
-  const options = { env: index, input: joinWithZeros([...endangered]), timeLimit: SNAPSHOT_TIMEOUT_MS };
-  await checkpointGit(top, ['update-index', '--force-remove', '-z', '--stdin'], options); // drops their marks
-  await checkpointGit(top, ['update-index', '--add', '--replace', '-z', '--stdin'], options);
+  await recordFiles(top, index, [...endangered]);
+  return endangered.size > 0;
 }

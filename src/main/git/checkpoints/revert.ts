@@ -1,15 +1,18 @@
 // Puts a folder back to a checkpoint. Whatever it overwrites or deletes is first saved in a checkpoint of its own.
-import { isAbsolute } from 'node:path';
+import { basename, isAbsolute } from 'node:path';
 import type { RevertResult } from '../../../contract/checkpoints.js';
 import { parentsOf } from '../parents-of.js';
 import { joinWithZeros } from '../run.js';
 import { withEmptyIndex } from '../temporary-index.js';
 import { NULL_MODE, type TreeChange } from '../tree-changes.js';
-import { checkpointTree, createCheckpoint } from './refs.js';
+import { indexedFiles } from './index-files.js';
+import { correctLineEnds } from './line-ends.js';
+import { restorePermissions, wasIgnored } from './notes.js';
+import { createCheckpoint, readCheckpoint } from './refs.js';
 import { removeCreatedFiles } from './remove-created.js';
 import { rescueWhatIsInTheWay } from './rescue.js';
 import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
-import { GITLINK_MODE, treeChanges, withSnapshot, writeTree } from './snapshot.js';
+import { GITLINK_MODE, changesBetween, snapshotOf, withSnapshot, type Snapshot } from './snapshot.js';
 import type { Target } from './target.js';
 
 /** What a name's bytes become when they are no UTF-8. The file could then be neither saved nor restored by that name. */
@@ -33,24 +36,42 @@ function planRevert(changes: TreeChange[]): { restore: string[]; created: string
   return { restore, created: own.filter(change => change.oldMode === NULL_MODE).map(change => change.path) };
 }
 
-const restoreFiles = (top: string, tree: string, paths: string[]): Promise<void> =>
-  withEmptyIndex(async env => {
+const isRuleFile = (path: string): boolean => basename(path) === '.gitattributes';
+
+async function restoreFiles(target: Target, { tree, notes }: Snapshot, paths: string[]): Promise<void> {
+  const { top } = target;
+  await withEmptyIndex(async env => {
     await checkpointGit(top, ['read-tree', tree], { env });
-    const options = { env, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
-    await checkpointGit(top, ['checkout-index', '-f', '-z', '--stdin'], options);
+    // Git writes the other files by the rules of these.
+    const rounds = [paths.filter(isRuleFile), paths.filter(path => !isRuleFile(path))];
+    for (const round of rounds.filter(files => files.length > 0)) {
+      const options = { env, input: joinWithZeros(round), timeLimit: SNAPSHOT_TIMEOUT_MS };
+      await checkpointGit(top, ['checkout-index', '-f', '-z', '--stdin'], options);
+    }
+    await correctLineEnds(top, await indexedFiles(target, env, new Set(paths)), notes);
   });
+  await restorePermissions(top, paths, notes);
+}
 
 /** The caller holds the scope's lock. */
 export async function revertCheckpoint(target: Target, scope: string, n: number): Promise<RevertResult> {
   const { top } = target;
-  const tree = await checkpointTree(top, scope, n);
+  const checkpoint = await readCheckpoint(top, scope, n);
   // One snapshot serves as the plan and as the way back, so that no file is deleted which the way back lacks.
-  const { restore, created, safetyTree } = await withSnapshot(target, async index => {
-    const plan = planRevert(await treeChanges(target, tree, await writeTree(top, index)));
-    await rescueWhatIsInTheWay(top, index, plan.restore);
-    return { ...plan, safetyTree: await writeTree(top, index) };
+  const { restore, created, wayBack } = await withSnapshot(target, async index => {
+    const now = await snapshotOf(target, index);
+    const plan = planRevert(await changesBetween(target, checkpoint, now));
+    const rescued = await rescueWhatIsInTheWay(top, index, plan.restore);
+    return { ...plan, wayBack: rescued ? await snapshotOf(target, index) : now };
   });
-  const safety = await createCheckpoint(top, scope, safetyTree, `Before revert to checkpoint ${n}`);
-  if (restore.length > 0) await restoreFiles(top, tree, restore);
-  return { restored: restore.length, removed: await removeCreatedFiles(top, created, restore), undo: safety.n };
+  const safety = await createCheckpoint(top, scope, wayBack, `Before revert to checkpoint ${n}`);
+  if (restore.length > 0) await restoreFiles(target, checkpoint, restore);
+  // A file may show as created only because a rule that ignored it has gone.
+  const isOlder = wasIgnored(checkpoint.notes);
+  const removed = await removeCreatedFiles(
+    top,
+    created.filter(path => !isOlder(path)),
+    restore,
+  );
+  return { restored: restore.length, removed, undo: safety.n };
 }

@@ -1,16 +1,16 @@
 // The folder as it is on disk, as a git tree. The user's index and stash play no part.
 import { sentenceOf } from '../../../contract/channel.js';
-import { joinWithZeros } from '../run.js';
+import { joinWithZeros, splitAtZeros } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
+import { filesOnDisk } from './index-files.js';
+import { takeNotes, type FolderNotes } from './notes.js';
 import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
 import type { Target } from './target.js';
 
 /** A submodule or a nested repository, of which a tree holds only the commit's name. */
 export const GITLINK_MODE = '160000';
-export const writeTree = async (top: string, index: IndexEnvironment): Promise<string> =>
-  (await checkpointGit(top, ['write-tree'], { env: index })).trim();
-
+const FILE_MODE = '100644';
 /** Without the flag git refuses files outside a sparse checkout, which an agent may well create. */
 async function sparseFlag(top: string): Promise<string[]> {
   const isSparse = await checkpointGit(top, ['config', '--type=bool', 'core.sparseCheckout']).catch(() => '');
@@ -42,16 +42,61 @@ async function addAll({ top, pathspec }: Target, index: IndexEnvironment): Promi
   if (withoutCommit.length > 0) await addLinks(top, index, withoutCommit);
 }
 
+/** Records files and links as they are on the disk, whatever the rules and marks of the repository say about them. */
+export async function recordFiles(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
+  if (paths.length === 0) return;
+  const options = { env: index, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
+  await checkpointGit(top, ['update-index', '--force-remove', '-z', '--stdin'], options); // drops their marks
+  await checkpointGit(top, ['update-index', '--add', '--replace', '-z', '--stdin'], options);
+}
+
+/**
+ * Git does not look at files that are marked as unchanged or as left out of the checkout. Those that are there are recorded all the
+ * same. The others stay as the index has them, or they would count as created since, once the checkout is widened.
+ */
+async function addMarked({ top, pathspec }: Target, index: IndexEnvironment): Promise<void> {
+  const args = ['ls-files', '-v', '-z', '--', pathspec];
+  const listing = splitAtZeros(await checkpointGit(top, args, { env: { ...index, ...LITERAL_PATHSPECS } }));
+  const marked = listing.filter(entry => /^[a-zS] /.test(entry)).map(entry => entry.slice(2));
+  const present = await filesOnDisk(top, marked);
+  await recordFiles(
+    top,
+    index,
+    present.map(({ path }) => path),
+  );
+}
+
+export interface Snapshot {
+  tree: string;
+  notes: FolderNotes;
+}
+
 /** Runs `work` with a temporary index that holds every tracked and untracked file of the target, but no ignored one. */
 export const withSnapshot = <T>(target: Target, work: (index: IndexEnvironment) => Promise<T>): Promise<T> =>
   withIndexCopy(target.top, async index => {
+    await addMarked(target, index); // first, as git refuses to add a folder in which all files are marked
     await addAll(target, index);
     return work(index);
   });
 
-export const snapshotTree = (target: Target): Promise<string> => withSnapshot(target, index => writeTree(target.top, index));
+/** The index as a tree, once it holds what is really in the files. */
+export async function snapshotOf(target: Target, index: IndexEnvironment): Promise<Snapshot> {
+  const notes = await takeNotes(target, index);
+  return { notes, tree: (await checkpointGit(target.top, ['write-tree'], { env: index })).trim() };
+}
 
-export async function treeChanges({ top, pathspec }: Target, from: string, to: string): Promise<TreeChange[]> {
-  const args = ['diff-tree', '-r', '--no-renames', '--raw', '-z', from, to, '--', pathspec];
-  return parseTreeChanges(await checkpointGit(top, args, { env: LITERAL_PATHSPECS }));
+export const takeSnapshot = (target: Target): Promise<Snapshot> => withSnapshot(target, index => snapshotOf(target, index));
+
+/** Files whose line ends have changed and nothing else, which git takes for unchanged. */
+function turnedLineEnds(from: Snapshot, to: Snapshot, changed: TreeChange[]): TreeChange[] {
+  const [before, after] = [new Set(from.notes.crlf), new Set(to.notes.crlf)];
+  const others = new Set(changed.map(({ path }) => path));
+  const turned = [...before, ...after].filter(path => before.has(path) !== after.has(path) && !others.has(path));
+  return turned.map(path => ({ path, status: 'M', oldMode: FILE_MODE, newMode: FILE_MODE, oldId: '', newId: '' }));
+}
+
+export async function changesBetween({ top, pathspec }: Target, from: Snapshot, to: Snapshot): Promise<TreeChange[]> {
+  const args = ['diff-tree', '-r', '--no-renames', '--raw', '-z', from.tree, to.tree, '--', pathspec];
+  const changes = parseTreeChanges(await checkpointGit(top, args, { env: LITERAL_PATHSPECS }));
+  return [...changes, ...turnedLineEnds(from, to, changes)];
 }
