@@ -16,6 +16,8 @@ async function namesUnder(root: string, prefix: string): Promise<string[]> {
   return linesOf(listing).map(ref => ref.slice(prefix.length));
 }
 
+export const localBranches = (root: string): Promise<string[]> => namesUnder(root, 'refs/heads/');
+
 export const originBranches = async (root: string): Promise<string[]> =>
   (await namesUnder(root, 'refs/remotes/origin/')).filter(name => name !== 'HEAD');
 
@@ -27,10 +29,6 @@ export async function currentBranch(root: string, timeLimit?: number): Promise<s
 
 /** Fails with git's last error line. */
 export async function branches(root: string): Promise<BranchList> {
-  const [local, remote, current] = await Promise.all([
-    namesUnder(root, 'refs/heads/'),
-    originBranches(root),
-    currentBranch(root),
-  ]);
+  const [local, remote, current] = await Promise.all([localBranches(root), originBranches(root), currentBranch(root)]);
   return { local, remote, current };
 }

@@ -1,16 +1,33 @@
 import type { RepositoryFacts } from '../../contract/taskgit.js';
 import { createKeyedQueue } from '../../system/keyed-queue.js';
+import { ORIGIN_HEAD, localRef, originRef, refExists } from './refs.js';
 import { repository } from './repository.js';
 import { NETWORK_TIMEOUT_MS, gitErrorLine, run } from './run.js';
 
 /** Of two fetches at once, one fails to lock the refs that the other updates. */
 const oneFetchAtATime = createKeyedQueue();
 
+/** A clone does not know origin's default branch once that was renamed, nor does one that was put together by hand. */
+async function learnDefaultBranch(root: string): Promise<void> {
+  if (await refExists(root, ORIGIN_HEAD)) return;
+  const { stdout } = await run('git', root, ['ls-remote', '--symref', 'origin', 'HEAD'], NETWORK_TIMEOUT_MS);
+  const [, name] = /^ref: refs\/heads\/(\S+)\tHEAD$/m.exec(stdout) ?? [];
+  if (!name) return;
+  const copy = originRef(name);
+  // A clone of a single branch may follow another one.
+  if (!(await refExists(root, copy)))
+    await run('git', root, ['fetch', 'origin', `+${localRef(name)}:${copy}`], NETWORK_TIMEOUT_MS);
+  if (await refExists(root, copy)) await run('git', root, ['symbolic-ref', ORIGIN_HEAD, copy]);
+}
+
 /** Fetches one refspec, or all of origin. Answers why that failed, or null. */
-export async function fetchFailure({ root, mainRoot }: RepositoryFacts, refspec?: string): Promise<string | null> {
-  const args = ['fetch', 'origin', refspec ?? '--prune'];
-  const { ok, stderr } = await oneFetchAtATime(mainRoot, () => run('git', root, args, NETWORK_TIMEOUT_MS));
-  return ok ? null : gitErrorLine(stderr) || 'git fetch failed';
+export function fetchFailure({ root, mainRoot }: RepositoryFacts, refspec?: string): Promise<string | null> {
+  return oneFetchAtATime(mainRoot, async () => {
+    const { ok, stderr } = await run('git', root, ['fetch', 'origin', refspec ?? '--prune'], NETWORK_TIMEOUT_MS);
+    if (!ok) return gitErrorLine(stderr) || 'git fetch failed';
+    if (!refspec) await learnDefaultBranch(root);
+    return null;
+  });
 }
 
 /** Whether origin was fetched. Never fails. */

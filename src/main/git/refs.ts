@@ -4,6 +4,8 @@ import { run } from './run.js';
 
 export const localRef = (branch: string): string => `refs/heads/${branch}`;
 export const originRef = (branch: string): string => `refs/remotes/origin/${branch}`;
+/** Leads to origin's default branch. */
+export const ORIGIN_HEAD = originRef('HEAD');
 
 export const refExists = async (root: string, ref: string): Promise<boolean> =>
   (await run('git', root, ['rev-parse', '--verify', '--quiet', ref])).ok;

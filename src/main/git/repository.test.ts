@@ -35,13 +35,15 @@ test('a checkout, its worktree, a submodule and a folder outside know where they
   for (const none of [folder, join(folder, 'gone'), '', null]) expect(await repository(none)).toBeNull();
 });
 
-test('the default branch is that of origin, else main, else master', async () => {
+test('the default branch is that of origin; without origin it is main, master or the one checked out', async () => {
   const folder = newFolder();
   const branchOf = async (path: string) => (await repository(path))?.defaultBranch;
   const origin = newRepository(join(folder, 'origin'), 'develop');
   git(folder, 'clone', '-q', 'origin', 'clone');
   git(join(folder, 'clone'), 'branch', 'main');
   expect(await branchOf(join(folder, 'clone'))).toBe('develop');
+  expect(await branchOf(origin)).toBe('develop');
+  git(origin, 'switch', '-q', '-c', 'ABC-12-login');
   expect(await branchOf(origin)).toBe('main');
   git(origin, 'branch', 'master');
   expect(await branchOf(origin)).toBe('master');

@@ -3,8 +3,10 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { NOT_A_REPOSITORY, type RepositoryFacts } from '../../contract/taskgit.js';
-import { refExists } from './refs.js';
+import { currentBranch, localBranches, originBranches } from './branches.js';
+import { ORIGIN_HEAD, originRef } from './refs.js';
 import { linesOf, run, runRaw } from './run.js';
+import { looksLikeTaskBranch } from './task/naming.js';
 
 /** Folders looked at in search of repositories. */
 const REPO_SCAN_MAX = 40;
@@ -31,11 +33,16 @@ export const mainRootOf = (root: string, commonFolder: string): string =>
 /** Names the repository behind origin to the GitHub CLI, which might otherwise pick another remote. */
 export const repoFlag = ({ github }: RepositoryFacts): string[] => (github ? ['-R', `${github.owner}/${github.repo}`] : []);
 
-async function defaultBranchOf(root: string): Promise<string> {
-  const head = await run('git', root, ['symbolic-ref', 'refs/remotes/origin/HEAD']);
-  if (head.ok) return head.stdout.replace(/^refs\/remotes\/origin\//, '');
-  for (const name of ['main', 'master']) if (await refExists(root, `refs/heads/${name}`)) return name;
-  return 'main';
+/** As far as the clone knows. A fetch makes sure that it does, so only offline is there anything to guess. */
+async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolean): Promise<string> {
+  const known = await run('git', root, ['rev-parse', '--symbolic-full-name', ORIGIN_HEAD]); // fails where that branch is gone
+  if (known.ok) return known.stdout.slice(originRef('').length);
+
+  const names = await (hasOrigin ? originBranches(root) : localBranches(root)).catch((): string[] => []);
+  const likely = ['main', 'master'].find(name => names.includes(name)) ?? (hasOrigin && names.length === 1 && names[0]);
+  if (likely) return likely;
+  const current = await currentBranch(mainRoot);
+  return current && current !== 'HEAD' && !looksLikeTaskBranch(current) ? current : 'main';
 }
 
 /** The top of the working tree around the folder. Null for a folder that is in no repository, or gone. */
@@ -59,15 +66,15 @@ export async function repositoryProblem(folder: string): Promise<string | null> 
 export async function repository(folder: string | null): Promise<RepositoryFacts | null> {
   const root = await topFolder(folder);
   if (!root) return null;
-  const [shared, origin, defaultBranch] = await Promise.all([
+  const [shared, origin] = await Promise.all([
     run('git', root, ['rev-parse', '--git-common-dir']),
     run('git', root, ['remote', 'get-url', 'origin']),
-    defaultBranchOf(root),
   ]);
+  const mainRoot = mainRootOf(root, resolve(root, shared.stdout || '.git'));
   return {
     root,
-    mainRoot: mainRootOf(root, resolve(root, shared.stdout || '.git')),
-    defaultBranch,
+    mainRoot,
+    defaultBranch: await defaultBranchOf(root, mainRoot, origin.ok),
     github: origin.ok ? githubOf(origin.stdout) : null,
     remoteUrl: origin.ok ? withoutUser(origin.stdout) : null,
   };

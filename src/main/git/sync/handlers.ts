@@ -38,10 +38,11 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
     settings.set({ [SEEN_SETTING]: Object.fromEntries(times.slice(0, MAX_SEEN_REPOS)) });
   }
 
-  async function buildOverview(repo: RepositoryFacts): Promise<RepoOverview> {
+  async function buildOverview(known: RepositoryFacts): Promise<RepoOverview> {
+    const { root } = known;
+    const fetchError = await fetchFailure(known);
+    const repo = (await repository(root)) ?? known; // origin may have renamed its default branch
     const { mainRoot: _, ...shownRepo } = repo;
-    const { root } = repo;
-    const fetchError = await fetchFailure(repo);
     const fetchedAt = fetchError ? null : now();
 
     const defaultRef = originRef(repo.defaultBranch);

@@ -221,6 +221,35 @@ test('a new branch starts from the newest base also where a fetch of all branche
   await startIsNewest('u2', '2');
 });
 
+test("a new branch starts from origin's default branch, whatever that is called by now", async () => {
+  const origin = localRepository({ a: '1' });
+  origin.git('branch', '-m', 'main', 'master');
+  const at = checkoutAt(newFolder());
+  at.git('clone', '--quiet', origin.folder, 'shop');
+  const clone = checkoutAt(join(at.folder, 'shop'));
+  async function startOf(caseNo: number): Promise<string> {
+    const { branch } = await ensureTaskWorktree(clone.folder, { taskUniqId: `n${caseNo}`, caseNo, title: '' });
+    return clone.git('rev-parse', branch!);
+  }
+  origin.git('branch', '-m', 'master', 'trunk');
+  const newest = origin.commit('After the new name');
+  expect(await startOf(1)).toBe(newest);
+
+  // Offline, in a clone that was put together by hand, the only branch of origin is it.
+  clone.git('remote', 'set-head', 'origin', '--delete');
+  clone.git('remote', 'set-url', 'origin', join(at.folder, 'gone'));
+  expect(await startOf(2)).toBe(newest);
+});
+
+test('a branch whose commit is missing does not hide the others', async () => {
+  const repo = localRepository({ a: '1' });
+  repo.git('branch', 'WEB-7-earlier-title');
+  repo.write({ '.git/refs/heads/broken': `${'deadbeef'.repeat(5)}\n` });
+  expect(await ensureTaskWorktree(repo.folder, task)).toMatchObject({ branch: 'WEB-7-earlier-title' });
+  repo.write({ '.git/packed-refs': 'no such format' });
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow();
+});
+
 test("an agent's checkout follows origin only while it is clean, and is the project's folder after the merge", async () => {
   const { repo, clone, origin, at } = await githubRepository({ '.gitignore': '.env\n' });
   const colleague = clone();

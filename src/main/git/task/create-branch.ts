@@ -1,7 +1,7 @@
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { BranchOptions, CreatedBranch, RepositoryFacts } from '../../../contract/taskgit.js';
 import { validBranchName } from '../branches.js';
-import { fetchFailure } from '../fetch.js';
+import { fetchFailure, fetchOrigin } from '../fetch.js';
 import { localRef, originRef, refExists } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
@@ -44,6 +44,8 @@ export async function createBranch(
   fetched?: boolean,
 ): Promise<CreatedBranch> {
   assertTask(task);
+  // Only after a fetch is it certain which branch is the default.
+  const isFetched = fetched ?? (options.base ? undefined : await fetchOrigin(folder));
   const repo = await requireRepository(folder);
   const owners = await branchOwners(repo.root);
   const { base = repo.defaultBranch, name = newBranchFor(task, owners), worktree = true } = options;
@@ -51,7 +53,7 @@ export async function createBranch(
   if (!valid) throw new Error('That is not a valid branch name.');
   if (unclaimedName(name, task, owners) !== name) throw new Error(`The branch ${name} belongs to another task.`);
 
-  const start = await startPoint(repo, base, fetched);
+  const start = await startPoint(repo, base, isFetched);
   if (worktree) {
     const { path, insteadOf } = await createTaskWorktree(repo.root, { ...task, branchName: name }, start);
     return { branch: name, path, insteadOf };

@@ -31,6 +31,9 @@ export function branchFor(task: TaskIdentity): string {
   return slug ? `${key}-${slug}` : key;
 }
 
+/** Such as "ABC-12-login", "qv/abc-12" and "task-7-login", whichever task that may be. */
+export const looksLikeTaskBranch = (name: string): boolean => /(^|\/)[a-z][a-z0-9]{1,15}-\d+(-|$)/i.test(name);
+
 /** For a name that another task has taken. */
 export const withOwnId = (name: string, taskUniqId: string): string => `${name}-${taskUniqId.replace(/[^A-Za-z0-9-]/g, '')}`;
 

@@ -20,12 +20,18 @@ function BranchForm({ git, state, onClose }: BranchFormProps & { onClose: () => 
   const [base, setBase] = useState(state.repo.defaultBranch);
   const [worktree, setWorktree] = useState(true);
   const name = typed.trim();
+  // Origin's default branch may have another name by now, which only the main process finds out.
+  const chosenBase = base === state.repo.defaultBranch ? undefined : base;
 
   async function create(event: SubmitEvent) {
     event.preventDefault();
     if (!name || git.running) return;
     const created = await git.run('branch', async () => {
-      const { path, insteadOf } = await window.qv.taskGit.createBranch(git.projectKey, git.identity, { base, name, worktree });
+      const { path, insteadOf } = await window.qv.taskGit.createBranch(git.projectKey, git.identity, {
+        base: chosenBase,
+        name,
+        worktree,
+      });
       toast.success(`Created ${name}`);
       if (path && insteadOf) toast.info(otherFolderNotice(path, insteadOf));
     });
