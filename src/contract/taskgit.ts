@@ -99,28 +99,39 @@ export interface PullRequestView {
   checks: CheckCounts;
 }
 
-/** A task's state in a project whose code folder lies in a repository. */
+/** What git knows of a task, in a project whose code folder lies in a repository. */
 export interface TaskRepositoryState {
   folder: string;
   repo: RepositoryFacts;
   branches: BranchList;
-  gh: GhCliState;
   suggestedBranch: string;
   branch: TaskBranchState | null;
+}
+
+/** What GitHub knows of a branch. */
+export interface BranchGithubState {
+  gh: GhCliState;
   pr: PullRequestView | null;
   /** Why the pull request could not be looked up. */
   prError: string | null;
 }
 
-/** `folder` is null when the project has no code folder. Test `repo` to reach the rest. */
-export type TaskGitState = TaskRepositoryState | { folder: string | null; repo: null };
+/** `folder` is null when the project has no code folder. Test `repo` to reach the rest of a state. */
+interface NoRepository {
+  folder: string | null;
+  repo: null;
+}
+export type TaskLocalState = TaskRepositoryState | NoRepository;
+export type TaskGitState = (TaskRepositoryState & BranchGithubState) | NoRepository;
 
-export type TaskGitAnswer = TaskGitState & {
+interface FolderSearch {
   /** The linked folder that the one repository in it has just replaced. */
   detectedFrom: string | null;
   /** The repositories in a linked folder that is none itself. */
   candidates: string[];
-};
+}
+export type TaskLocalAnswer = TaskLocalState & FolderSearch;
+export type TaskGitAnswer = TaskGitState & FolderSearch;
 
 /** Where the task's folder was to be, if that place was not free. The task has another folder from then on. */
 interface PlaceTaken {
@@ -299,7 +310,11 @@ export interface RepoFilePreview {
 }
 
 export const taskGit = {
+  /** All of it, once GitHub has answered. */
   state: request('taskgit:state', text, task).as<OfTask<TaskGitAnswer>>(),
+  /** Without GitHub, which may take minutes. */
+  localState: request('taskgit:local-state', text, task).as<OfTask<TaskLocalAnswer>>(),
+  githubState: request('taskgit:github-state', text, text).as<(projectKey: string, branch: string) => BranchGithubState>(),
   diff: request('taskgit:diff', text, task, text).as<(projectKey: string, task: TaskIdentity, mode: string) => TaskDiffResult>(),
   file: request('taskgit:file', text, task, text, text).as<
     (projectKey: string, task: TaskIdentity, filePath: string, mode: string) => RepoFilePreview

@@ -2,7 +2,7 @@
 import { readdir } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS, type ProjectFiles } from '../../contract/chat.js';
-import { run } from '../../system/run.js';
+import { runRaw } from '../git/run.js';
 
 const MAX_LISTED_FILES = 20_000;
 const MAX_WALK_DEPTH = 8;
@@ -16,7 +16,7 @@ const SKIPPED_DIRS = ['node_modules', 'vendor', 'dist', 'build', 'out', 'tmp', '
 /** Null outside a checkout. Without -z, git would quote names that have letters beyond ASCII. */
 async function gitFiles(folder: string): Promise<string[] | null> {
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
-  const { ok, out } = await run('git', args, { cwd: folder, timeLimit: GIT_TIMEOUT_MS, outputLimit: GIT_MAX_BUFFER });
+  const { ok, out } = await runRaw('git', folder, args, { timeLimit: GIT_TIMEOUT_MS, outputLimit: GIT_MAX_BUFFER });
   return ok ? [...new Set(out.split('\0'))].filter(Boolean) : null; // a file with a merge conflict is listed once for each side
 }
 

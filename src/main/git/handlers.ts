@@ -1,4 +1,5 @@
 import type { Handlers } from '../../contract/channels.js';
+import type { TaskIdentity } from '../../contract/task.js';
 import type { Settings } from '../settings.js';
 import { checkpointHandlers } from './checkpoints/handlers.js';
 import { gitInfo } from './info.js';
@@ -11,7 +12,7 @@ import { createBranch } from './task/create-branch.js';
 import { taskDiff } from './task/diff.js';
 import { taskFilePreview } from './task/file-preview.js';
 import { createPullRequest, mergePullRequest } from './task/pull-requests.js';
-import { taskGitState } from './task/state.js';
+import { branchGithubState, taskGitState, taskLocalState } from './task/state.js';
 import { NO_LINKED_FOLDER, createTaskWorktree } from './task/worktree.js';
 
 /** What git needs of the projects' code folders, which are themselves found with git. */
@@ -34,11 +35,18 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
       return operation(folder, ...args);
     };
 
-  return {
-    async 'taskgit:state'(projectKey, task) {
+  /** Also for a project without a folder, and with what the search for its repository has found. */
+  const withFolderSearch =
+    <State>(stateOf: (folder: string | null, task: TaskIdentity) => Promise<State>) =>
+    async (projectKey: string, task: TaskIdentity) => {
       const { folder, detectedFrom = null, candidates = [] } = await folders.resolveProjectFolder(projectKey);
-      return { ...(await taskGitState(folder, task)), detectedFrom, candidates };
-    },
+      return { ...(await stateOf(folder, task)), detectedFrom, candidates };
+    };
+
+  return {
+    'taskgit:state': withFolderSearch(taskGitState),
+    'taskgit:local-state': withFolderSearch(taskLocalState),
+    'taskgit:github-state': inLinkedFolder(branchGithubState),
     'taskgit:diff': inLinkedFolder(taskDiff),
     'taskgit:file': inLinkedFolder(taskFilePreview),
     'taskgit:status': inLinkedFolder(taskStatus),

@@ -2,7 +2,7 @@ import type { GitSummary } from '../../contract/taskgit.js';
 import { currentBranch } from './branches.js';
 import { aheadBehind, lastCommit } from './refs.js';
 import { run } from './run.js';
-import { statusLines } from './status.js';
+import { readStatus } from './status.js';
 
 const GIT_TIMEOUT_MS = 5000;
 const MAX_STATUS_BYTES = 1024 * 1024;
@@ -13,12 +13,15 @@ export async function gitInfo(cwd: string): Promise<GitSummary> {
   if (!cwd) return { repo: false };
   const top = await run('git', cwd, ['rev-parse', '--show-toplevel'], GIT_TIMEOUT_MS);
   if (!top.ok) return { repo: false };
-  const [branch, counts, lines, commit] = await Promise.all([
+  const [branch, counts, status, commit] = await Promise.all([
     currentBranch(cwd, GIT_TIMEOUT_MS),
     aheadBehind(cwd, 'HEAD', '@{upstream}', GIT_TIMEOUT_MS),
-    statusLines(cwd, { timeLimit: GIT_TIMEOUT_MS, outputLimit: MAX_STATUS_BYTES }),
+    readStatus(cwd, 'normal', { timeLimit: GIT_TIMEOUT_MS, outputLimit: MAX_STATUS_BYTES }).catch(() => null),
     lastCommit(cwd, 'HEAD', GIT_TIMEOUT_MS),
   ]);
-  const files = (lines ?? []).slice(0, MAX_FILES).map(line => ({ status: line.slice(0, 2).trim(), path: line.slice(3) }));
-  return { repo: true, root: top.stdout, branch, ...counts, changedCount: lines?.length ?? null, files, lastCommit: commit };
+  const files = (status ?? []).slice(0, MAX_FILES).map(({ index, worktree, path, oldPath }) => ({
+    status: `${index}${worktree}`.trim(),
+    path: oldPath ? `${oldPath} -> ${path}` : path,
+  }));
+  return { repo: true, root: top.stdout, branch, ...counts, changedCount: status?.length ?? null, files, lastCommit: commit };
 }

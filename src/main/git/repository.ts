@@ -54,10 +54,10 @@ export async function topFolder(folder: string | null): Promise<string | null> {
 
 /**
  * Why git cannot read the repository around the folder, such as one that belongs to another user.
- * Null when there is none, which git says in English here, or no git.
+ * Null when there is none, or no git.
  */
 export async function repositoryProblem(folder: string): Promise<string | null> {
-  const { ok, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel'], { env: { LC_ALL: 'C' } });
+  const { ok, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel']);
   if (ok || stopped === 'missing' || /not a git repository|must be run in a work tree/.test(err)) return null;
   // A Mac without developer tools has a program of that name, which only says that git is not installed.
   return stopped || /^fatal: /m.test(err) ? linesOf(err).join(' ') : null;

@@ -6,7 +6,17 @@ export const NETWORK_TIMEOUT_MS = 90_000;
 /** Enough for a listing that names every file of a very large repository. */
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024;
 
-const QUIET_ENVIRONMENT = {
+const OWN_ENVIRONMENT = {
+  // The app reads what git says. LC_ALL would do the same, but also decides how a repository's hooks read and sort text.
+  LANGUAGE: 'en',
+  // If the app was started by a git hook, for one, these would send every command to that repository.
+  GIT_DIR: undefined,
+  GIT_WORK_TREE: undefined,
+  GIT_COMMON_DIR: undefined,
+  GIT_INDEX_FILE: undefined,
+  GIT_OBJECT_DIRECTORY: undefined,
+  GIT_NAMESPACE: undefined,
+  GIT_PREFIX: undefined,
   GIT_TERMINAL_PROMPT: '0',
   GH_PROMPT_DISABLED: '1',
   // Otherwise `git status` locks the index to refresh it, and an agent's `git add` fails in that moment.
@@ -29,7 +39,7 @@ export const runRaw = (
   args: readonly string[],
   { env, input, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_OUTPUT_BYTES }: CommandOptions = {},
 ): Promise<RunResult> =>
-  runProgram(program, args, { cwd: folder, env: { ...QUIET_ENVIRONMENT, ...env }, input: input ?? '', timeLimit, outputLimit });
+  runProgram(program, args, { cwd: folder, env: { ...OWN_ENVIRONMENT, ...env }, input: input ?? '', timeLimit, outputLimit });
 
 /** Never fails. Output is trimmed at both ends. */
 export async function run(

@@ -1,5 +1,5 @@
 import type { StatusEntry } from '../../contract/taskgit.js';
-import { gitOutput, linesOf, runRaw, splitAtZeros, type CommandOptions } from './run.js';
+import { gitOutput, splitAtZeros, type CommandOptions } from './run.js';
 
 export const MAX_STATUS_FILES = 2000;
 export const STATUS_UNTRACKED = '?';
@@ -29,11 +29,16 @@ function parseStatus(output: string): StatusEntry[] {
 }
 
 /** With `normal`, an untracked folder is one entry. Fails with git's last error line. */
-export const readStatus = async (checkout: string, untrackedFiles: 'all' | 'normal'): Promise<StatusEntry[]> =>
-  parseStatus(await gitOutput(checkout, ['status', '--porcelain=v1', '-z', `--untracked-files=${untrackedFiles}`]));
+export const readStatus = async (
+  checkout: string,
+  untrackedFiles: 'all' | 'normal',
+  options?: CommandOptions,
+): Promise<StatusEntry[]> =>
+  parseStatus(await gitOutput(checkout, ['status', '--porcelain=v1', '-z', `--untracked-files=${untrackedFiles}`], options));
 
-/** One line for each entry, as git prints it for people, whatever the user's configuration hides. Null when git fails. */
-export async function statusLines(checkout: string, options?: CommandOptions): Promise<string[] | null> {
-  const { ok, out } = await runRaw('git', checkout, ['status', '--porcelain=v1', '--untracked-files=normal'], options);
-  return ok ? linesOf(out) : null;
-}
+/** Entries that are not committed, whatever the user's configuration hides. Null when git cannot tell. */
+export const countChanges = (checkout: string): Promise<number | null> =>
+  readStatus(checkout, 'normal').then(
+    entries => entries.length,
+    () => null,
+  );

@@ -28,7 +28,7 @@ async function addLinks(top: string, index: IndexEnvironment, repositories: stri
 }
 
 async function addAll({ top, pathspec }: Target, index: IndexEnvironment): Promise<void> {
-  const options = { env: { ...index, LC_ALL: 'C' }, timeLimit: SNAPSHOT_TIMEOUT_MS };
+  const options = { env: index, timeLimit: SNAPSHOT_TIMEOUT_MS };
   const command = ['-c', 'core.safecrlf=false', 'add', '-A', ...(await sparseFlag(top)), '--', `:(literal)${pathspec}`];
   const withoutCommit: string[] = [];
   for (;;) {

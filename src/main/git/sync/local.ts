@@ -82,10 +82,7 @@ export async function localBranches(clone: Clone): Promise<Omit<BranchRow, 'pr'>
   const { root } = clone;
   const format = ROW_FIELDS.map(field => `%(${field})`).join('%00');
   const args = ['for-each-ref', '--sort=-committerdate', `--count=${MAX_BRANCHES}`, `--format=${format}`, 'refs/heads'];
-  const [listing, worktrees] = await Promise.all([
-    gitOutput(root, args, { env: { LC_ALL: 'C' } }), // git translates "ahead" and "gone"
-    listWorktrees(root).catch(() => []),
-  ]);
+  const [listing, worktrees] = await Promise.all([gitOutput(root, args), listWorktrees(root).catch(() => [])]);
   return mapLimit(linesOf(listing), COUNT_CONCURRENCY, async line => {
     const [name = '', upstream, track = '', seconds, sha = '', subject = ''] = line.split('\0');
     const { ahead: aheadOfDefault, behind: behindDefault } = await againstDefault(clone, localRef(name));

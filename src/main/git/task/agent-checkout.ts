@@ -8,7 +8,7 @@ import { pullRequestFor } from '../pull-request-view.js';
 import { originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, run } from '../run.js';
-import { statusLines } from '../status.js';
+import { countChanges } from '../status.js';
 import { rememberOwner } from './branch-owner.js';
 import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
@@ -25,7 +25,7 @@ async function branchMerged(repo: RepositoryFacts, branch: string): Promise<bool
 
 /** Brings a clean checkout up to what was pushed from elsewhere. One with changes, or a diverged one, stays as it is. */
 async function fastForward(checkout: string, branch: string): Promise<void> {
-  if ((await statusLines(checkout))?.length !== 0) return;
+  if ((await countChanges(checkout)) !== 0) return;
   // By default a merge replaces an ignored file, such as a local .env, with one that the new commits bring.
   await run('git', checkout, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(branch)], NETWORK_TIMEOUT_MS);
 }

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { localRepository } from '../../../../dev/test-repository.js';
 import { parseDiffByPath } from '../../../../ui/src/features/git/diff/parse-diff.js';
 import { MAX_DIFF_BYTES } from '../diff-text.js';
@@ -230,12 +230,16 @@ test('during a merge nothing is committed, and on a detached head the branch has
   expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'HEAD', ahead: null });
 });
 
-test("a folder's facts keep the first letter of a path and the tab in a subject", async () => {
+test("a folder's facts keep the letters of a path and the tab in a subject, whatever repository the app was started for", async () => {
   const repo = taskRepository({ 'a.txt': '1' });
   repo.commit('Before\tafter');
-  repo.write({ 'a.txt': '2' });
+  repo.write({ 'a.txt': '2', 'café.txt': 'x' });
+  vi.stubEnv('GIT_DIR', join(localRepository({}).folder, '.git'));
   expect(await gitInfo(repo.folder)).toMatchObject({
-    files: [{ status: 'M', path: 'a.txt' }],
+    files: [
+      { status: 'M', path: 'a.txt' },
+      { status: '??', path: 'café.txt' },
+    ],
     lastCommit: { subject: 'Before\tafter', when: expect.stringContaining('ago') },
   });
 });

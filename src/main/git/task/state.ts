@@ -1,11 +1,18 @@
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
-import type { BranchList, RepositoryFacts, TaskBranchState, TaskGitState } from '../../../contract/taskgit.js';
+import type {
+  BranchGithubState,
+  BranchList,
+  RepositoryFacts,
+  TaskBranchState,
+  TaskGitState,
+  TaskLocalState,
+} from '../../../contract/taskgit.js';
 import { ghState } from '../gh-state.js';
 import { pullRequestFor } from '../pull-request-view.js';
 import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef } from '../refs.js';
-import { repository, repositoryProblem } from '../repository.js';
-import { statusLines } from '../status.js';
+import { repository, repositoryProblem, requireRepository } from '../repository.js';
+import { countChanges } from '../status.js';
 import { checkoutOf, findTaskBranch, refOf } from './branch.js';
 import { assertTask, newBranchFor, type TaskBranch } from './naming.js';
 
@@ -23,10 +30,10 @@ async function branchState(root: string, list: BranchList, branch: TaskBranch): 
   const worktree = await checkoutOf(root, list, branch);
   const [counts, changes, commit] = await Promise.all([
     local && remote ? aheadBehind(root, localRef(name), originRef(name)) : UNCOUNTED,
-    worktree ? statusLines(worktree) : null,
+    worktree ? countChanges(worktree) : null,
     lastCommit(root, refOf(branch)),
   ]);
-  return { ...branch, worktree, ...counts, changed: changes?.length ?? null, lastCommit: commit };
+  return { ...branch, worktree, ...counts, changed: changes, lastCommit: commit };
 }
 
 async function pullRequestState(repo: RepositoryFacts, head: string) {
@@ -38,8 +45,17 @@ async function pullRequestState(repo: RepositoryFacts, head: string) {
   }
 }
 
-/** Fails for an unknown task and an unreadable repository. Anything else that git or GitHub cannot tell is null. */
-export async function taskGitState(folder: string | null, task: TaskIdentity): Promise<TaskGitState> {
+async function githubStateIn(repo: RepositoryFacts, branch: string | undefined): Promise<BranchGithubState> {
+  const [gh, pullRequest] = await Promise.all([ghState(), branch ? pullRequestState(repo, branch) : { pr: null, prError: null }]);
+  return { gh, ...pullRequest };
+}
+
+/** Fails outside any repository. What GitHub cannot tell is null. */
+export const branchGithubState = async (folder: string, branch: string): Promise<BranchGithubState> =>
+  githubStateIn(await requireRepository(folder), branch);
+
+/** Fails for an unknown task, for an unreadable repository, and when git cannot list its branches or worktrees. */
+export async function taskLocalState(folder: string | null, task: TaskIdentity): Promise<TaskLocalState> {
   if (!folder) return { folder: null, repo: null };
   assertTask(task);
   const repo = await repository(folder);
@@ -48,10 +64,18 @@ export async function taskGitState(folder: string | null, task: TaskIdentity): P
     if (problem) throw new Error(problem);
     return { folder, repo: null };
   }
+  const { list, owners, branch } = await findTaskBranch(repo.root, task);
+  return {
+    folder,
+    repo,
+    branches: forPage(list),
+    suggestedBranch: newBranchFor(task, owners),
+    branch: branch && (await branchState(repo.root, list, branch)),
+  };
+}
 
-  const [{ list, owners, branch: found }, gh] = await Promise.all([findTaskBranch(repo.root, task), ghState()]);
-  const facts = { folder, repo, branches: forPage(list), gh, suggestedBranch: newBranchFor(task, owners) };
-  if (!found) return { ...facts, branch: null, pr: null, prError: null };
-  const [branch, pullRequest] = await Promise.all([branchState(repo.root, list, found), pullRequestState(repo, found.name)]);
-  return { ...facts, branch, ...pullRequest };
+/** The same with what GitHub knows, for which it may have to wait. */
+export async function taskGitState(folder: string | null, task: TaskIdentity): Promise<TaskGitState> {
+  const state = await taskLocalState(folder, task);
+  return state.repo ? { ...state, ...(await githubStateIn(state.repo, state.branch?.name)) } : state;
 }

@@ -2,7 +2,14 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
-import type { PullRequestView, StatusEntry, TaskBranchState, TaskGitAnswer, TaskRepositoryState } from '#contract/taskgit.js';
+import type {
+  BranchGithubState,
+  PullRequestView,
+  StatusEntry,
+  TaskBranchState,
+  TaskLocalAnswer,
+  TaskRepositoryState,
+} from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { KitProvider } from '../../kit/provider.js';
@@ -24,22 +31,21 @@ const branch: TaskBranchState = { name: 'WEB-4', local: true, remote: true, work
 const checks = { passed: 0, failed: 0, pending: 0 };
 const pr = { number: 9, title: 'Login', url: null, state: 'OPEN', head: 'WEB-4', base: 'main', checks } as PullRequestView;
 
-const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskGitAnswer => ({
+const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskLocalAnswer => ({
   folder: '/shop',
   repo,
   branches: { local: [], remote: [], current: null },
-  gh: { installed: true, authenticated: true, account: null },
   suggestedBranch: 'WEB-4',
   branch,
-  pr: null,
-  prError: null,
   detectedFrom: null,
   candidates: [],
   ...change,
 });
 
+const github: BranchGithubState = { gh: { installed: true, authenticated: true, account: null }, pr: null, prError: null };
+
 function show(handlers: Partial<AllHandlers>) {
-  fakeQv(handlers);
+  fakeQv({ 'taskgit:github-state': () => github, ...handlers });
   return render(<TaskGitSection task={taskOf(4)} />, { wrapper: KitProvider });
 }
 const click = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }));
@@ -49,7 +55,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test.each<[string, TaskGitAnswer, string[]]>([
+test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
   ['has 2 inside', { folder: '/code', repo: null, detectedFrom: null, candidates: ['/a', '/b'] }, ['/a', '/b', 'Change folder']],
   ['remote only', stateWith({ branch: { ...branch, local: false, worktree: null } }), ['Changes', 'Create pull request']],
   [
@@ -59,25 +65,27 @@ test.each<[string, TaskGitAnswer, string[]]>([
   ],
   [
     'Install the GitHub CLI',
-    stateWith({ gh: { installed: false, authenticated: false, account: null } }),
+    stateWith(),
     ['Terminal', 'Changes', 'Commit'],
+    { gh: { installed: false, authenticated: false, account: null } },
   ],
   [
     'Sign the GitHub CLI in once',
-    stateWith({ gh: { installed: true, authenticated: false, account: null } }),
+    stateWith(),
     ['Terminal', 'Changes', 'Commit', 'Open terminal'],
+    { gh: { installed: true, authenticated: false, account: null } },
   ],
-  ['Draft', stateWith({ pr: { ...pr, state: 'DRAFT' } }), ['Terminal', 'Changes', 'Commit']],
-])('where it says "%s", only what can be done is offered', async (text, state, offered) => {
-  show({ 'taskgit:state': () => state });
+  ['Draft', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: { ...pr, state: 'DRAFT' } }],
+])('where it says "%s", only what can be done is offered', async (text, state, offered, change) => {
+  show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...github, ...change }) });
   await screen.findByText(text, { exact: false });
   const usable = screen.getAllByRole<HTMLButtonElement>('button').filter(button => !button.disabled);
   expect(usable.map(button => button.textContent).filter(Boolean)).toEqual(offered);
 });
 
 test("one task's late answer never shows for the next", async () => {
-  const waiting: ((state: TaskGitAnswer) => void)[] = [];
-  const { rerender } = show({ 'taskgit:state': () => new Promise(resolve => waiting.push(resolve)) });
+  const waiting: ((state: TaskLocalAnswer) => void)[] = [];
+  const { rerender } = show({ 'taskgit:local-state': () => new Promise(resolve => waiting.push(resolve)) });
   rerender(<TaskGitSection task={taskOf(5)} />);
   await act(async () => waiting[1]!(stateWith({ branch: null })));
   await act(async () => waiting[0]!(stateWith()));
@@ -87,9 +95,9 @@ test("one task's late answer never shows for the next", async () => {
 
 test('a failed push stays readable when an earlier reload ends after it', async () => {
   const waiting: (() => void)[] = [];
-  const state = vi.fn<AllHandlers['taskgit:state']>(() => stateWith({ branch: { ...branch, remote: false } }));
+  const state = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, remote: false } }));
   const push = () => Promise.reject(new Error('Refused.'));
-  show({ 'taskgit:state': state, 'taskgit:push': push });
+  show({ 'taskgit:local-state': state, 'taskgit:push': push });
   await screen.findByText('local only');
   state.mockImplementation(() => new Promise(resolve => waiting.push(() => resolve(stateWith()))));
   await click('Refresh');
@@ -106,16 +114,45 @@ test('what is done in one section of a task shows in the other', async () => {
     remote = true;
     return { branch: branch.name };
   };
-  show({ 'taskgit:state': () => stateWith({ branch: { ...branch, remote } }), 'taskgit:push': push });
+  show({ 'taskgit:local-state': () => stateWith({ branch: { ...branch, remote } }), 'taskgit:push': push });
   render(<TaskGitSection task={taskOf(4)} compact />, { wrapper: KitProvider });
   await waitFor(() => expect(screen.getAllByText('local only')).toHaveLength(2));
   fireEvent.click(screen.getAllByRole('button', { name: 'Push' })[0]!);
   await waitFor(() => expect(screen.queryAllByText('local only')).toEqual([]));
 });
 
+test('while GitHub does not answer, the branch shows and can be pushed, and no pull request is offered', async () => {
+  let remote = false;
+  const push = () => {
+    remote = true;
+    return { branch: branch.name };
+  };
+  const waiting: ((state: BranchGithubState) => void)[] = [];
+  show({
+    'taskgit:local-state': () => stateWith({ branch: { ...branch, remote } }),
+    'taskgit:github-state': () => new Promise(resolve => waiting.push(resolve)),
+    'taskgit:push': push,
+  });
+  await click('Push');
+  await waitFor(() => expect(screen.queryByText('local only')).toBeNull());
+  screen.getByText('Asking GitHub', { exact: false });
+  expect(
+    screen
+      .getAllByRole('button')
+      .map(button => button.textContent)
+      .filter(Boolean),
+  ).toEqual(['Terminal', 'Changes', 'Commit']);
+  await act(async () => waiting.forEach(answer => answer(github)));
+  screen.getByRole('button', { name: 'Create pull request' });
+});
+
 test('a merge that GitHub has only queued is not called merged', async () => {
   const [success, info] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'info')];
-  show({ 'taskgit:state': () => stateWith({ pr }), 'taskgit:merge': () => pr });
+  show({
+    'taskgit:local-state': () => stateWith(),
+    'taskgit:github-state': () => ({ ...github, pr }),
+    'taskgit:merge': () => pr,
+  });
   await click('Merge');
   fireEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Merge' }));
   await waitFor(() => expect(info).toHaveBeenCalled());
@@ -137,7 +174,7 @@ test("the first files without a conflict are committed but no nested repository 
   }));
   const request = vi.fn<AllHandlers['api:request']>(() => ({ ok: true, status: 200, data: { success: true, data: {} } }));
   show({
-    'taskgit:state': () => stateWith(),
+    'taskgit:local-state': () => stateWith(),
     'taskgit:status': () => ({ head: null, branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
     'taskgit:commit': commit,
     'api:request': request,

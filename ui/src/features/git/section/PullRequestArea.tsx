@@ -54,11 +54,13 @@ function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
 
 function PullRequestOrHint(props: PullRequestAreaProps) {
   const { git, state, branch } = props;
+  const { github } = git;
   const hint = 'text-muted-foreground';
   if (!state.repo.github)
     return <p className={hint}>The origin remote is not on GitHub, so pull requests are not available here.</p>;
-  if (!state.gh.installed) return <p className={hint}>Install the GitHub CLI (gh) to open and merge pull requests from here.</p>;
-  if (!state.gh.authenticated)
+  if (!github) return <p className={hint}>Asking GitHub about the pull request…</p>;
+  if (!github.gh.installed) return <p className={hint}>Install the GitHub CLI (gh) to open and merge pull requests from here.</p>;
+  if (!github.gh.authenticated)
     return (
       <>
         <p className={hint}>
@@ -70,14 +72,14 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
         </ShellButton>
       </>
     );
-  if (state.pr) return <PullRequestCard key={state.pr.number} git={git} pr={state.pr} branch={branch} />;
+  if (github.pr) return <PullRequestCard key={github.pr.number} git={git} pr={github.pr} branch={branch} />;
   return <NewPullRequest {...props} />;
 }
 
 /** The branch's pull request, the way to one, or why there is none. */
 export const PullRequestArea = (props: PullRequestAreaProps) => (
   <div className="flex flex-col items-start gap-2 border-t pt-2.5">
-    {props.state.prError && <InlineError message={props.state.prError} className="w-full wrap-anywhere" />}
+    {props.git.github?.prError && <InlineError message={props.git.github.prError} className="w-full wrap-anywhere" />}
     <PullRequestOrHint {...props} />
   </div>
 );

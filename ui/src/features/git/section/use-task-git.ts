@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { TaskGitAnswer } from '#contract/taskgit.js';
+import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
 import { useInSight } from '../../../api/poll.js';
@@ -26,7 +26,8 @@ export type TaskGit = ReturnType<typeof useTaskGit>;
 export function useTaskGit(task: TaskDetail) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
-  const [state, setState] = useState<TaskGitAnswer>();
+  const [state, setState] = useState<TaskLocalAnswer>();
+  const [known, setKnown] = useState<{ branch: string; github: BranchGithubState }>();
   const [error, setError] = useState<string | null>(null);
   const [loading, setLoading] = useState(true);
   const [running, setRunning] = useState<GitAction | null>(null);
@@ -36,14 +37,23 @@ export function useTaskGit(task: TaskDetail) {
   const load = useCallback(() => {
     const isNewest = begin();
     const failuresBefore = failures.current;
+
+    /** Nothing waits for GitHub, which may take minutes. */
+    async function askGithub(branch: string): Promise<void> {
+      const github = await window.qv.taskGit.githubState(projectKey, branch);
+      if (isNewest()) setKnown({ branch, github });
+    }
+
     return window.qv.taskGit
-      .state(projectKey, identity)
+      .localState(projectKey, identity)
       .then(
         answer => {
           if (!isNewest()) return;
           setState(answer);
           // What an action that has failed meanwhile says is still to be read.
           if (failures.current === failuresBefore) setError(null);
+          if (answer.repo && answer.branch)
+            askGithub(answer.branch.name).catch((e: unknown) => isNewest() && setError(sentenceOf(e)));
         },
         (e: unknown) => isNewest() && setError(sentenceOf(e)),
       )
@@ -74,6 +84,8 @@ export function useTaskGit(task: TaskDetail) {
     setError(null);
     try {
       await work();
+      // What GitHub said before no longer holds, and must not offer the same action again.
+      if (action === 'pr' || action === 'merge') setKnown(undefined);
       await reload();
       return true;
     } catch (e) {
@@ -88,5 +100,8 @@ export function useTaskGit(task: TaskDetail) {
   /** For the button that starts the action: it spins for its own, and is disabled by any other. */
   const buttonFor = (action: GitAction) => ({ busy: running === action, disabled: running !== null && running !== action });
 
-  return { task, projectKey, identity, state, error, loading, running, reload, run, buttonFor };
+  /** Undefined until GitHub has answered. */
+  const github = state?.repo && state.branch?.name === known?.branch ? known?.github : undefined;
+
+  return { task, projectKey, identity, state, github, error, loading, running, reload, run, buttonFor };
 }
