@@ -1,7 +1,7 @@
 // Tabs, the menu that opens them and the sidebar, as a user works them in the running app.
 import { beforeEach, expect, test } from 'vitest';
 import type { StandIn } from '../dev/server/stand-in.js';
-import { app, button, desktop, hasFocus, openTabs, page, startAnew, v4 } from './signed-in.js';
+import { app, button, desktop, hasFocus, openTabs, page, press, startAnew, v4 } from './signed-in.js';
 
 const item = (name: string) => page.getByRole('menuitem', { name });
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
@@ -58,11 +58,12 @@ test('the keyboard goes along with the tab in sight, and comes back to where it 
   await expect.poll(() => search.evaluate(element => element === document.activeElement)).toBe(true);
 });
 
+async function split(name: string): Promise<void> {
+  await tab(name).click({ button: 'right' });
+  await item('Open in split view').click();
+}
+
 test('two tabs stand side by side until one of them is chosen', async () => {
-  const split = async (name: string) => {
-    await tab(name).click({ button: 'right' });
-    await item('Open in split view').click();
-  };
   await tab('Home').click({ button: 'right' });
   expect(await item('Open in split view').getAttribute('aria-disabled')).toBe('true');
   expect(await item('Close tab').count()).toBe(0);
@@ -80,6 +81,34 @@ test('two tabs stand side by side until one of them is chosen', async () => {
   await split('Tasks');
   await tab('Tasks').click();
   await expect.poll(() => selected()).toEqual(['Tasks']);
+});
+
+test('a tab that changes its pane stays the same page, and is laid out anew only once', async () => {
+  await chooseNewTab('browser');
+  const inside = await app.page(desktop.url);
+  await inside.evaluate(() => {
+    document.body.innerHTML = '<textarea>Half a sentence</textarea>';
+    addEventListener('resize', () => document.body.append(` ${innerWidth}`));
+  });
+  const widths = async () => (await inside.evaluate(() => document.body.innerText)).trim().split(' ').map(Number);
+  const width = await inside.evaluate(() => innerWidth);
+  await split('Quorvel');
+  await expect.poll(widths).toEqual([expect.closeTo(width / 2, -1)]);
+  await tab('Quorvel').click();
+  await expect.poll(widths).toEqual([expect.closeTo(width / 2, -1), expect.closeTo(width, -1)]);
+  expect(await inside.evaluate(() => document.querySelector('textarea')?.value)).toBe('Half a sentence');
+});
+
+test('the Tab key follows the panes from left to right', async () => {
+  await button('Board').click();
+  await button('Tasks').click();
+  await split('Board');
+  const at = () => page.evaluate(() => document.activeElement?.closest('[data-tab-layer]')?.ariaLabel);
+  await button('Close split view').focus();
+  await press('Tab');
+  await expect.poll(at).toBe('Board');
+  await press('shift+Tab', 'shift+Tab', 'shift+Tab'); // past the handle between the panes
+  await expect.poll(at).toBe('Tasks');
 });
 
 test('a menu that lies over the title bar takes the clicks that would otherwise move the window', async () => {

@@ -48,6 +48,15 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     #root = this.attachShadow({ mode: 'closed' });
     #key = '';
     #state: { id: number; url: string; back: boolean; forward: boolean } | null = null;
+    /**
+     * The frame gets its size once the layout around it has settled. At "100%" its page is also laid out in every size that a
+     * script measures on the way there: in a pane that opens, in no width at all.
+     */
+    #fit = new ResizeObserver(([entry]) => {
+      const { width, height } = entry!.contentRect;
+      const frame = this.#root.firstElementChild as Frame | null;
+      if (frame) Object.assign(frame.style, { width: `${width}px`, height: `${height}px` });
+    });
 
     connectedCallback(): void {
       if (!this.style.display) this.style.display = 'block';
@@ -58,11 +67,13 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
         const frame = makeFrame(String(store), key);
         frame.src = 'about:blank#' + key; // the main process finds the view by this address and loads the real one
         this.#root.replaceChildren(frame);
+        this.#fit.observe(this);
       };
       ask('attach', [key, this.getAttribute('partition') ?? '', this.getAttribute('src') ?? '']).then(attach, () => {});
     }
 
     disconnectedCallback(): void {
+      this.#fit.disconnect();
       views.delete(this.#key);
       this.#key = '';
       this.#state = null;

@@ -7,9 +7,15 @@ import { TabView } from './TabView.js';
 
 export interface TabStackProps {
   tabs: readonly Tab[];
-  shownId: string;
+  activeTabId: string;
+  /** Shown beside the active tab. */
+  splitTabId: string | null;
   serverOrigin: string;
 }
+
+/** Mark the element that a layer covers. */
+export const MAIN_PLACE = '[anchor-name:--main-pane]';
+export const SPLIT_PLACE = '[anchor-name:--split-pane]';
 
 /** A terminal follows the size of the window, and embedded pages keep theirs. */
 const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
@@ -24,7 +30,7 @@ function hidden(tab: Tab): { className: string; inert?: true } {
   return { className: GO_ON_UNSEEN.includes(tab.kind) ? 'invisible' : '-z-1 [content-visibility:hidden]' };
 }
 
-/** The layers keep their order when the user drags a tab: an embedded page that moves in the document loads anew. */
+/** The layers never change their order, for an embedded page that moves in the document loads anew. */
 const byId = (a: Tab, b: Tab) => (a.id < b.id ? -1 : 1);
 
 const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'PageDown', 'PageUp', 'Home', 'End'];
@@ -38,10 +44,15 @@ function giveToList(event: KeyboardEvent<HTMLElement>) {
   if (list?.dispatchEvent(new KeyboardEvent(nativeEvent.type, nativeEvent)) === false) event.preventDefault();
 }
 
+interface LayerProps extends ComponentProps<'div'> {
+  pane: 'main' | 'split';
+  shown: boolean;
+}
+
 /**
  * A tab that comes in sight takes the focus from the sidebar or from a hidden tab, and puts it where it last was in this tab.
  */
-function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: boolean }) {
+function Layer({ pane, shown, className, ...props }: LayerProps) {
   const layer = useRef<HTMLDivElement>(null);
   const last = useRef<HTMLElement>(null);
   // The browser drops the focus of a hidden field without a blur event, and the field would not save what was typed.
@@ -56,38 +67,51 @@ function Layer({ shown, className, ...props }: ComponentProps<'div'> & { shown: 
     layer.current!.focus({ preventScroll: true });
     if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
   }, [shown]);
+  const isMain = pane === 'main';
   return (
-    <div
-      ref={layer}
-      role="tabpanel"
-      tabIndex={-1}
-      data-tab-layer
-      data-unseen={shown ? undefined : ''}
-      aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
-      onKeyDown={giveToList}
-      onFocus={event => {
-        last.current = event.target;
-      }}
-      className={cx('absolute inset-0 outline-none contain-strict', className)}
-      {...props}
-    />
+    // The Tab key follows the reading order. It would skip an element that has both a place in that order and a `tabindex`.
+    <div className={cx('contents', isMain && '[reading-order:-1]')}>
+      <div
+        className={cx(
+          'absolute inset-[anchor(inside)] contain-strict',
+          isMain ? '[position-anchor:--main-pane]' : '[position-anchor:--split-pane]',
+          className,
+        )}
+      >
+        <div
+          ref={layer}
+          role="tabpanel"
+          tabIndex={-1}
+          data-tab-layer={pane}
+          data-unseen={shown ? undefined : ''}
+          aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
+          onKeyDown={giveToList}
+          onFocus={event => {
+            last.current = event.target;
+          }}
+          className="h-full outline-none"
+          {...props}
+        />
+      </div>
+    </div>
   );
 }
 
 /**
- * Tabs in layers, one of them in sight. The others keep their place in the layout, so that a terminal has its size and a
- * list its scroll position when they come back.
+ * All tabs in layers, which lie over the panes, so that a tab goes on undisturbed when it changes its pane. Those that are
+ * not in sight keep their place in the layout: a terminal has its size and a list its scroll position when they come back.
  */
-export const TabStack = ({ tabs, shownId, serverOrigin }: TabStackProps) => (
-  <div className="relative isolate h-full">
-    {tabs.toSorted(byId).map(tab => (
-      <Layer key={tab.id} aria-label={tab.title} shown={tab.id === shownId} {...(tab.id !== shownId && hidden(tab))}>
+export const TabStack = ({ tabs, activeTabId, splitTabId, serverOrigin }: TabStackProps) =>
+  tabs.toSorted(byId).map(tab => {
+    const pane = tab.id === splitTabId ? 'split' : 'main';
+    const shown = pane === 'split' || tab.id === activeTabId;
+    return (
+      <Layer key={tab.id} aria-label={tab.title} pane={pane} shown={shown} {...(!shown && hidden(tab))}>
         <ViewErrorBoundary>
           <Suspense fallback={<ViewSkeleton />}>
-            <TabView tab={tab} active={tab.id === shownId} serverOrigin={serverOrigin} />
+            <TabView tab={tab} active={shown} serverOrigin={serverOrigin} />
           </Suspense>
         </ViewErrorBoundary>
       </Layer>
-    ))}
-  </div>
-);
+    );
+  });

@@ -5,6 +5,7 @@ import { useAnswer } from '../api/answer.js';
 import { usePoll } from '../api/poll.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
 import { IconButton } from '../kit/icon-button.js';
+import { cx } from '../kit/cx.js';
 import { ScrollArea } from '../kit/scroll-area.js';
 import { Split, SplitHandle, SplitPane } from '../kit/split.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
@@ -17,7 +18,7 @@ import { activeTabLayer } from './focus.js';
 import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
-import { TabStack } from './TabStack.js';
+import { MAIN_PLACE, SPLIT_PLACE, TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
 import { V4SessionBanner } from './V4SessionBanner.js';
 import { useAgentPreviewOpen } from './use-agent-preview-open.js';
@@ -76,13 +77,13 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
   const details = useRef<HTMLDivElement>(null);
   useDetailsByKey(details);
   return (
-    <Split className="min-h-0 flex-1">
+    <Split className="relative isolate min-h-0 flex-1 [reading-flow:source-order]">
       <SplitPane id="main" minSize="25%">
-        <TabStack tabs={tabs.filter(tab => tab !== split)} shownId={activeTabId} serverOrigin={serverOrigin} />
+        <div className={cx('h-full', MAIN_PLACE)} />
       </SplitPane>
       {split && (
         <>
-          <SplitHandle />
+          <SplitHandle className="z-1" />
           <SplitPane id="split" minSize="25%" className="flex flex-col">
             {/* A bar of its own: the top right corner of a screen belongs to the screen's buttons. */}
             <header className="flex h-8 flex-none items-center gap-2 border-b pr-1 pl-3 text-muted-foreground">
@@ -100,12 +101,11 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
                 }}
               />
             </header>
-            <div className="min-h-0 flex-1">
-              <TabStack tabs={[split]} shownId={split.id} serverOrigin={serverOrigin} />
-            </div>
+            <div className={cx('flex-1', SPLIT_PLACE)} />
           </SplitPane>
         </>
       )}
+      <TabStack tabs={tabs} activeTabId={activeTabId} splitTabId={split?.id ?? null} serverOrigin={serverOrigin} />
       {/* The Agent Board shows its own details, and needs the pane only to resume a session. */}
       {active && !contextHidden && (active.kind !== 'agents' || resuming) && (
         <>

@@ -14,8 +14,7 @@ export function isUserBusy(): boolean {
   return isWriting || isLayerFocused();
 }
 
-/** The layer of the active tab. It comes before that of the split tab in the page. */
-export const activeTabLayer = () => document.querySelector<HTMLElement>('[data-tab-layer]:not([data-unseen])');
+export const activeTabLayer = () => document.querySelector<HTMLElement>('[data-tab-layer="main"]:not([data-unseen])');
 
 /** "Hide sidebar" and "Show sidebar" replace each other, so each hands the focus to the other. */
 export function toggleSidebar({ detail: clicks }: MouseEvent): void {
