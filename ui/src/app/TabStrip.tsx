@@ -14,7 +14,7 @@ import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
-import { activeTabLayer, isDialogOpen, toggleSidebar } from './focus.js';
+import { activeTabLayer, toggleSidebar } from './focus.js';
 import { NewTabMenu } from './NewTabMenu.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
@@ -194,7 +194,7 @@ function NewTab() {
     if (next) focusBefore.current = document.activeElement;
     setOpen(next);
   }, []);
-  useEffect(() => onShortcut('tabs.newMenu', () => isDialogOpen() || show(true)), [show]);
+  useEffect(() => onShortcut('tabs.newMenu', () => show(true)), [show]);
 
   function returnFocus(event: Event) {
     event.preventDefault();

@@ -4,9 +4,6 @@ import { flushSync } from 'react-dom';
 import { isLayerFocused } from '../kit/focus-return.js';
 import { useWorkbench } from '../stores/workbench.js';
 
-/** Popovers count as dialogs. */
-export const isDialogOpen = (): boolean => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null;
-
 /** Whether the user is in a dialog or a list, which may go with the tab in sight, or in the middle of a text. */
 export function isUserBusy(): boolean {
   const at = document.activeElement as HTMLTextAreaElement | null;

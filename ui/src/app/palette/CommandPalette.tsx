@@ -1,12 +1,11 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { CommandSections } from '../../shared/search/CommandSections.js';
-import { onShortcut } from '../../shared/shortcuts/dispatch.js';
+import { matchesBinding, onShortcut } from '../../shared/shortcuts/dispatch.js';
 import { useBindings } from '../../shared/shortcuts/user-bindings.js';
 import { useThemeMode } from '../../stores/theme-mode.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { isDialogOpen } from '../focus.js';
 import { actionEntries, tabEntries, taskEntry, viewEntries } from './entries.js';
 import { matchesQuery, useTaskSearch } from './search.js';
 
@@ -44,13 +43,24 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
 export function CommandPalette() {
   const [open, setOpen] = useState(false);
   const { setTheme } = useThemeMode();
-  useEffect(() => onShortcut('palette.open', () => setOpen(!open && !isDialogOpen())), [open]);
+  useEffect(() => onShortcut('palette.open', () => setOpen(true)), []);
   // The palette closes at once: the chosen entry may open a popover, which an open dialog would close again.
   const close = useCallback(() => flushSync(() => setOpen(false)), []);
+  const closeByKey = (event: KeyboardEvent) => {
+    if (event.repeat || !matchesBinding('palette.open', event)) return;
+    event.preventDefault(); // or the same press would open it again
+    setOpen(false);
+  };
   const toggleTheme = () => setTheme(document.documentElement.classList.contains('dark') ? 'light' : 'dark');
   return (
     <Dialog open={open} onOpenChange={setOpen}>
-      <DialogContent bare title="Command palette" description="Search actions, open tabs and tasks" className="[--width:560px]">
+      <DialogContent
+        bare
+        title="Command palette"
+        description="Search actions, open tabs and tasks"
+        className="[--width:560px]"
+        onKeyDown={closeByKey}
+      >
         <Palette close={close} toggleTheme={toggleTheme} />
       </DialogContent>
     </Dialog>

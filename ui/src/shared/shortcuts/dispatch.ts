@@ -65,9 +65,15 @@ export function contextAllows(
   }
 }
 
-/** Runs the first command that the key press fits, and answers whether there was one. */
+/** Popovers count as dialogs. */
+const isDialogOpen = () => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null;
+
+/**
+ * Runs the first command that the key press fits, and answers whether there was one. None reaches behind an open dialog,
+ * where it could close the tab that the dialog is about.
+ */
 export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boolean {
-  if (event.defaultPrevented || event.repeat) return false;
+  if (event.defaultPrevented || event.repeat || isDialogOpen()) return false;
   const command = SHORTCUTS.find(({ id, when, singleKeySwitch }) => {
     const binding = handlers.has(id) && parseBinding(bindingOf(id) ?? '');
     return (

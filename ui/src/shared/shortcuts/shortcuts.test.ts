@@ -20,7 +20,7 @@ const storedBindings = () => JSON.parse(localStorage.getItem('qv.shortcuts.bindi
 beforeEach(() => {
   localStorage.clear();
   document.body.innerHTML =
-    '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="dialog"><p id="menu"></p></div><div role="alertdialog"><p id="question"></p></div>';
+    '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="menu"><p id="menu"></p></div>';
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -104,7 +104,6 @@ test.each([
   ['linux', '#row', { key: 'h', altKey: true, code: 'KeyH' }, undefined],
   ['linux', 'input', { key: 'h' }, undefined],
   ['linux', '#menu', { key: 'h' }, undefined],
-  ['linux', '#question', { key: 'h' }, undefined],
   ['linux', '#term', { key: 'h' }, undefined],
   ['linux', 'input', ctrlK, 'palette.open'],
   ['linux', '#term', ctrlK, undefined],
@@ -121,6 +120,16 @@ test.each([
   document.querySelector(target)!.dispatchEvent(event);
   expect(taken).toHaveBeenCalled();
   expect([ran, event.defaultPrevented]).toEqual([expected, expected !== undefined]);
+});
+
+test.each(['dialog', 'alertdialog'])('no command reaches behind a %s', async role => {
+  const { dispatchShortcut, onShortcut } = await loadOn('linux');
+  onShortcut('palette.open', () => {});
+  const press = () => dispatchShortcut(new KeyboardEvent('keydown', ctrlK), false);
+  document.body.insertAdjacentHTML('beforeend', `<div role="${role}"></div>`);
+  expect(press()).toBe(false);
+  document.body.lastElementChild!.remove();
+  expect(press()).toBe(true);
 });
 
 test('single keys can be switched off, and the Agent Board keeps the search key for itself', async () => {
