@@ -184,7 +184,10 @@ export class ChromiumView implements View {
       listenToPage(frame, this.#corner, {
         leave: url => void this.#mayGo(url, 'page'),
         close: () => void this.closeAsked.emit(),
-        press: key => void this.window.pressed.emit(key),
+        press: keys => {
+          this.window.pressed.emit(keys);
+          this.#tell('pressed', { keys });
+        },
         focus: has => this.window.noteFocus(frame, has, this.page),
         menu: (m, replace) => {
           this.replaceWord = replace;

@@ -1,5 +1,5 @@
 // The screen of each kind of tab, and what it gets from the tab's params. Each loads when the first tab of its kind opens.
-import { memo, useCallback, useState, type ReactNode } from 'react';
+import { memo, useCallback, useEffect, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
 import { sourceOf } from '../api/source.js';
@@ -34,11 +34,18 @@ export interface TabViewProps<Kind extends TabKind = TabKind> {
   serverOrigin: string;
 }
 
-/** A restored terminal starts nothing before it is seen; one that was opened in the background starts at once. */
+/** On the way from tab to tab by keys, a tab is in sight for a shorter time. */
+const LOOKED_AT_MS = 300;
+
+/** A restored terminal starts nothing before somebody looks at it; one that was opened in the background starts at once. */
 function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'terminal'>) {
   const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden, ...request } = params;
   const [mounted, setMounted] = useState(active || startHidden === 1);
-  if (active && !mounted) setMounted(true);
+  useEffect(() => {
+    if (!active || mounted) return;
+    const timer = setTimeout(() => setMounted(true), LOOKED_AT_MS);
+    return () => clearTimeout(timer);
+  }, [active, mounted]);
   return mounted && <TerminalView {...request} tabId={id} toolId={toolId} autoApprove={autoApprove === 1} active={active} />;
 }
 

@@ -7,6 +7,7 @@ import { cx } from '../../kit/cx.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
+import { takeFromPage } from '../shortcuts/dispatch.js';
 import { openExternal } from './open-external.js';
 
 declare module 'react' {
@@ -63,6 +64,7 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
     on('navigated', detail => navigated(detail));
     on('ready', () => becameReady());
     on('failed', detail => failed(detail));
+    on('pressed', ({ keys }) => takeFromPage(keys));
     return () => listening.abort();
   }, []);
 
