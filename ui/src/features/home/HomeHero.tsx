@@ -1,3 +1,4 @@
+import { toast } from '../../kit/toaster.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { HOME_SUGGESTIONS, READ_ONLY_SUGGESTIONS } from './chat-choices.js';
@@ -8,6 +9,10 @@ export function HomeHero() {
   const project = useWorkbench(state => state.project);
   const readOnly = useHomeChat(({ access }) => access === 'read');
   const send = useHomeChat(state => state.send);
+  function begin(text: string): void {
+    const refusal = send(text, project);
+    if (refusal) toast.error(refusal);
+  }
   return (
     <div className="mx-auto flex w-full max-w-[44rem] flex-col">
       <h2 className="mb-6 text-center text-2xl font-semibold tracking-tight text-balance @max-[480px]:text-xl">
@@ -26,7 +31,7 @@ export function HomeHero() {
           <button
             key={text}
             type="button"
-            onClick={() => send(text, project)}
+            onClick={() => begin(text)}
             className="rounded-[14px] border px-3 py-[5px] text-sm text-muted-foreground transition-colors hover:bg-hover hover:text-foreground"
           >
             {text}

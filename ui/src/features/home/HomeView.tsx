@@ -15,6 +15,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
 import { ChatBody } from './ChatBody.js';
 import { AddWidgetMenu, ThreadMenu } from './header-menus.js';
+import { focusMessageBox } from './composer/message-box.js';
 import { HomeHero } from './HomeHero.js';
 import { ThreadList } from './ThreadList.js';
 import { loadHomeLayout, saveHomeLayout, type HomeLayout } from './widgets/home-layout.js';
@@ -50,7 +51,11 @@ function useSideChat(chatId: string | undefined) {
     const id = useHomeChat.getState().openSide(of);
     setSide(id ? { id, of } : null);
   }
-  return { id: side?.id, open, close: useCallback(() => setSide(null), []) };
+  const close = useCallback(() => {
+    setSide(null);
+    focusMessageBox();
+  }, []);
+  return { id: side?.id, open, close };
 }
 
 /** Without the messages, so that the screen around a reply does not render with each of its pieces. */

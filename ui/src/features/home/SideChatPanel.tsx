@@ -20,6 +20,7 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
   const sendTo = useHomeChat(state => state.sendTo);
   const stopChat = useHomeChat(state => state.stopChat);
   const [typed, setTyped] = useState('');
+  const [sends, setSends] = useState(0);
   const text = typed.trim();
   const answer = lastAnswerOf(side?.messages.at(-1));
 
@@ -28,6 +29,7 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
     if (text.length > MAX_PROMPT_CHARS) return void toast.error(tooLong(text));
     sendTo(sideId, text);
     setTyped('');
+    setSends(sends + 1);
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -49,7 +51,7 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
         actions={<IconButton label="Close side chat" tooltip="Close and discard" icon={<X />} onClick={onClose} />}
       />
       {side?.messages.length ? (
-        <MessageList key={sideId} chat={side} compact />
+        <MessageList key={sideId} chat={side} sends={sends} compact />
       ) : (
         <p className="flex-1 content-center px-8 text-center text-pretty text-muted-foreground">
           Ask a quick question without adding it to the thread. The side chat knows the conversation

@@ -24,7 +24,7 @@ export interface ChoiceActions {
   setAgent: (cli: ChatCli, model: string) => void;
   setEffort: (effort: EffortChoice) => void;
   setAccess: (access: ChatAccess) => void;
-  /** An empty id goes back to the agent's own login. */
+  /** For the open thread too, whose conversation it gets. An empty id goes back to the agent's own login. */
   setAccount: (agent: AgentWith<'accountVariable'>, accountId: string) => void;
 }
 
@@ -40,7 +40,7 @@ export interface ThreadActions {
 
 export interface TurnActions {
   /** To the active chat, or to a new one. */
-  send: (text: string, project: ChatProject | null, images?: ChatImage[], context?: ChatContext[]) => void;
+  send: (text: string, project: ChatProject | null, images?: ChatImage[], context?: ChatContext[]) => Refusal;
   /** To a chat that need not be the active one, with its own agent and model. */
   sendTo: (chatId: string, text: string) => void;
   /** Stops the active chat's turn and holds back its follow-ups. */

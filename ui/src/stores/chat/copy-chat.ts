@@ -7,12 +7,13 @@ import { transcriptSeed } from './transcript.js';
 
 function copyChat(source: HomeChat, title: string, messages = source.messages): HomeChat {
   const finished = messages.filter(message => !message.pending).map(settled);
-  const { cli, model, projectUniqId, projectName } = source;
+  const { cli, model, account, projectUniqId, projectName } = source;
   return {
     id: newChatId(),
     title: title.slice(0, MAX_TITLE_CHARS),
     cli,
     model,
+    account,
     projectUniqId,
     projectName,
     sessionId: null,
@@ -38,6 +39,7 @@ export const handoffOf = (source: HomeChat, cli: ChatCli): HomeChat => ({
   ...copyChat(source, `${source.title} (in ${agentName(cli)})`),
   cli,
   model: '',
+  account: undefined,
 });
 
 /** It knows the conversation through its seed, but shows none of it. */

@@ -5,7 +5,7 @@ import { discardDraft, draftOf } from '../drafts.js';
 import type { ChatStore, FollowUpActions } from './chat-store.js';
 import { MAX_QUEUED, newChatId, type QueuedMessage } from './records.js';
 import { followUpDraft } from './thread-drafts.js';
-import type { RunTurn } from './turns.js';
+import { loginProblem, type RunTurn } from './turns.js';
 
 export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: RunTurn) {
   /** The one that the user is editing. */
@@ -25,7 +25,14 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
       sendNext(chatId);
       return;
     }
-    runTurn({ ...chat, queue }, next, { cli: chat.cli, model: chat.model, effort: next.effort, access: next.access });
+    const problem = loginProblem(chat.account ?? '');
+    if (problem) {
+      change(chatId, () => ({ queuePaused: true }));
+      toast.error(problem);
+      return;
+    }
+    const { cli, model, account } = chat;
+    runTurn({ ...chat, queue }, next, { cli, model, account, effort: next.effort, access: next.access });
   }
 
   const actions: FollowUpActions = {

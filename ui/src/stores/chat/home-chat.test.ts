@@ -3,10 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatRequest, TurnEvent } from '#contract/chat.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
+import { useAgentAccounts } from '../agent-accounts.js';
 import { refreshProjects } from '../use-project.js';
 import { loadChats } from './chat-storage.js';
 import { findChat } from './chat-store.js';
 import { flushChats, useHomeChat } from './home-chat.js';
+import { MAX_CHATS } from './records.js';
 
 const warnings = vi.spyOn(toast, 'warning').mockReturnValue(0);
 const IMAGE = { type: 'image/png', data: 'cGljdHVyZQ==' } as const;
@@ -172,4 +174,43 @@ test('a full storage is told once, and the chat goes on', () => {
   exchange('two');
   expect(active().messages).toHaveLength(4);
   expect(warnings).toHaveBeenCalledOnce();
+});
+
+test('a thread keeps its login whatever was looked at since, and never gives its conversation to another by itself', () => {
+  const accounts = ['work', 'home'].map(id => ({ id, kind: 'claude' as const, label: id, dir: `/${id}` }));
+  useAgentAccounts.setState({ accounts, loaded: true });
+  const begin = (login: string) => {
+    store().newChat();
+    store().setAccount('claude', login);
+    exchange(login);
+    return store().activeId!;
+  };
+  const [work, home] = [begin('work'), begin('home')];
+  store().select(work);
+  store().enqueue('queued');
+  store().select(home);
+  store().resumeQueue(work);
+  store().select(work);
+  expect(sent.map(({ text, account }) => [text, account])).toEqual([
+    ['work', 'work'],
+    ['home', 'home'],
+    ['queued', 'work'],
+  ]);
+  tell(DONE);
+
+  useAgentAccounts.setState({ accounts: accounts.slice(1) });
+  expect(store().send('more', null)).toBe('The chosen login was removed. Choose another one in the Account menu.');
+  store().setAccount('claude', '');
+  expect(store().send('more', null)).toBeNull();
+  expect([sent.length, sent.at(-1)!.account]).toEqual([4, undefined]);
+});
+
+test('a question on the side takes no place from a thread', () => {
+  for (let thread = 0; thread < MAX_CHATS; thread++) {
+    store().newChat();
+    exchange(`thread ${thread}`);
+  }
+  const side = store().openSide(active().id)!;
+  store().sendTo(side, 'On the side');
+  expect(store().chats.map(({ title }) => title)).toContain('thread 0');
 });

@@ -9,7 +9,7 @@ import type { ChatPrefs, HomeChat } from './records.js';
 import { threadActions } from './threads.js';
 import { createTurns } from './turns.js';
 
-function choiceActions({ get, set }: ChatStore): ChoiceActions {
+function choiceActions({ get, set, chatOf, change }: ChatStore): ChoiceActions {
   function choose(prefs: Partial<ChatPrefs>) {
     set(prefs);
     saveChatPrefs(get());
@@ -21,6 +21,8 @@ function choiceActions({ get, set }: ChatStore): ChoiceActions {
     setAccount(agent, accountId) {
       const { [agent]: _, ...others } = get().accounts;
       choose({ accounts: accountId ? { ...others, [agent]: accountId } : others });
+      const open = chatOf(get().activeId);
+      if (open?.cli === agent) change(open.id, () => ({ account: accountId }));
     },
   };
 }

@@ -109,6 +109,7 @@ function readChat(stored: unknown): HomeChat | undefined {
     model: textOf(chat['model']),
     projectUniqId: textOf(chat['projectUniqId']) || null,
     projectName: textOf(chat['projectName']) || null,
+    account: typeof chat['account'] === 'string' ? chat['account'] : undefined,
     sessionId: textOf(chat['sessionId']) || null,
     running: false,
     updatedAt: textOf(chat['updatedAt']),

@@ -100,6 +100,8 @@ export interface HomeChat {
   projectUniqId: string | null;
   projectName: string | null;
   /** The agent's own session, which the next turn resumes. */
+  /** The login under which its agent runs, which a look at another thread must not change. Empty for the agent's own. */
+  account?: string | undefined;
   sessionId: string | null;
   running: boolean;
   updatedAt: string;

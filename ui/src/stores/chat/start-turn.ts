@@ -22,7 +22,8 @@ export interface TurnChoices {
   model: string;
   effort: EffortChoice;
   access: ChatAccess;
-  account: string | undefined;
+  /** Empty for the agent's own login. */
+  account: string;
 }
 
 /** The images and the context are not kept in the transcript, so the message says that they were there. */
@@ -64,6 +65,7 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
     ...(before.cli !== cli && { sessionId: null, forkFrom: undefined }),
     cli,
     model,
+    account,
     running: true,
     updatedAt: now,
     messages: [...before.messages, ...added].slice(-MAX_CHAT_MESSAGES),
@@ -84,7 +86,7 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
     project: project ? { uniqId: project.uniqId, name: project.name } : undefined,
     images: input.images,
     context: input.context?.length ? input.context : undefined,
-    account,
+    account: account || undefined,
   };
   return { chat, request };
 }

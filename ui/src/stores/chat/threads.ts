@@ -15,7 +15,14 @@ export function threadActions({ get, set, saver, chatOf, putFirst }: ChatStore):
     newChat: () => set({ activeId: null }),
     select(chatId) {
       const chat = chatOf(chatId);
-      set({ activeId: chatId, ...(chat && { cli: chat.cli, model: chat.model }) });
+      if (!chat) return set({ activeId: chatId });
+      const { cli, model, account } = chat;
+      set(({ accounts }) => ({
+        activeId: chatId,
+        cli,
+        model,
+        accounts: account === undefined ? accounts : { ...accounts, [cli]: account },
+      }));
     },
     remove(chatId) {
       if (chatOf(chatId)?.running) get().stopChat(chatId);

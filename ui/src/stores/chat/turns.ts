@@ -8,7 +8,7 @@ import { discardDraft } from '../drafts.js';
 import { firstProjectListing } from '../use-project.js';
 import { useWorkbench } from '../workbench.js';
 import { applyChatEvent } from './apply-event.js';
-import { reportFailure, type ChatStore, type TurnActions } from './chat-store.js';
+import { reportFailure, type ChatStore, type Refusal, type TurnActions } from './chat-store.js';
 import type { ChatPrefs, HomeChat } from './records.js';
 import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
@@ -17,16 +17,21 @@ import { answerDraft } from './thread-drafts.js';
 const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'usage'];
 
 /** What a turn that the user did not start just now takes in place of the current choices. */
-type Overrides = { [Name in 'cli' | 'model' | 'effort' | 'access']?: ChatPrefs[Name] | undefined };
+type Overrides = { [Name in 'cli' | 'model' | 'effort' | 'access']?: ChatPrefs[Name] | undefined } & {
+  account?: string | undefined;
+};
 
 /** Does nothing while the chat's turn runs. Answers the id of the chat, which is new when none was given. */
 export type RunTurn = (existing: HomeChat | undefined, input: TurnInput, overrides?: Overrides) => string;
 
-/** An account that was removed since it was chosen gives way to the default login, which the composer then shows. */
-function accountOf(cli: ChatCli, chosen: ChatPrefs['accounts']): string | undefined {
+const accountOf = (cli: ChatCli, chosen: ChatPrefs['accounts']): string =>
+  (agentHas(cli, 'accountVariable') ? chosen[cli] : undefined) ?? '';
+
+/** Another login must not get the conversation by itself, so a removed one is a problem. */
+export function loginProblem(account: string): Refusal {
   const { accounts, loaded, error } = useAgentAccounts.getState();
-  const id = agentHas(cli, 'accountVariable') ? chosen[cli] : undefined;
-  return loaded && !error && !accounts.some(account => account.id === id) ? undefined : id;
+  const isGone = account !== '' && loaded && !error && !accounts.some(({ id }) => id === account);
+  return isGone ? 'The chosen login was removed. Choose another one in the Account menu.' : null;
 }
 
 function createTurnStarter({ get, change, putFirst }: ChatStore) {
@@ -56,7 +61,8 @@ function createTurnStarter({ get, change, putFirst }: ChatStore) {
     if (existing?.running) return existing.id;
     const prefs = get();
     const { cli = prefs.cli, model = prefs.model, effort = prefs.effort, access = prefs.access } = overrides;
-    const { chat, request } = startTurn(existing, input, { cli, model, effort, access, account: accountOf(cli, prefs.accounts) });
+    const { account = accountOf(cli, prefs.accounts) } = overrides;
+    const { chat, request } = startTurn(existing, input, { cli, model, effort, access, account });
     putFirst(chat);
     const listing = request.project ? null : firstProjectListing();
     if (listing) void sendAfter(listing, request);
@@ -76,11 +82,15 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
   const { get, set, saver, chatOf, change } = store;
   const { runTurn, stopTurn } = createTurnStarter(store);
   const actions: TurnActions = {
-    send: (text, project, images, context) =>
-      set({ activeId: runTurn(chatOf(get().activeId), { text, project, images, context }) }),
+    send(text, project, images, context) {
+      const { cli, accounts, activeId } = get();
+      const problem = loginProblem(accountOf(cli, accounts));
+      if (!problem) set({ activeId: runTurn(chatOf(activeId), { text, project, images, context }) });
+      return problem;
+    },
     sendTo(chatId, text) {
       const chat = chatOf(chatId);
-      if (chat) runTurn(chat, { text }, { cli: chat.cli, model: chat.model });
+      if (chat) runTurn(chat, { text }, { cli: chat.cli, model: chat.model, account: chat.account });
     },
     stop() {
       const chat = chatOf(get().activeId);

@@ -11,12 +11,15 @@ import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import { ACCESS_OPTIONS, DEFAULT_LOGIN_VALUE, EFFORT_OPTIONS } from '../chat-choices.js';
 
 const ACCESS_ICONS = { full: <LockOpen />, ask: <ShieldQuestion />, read: <Eye /> };
+const REMOVED_LOGIN = { value: '', label: 'Removed login' };
 const DEFAULT_LOGIN = { value: DEFAULT_LOGIN_VALUE, label: 'Default login' };
 /** A label up to this length is never cut: nothing readable would be left of it. */
 const SHORT_LABEL_CHARS = 6;
 
 interface MenuSelectProps<Value> {
   title: string;
+  /** What a choice brings about. */
+  note?: string | undefined;
   icon: ReactNode;
   label: string;
   value: Value;
@@ -25,7 +28,7 @@ interface MenuSelectProps<Value> {
 }
 
 /** With the divider before it. In a narrow composer only its icon is left. */
-const MenuSelect = <Value extends string>({ title, icon, label, value, options, onChange }: MenuSelectProps<Value>) => (
+const MenuSelect = <Value extends string>({ title, note, icon, label, value, options, onChange }: MenuSelectProps<Value>) => (
   <Menu.Root>
     <span aria-hidden className="mx-0.5 h-3.5 w-px flex-none bg-border @max-[432px]:hidden" />
     <Menu.Trigger asChild>
@@ -42,7 +45,7 @@ const MenuSelect = <Value extends string>({ title, icon, label, value, options, 
       </Button>
     </Menu.Trigger>
     <Menu.Content side="top" align="start" className="max-w-96">
-      <Menu.Label>{title}</Menu.Label>
+      <Menu.Label>{note ?? title}</Menu.Label>
       <Menu.RadioGroup value={value} onValueChange={picked => onChange(picked as Value)}>
         {options.map(option => (
           <Menu.RadioItem key={option.value} value={option.value} detail={option.hint}>
@@ -56,13 +59,15 @@ const MenuSelect = <Value extends string>({ title, icon, label, value, options, 
 
 function AccountMenu({ agent }: { agent: AgentWith<'accountVariable'> }) {
   const saved = useAccountsOf(agent).map(({ id, label, dir }) => ({ value: id, label, hint: dir }));
-  const chosenId = useHomeChat(({ accounts }) => accounts[agent]);
+  const chosenId = useHomeChat(({ accounts }) => accounts[agent]) ?? '';
+  const isInThread = useHomeChat(({ activeId }) => activeId !== null);
   const setAccount = useHomeChat(state => state.setAccount);
-  if (saved.length === 0) return null;
-  const { value, label } = saved.find(account => account.value === chosenId) ?? DEFAULT_LOGIN;
+  if (saved.length === 0 && !chosenId) return null;
+  const { value, label } = saved.find(account => account.value === chosenId) ?? (chosenId ? REMOVED_LOGIN : DEFAULT_LOGIN);
   return (
     <MenuSelect
       title="Account"
+      note={isInThread ? 'Account. The one you choose gets this conversation.' : undefined}
       icon={<UserRound />}
       label={label}
       value={value}

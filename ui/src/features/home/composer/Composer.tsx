@@ -50,7 +50,7 @@ function useFileDrop(onFiles: (files: File[]) => void) {
 }
 
 /** Without a chat, its first message starts one. It takes the focus whenever it is shown for another chat. */
-export function Composer({ chat }: { chat?: HomeChat }) {
+export function Composer({ chat, onSent }: { chat?: HomeChat; onSent?: () => void }) {
   const box = useRef<HTMLTextAreaElement>(null);
   const [pickerOpen, setPickerOpen] = useState(false);
   const project = useWorkbench(state => state.project);
@@ -99,8 +99,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
     if (refusal) return refusal;
     const images = toRequestImages(attached.images);
     if (running) return enqueue(draft.text.trim(), images, context);
-    send(draft.text.trim(), project, images, context);
-    return null;
+    return send(draft.text.trim(), project, images, context);
   }
 
   function submit() {
@@ -112,6 +111,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
     draft.replace('');
     attached.clear();
     setChips([]);
+    if (!running) onSent?.();
   }
 
   function onKeyDown(event: KeyboardEvent) {

@@ -10,7 +10,7 @@ import { MessageList } from './MessageList.js';
 let answers: PromptAnswer[];
 let stillWaits: boolean;
 
-const Newest = () => <MessageList chat={useHomeChat(({ chats }) => chats[0]!)} onFork={() => {}} />;
+const Newest = () => <MessageList chat={useHomeChat(({ chats }) => chats[0]!)} sends={0} onFork={() => {}} />;
 const button = (name: string | RegExp) => screen.queryByRole<HTMLButtonElement>('button', { name });
 const click = (name: string | RegExp) => act(async () => void fireEvent.click(button(name)!));
 function tell(...events: TurnEvent[]) {

@@ -1,9 +1,10 @@
 // One chat's messages. Give it the chat's id as its key: what is open and where it is scrolled belong to one chat.
-import { useDeferredValue, useEffect, useLayoutEffect, useRef, useState, type UIEvent } from 'react';
+import { useDeferredValue, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react';
 import { useInSight } from '../../../api/poll.js';
 import { cx } from '../../../kit/cx.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import type { HomeChat } from '../../../stores/chat/records.js';
+import { focusMessageBox } from '../composer/message-box.js';
 import { AssistantMessage, UserMessage } from './messages.js';
 
 const FOLLOW_DISTANCE = 80;
@@ -22,11 +23,13 @@ function useBacklog(total: number): number {
 
 interface MessageListProps {
   chat: HomeChat;
+  /** How often the user has sent something here. Each time the end comes into sight. */
+  sends: number;
   onFork?: (messageId: string) => void;
   compact?: boolean;
 }
 
-export function MessageList({ chat, onFork, compact = false }: MessageListProps) {
+export function MessageList({ chat, sends, onFork, compact = false }: MessageListProps) {
   // Keys in the composer go first; pieces that arrive meanwhile are rendered together.
   const messages = useDeferredValue(chat.messages);
   const backlog = useBacklog(messages.length);
@@ -43,6 +46,9 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
   }
 
   useLayoutEffect(() => {
+    if (sends > 0) follow.current = true;
+  }, [sends]);
+  useLayoutEffect(() => {
     const list = viewport.current;
     if (!list || !inSight) return;
     const toBottom = () => {
@@ -55,10 +61,22 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
     const observer = new ResizeObserver(toBottom);
     observer.observe(list);
     return () => observer.disconnect();
-  }, [messages, backlog, inSight]);
+  }, [messages, backlog, inSight, sends]);
+
+  /** After a click into the text the keys scroll it, and whoever begins to write means the message box. */
+  function onKeyDown(event: KeyboardEvent) {
+    const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event;
+    if (target !== currentTarget || key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey) return;
+    event.stopPropagation(); // it is no shortcut
+    focusMessageBox(compact);
+  }
 
   return (
-    <ScrollArea className="flex-1" viewportRef={viewport} viewportProps={{ onScroll, role: 'region', 'aria-label': 'Messages' }}>
+    <ScrollArea
+      className="flex-1"
+      viewportRef={viewport}
+      viewportProps={{ onScroll, onKeyDown, role: 'region', 'aria-label': 'Messages' }}
+    >
       <div className={cx('mx-auto flex max-w-[48rem] flex-col gap-4', compact ? 'p-3 pb-5' : 'p-6 @max-[480px]:px-3')}>
         {messages
           .slice(backlog)
