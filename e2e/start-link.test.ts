@@ -37,6 +37,10 @@ beforeStart(async env => {
   checkoutAt(app.folder).git('init', '--quiet', 'shop');
   checkoutAt(shop).commit('Start', { 'README.md': '# Shop\n' });
   openSettings(join(app.dataDir, 'settings.json')).set({ agentTracking: true, agentRepos: { 'p-alpha': shop } });
+  // As under nvm, only an interactive shell has the tool on its search path, and the terminal's login shell has not.
+  const profile = join(app.folder, '.profile');
+  writeFileSync(join(app.folder, '.bashrc'), `case $- in *i*) ;; *) return ;; esac\n${readFileSync(profile, 'utf8')}`);
+  writeFileSync(profile, '. ~/.bashrc\n');
   symlinkSync('/usr/bin/xterm', join(app.folder, 'bin/x-terminal-emulator'));
 
   env['XDG_RUNTIME_DIR'] = join(app.folder, 'run');

@@ -251,6 +251,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   });
   workbench.onPageEnded(scheduler.pageEnded);
   const startLinks = createStartLinks({
+    agents,
     collector,
     settings,
     dialogs: platform.dialogs,

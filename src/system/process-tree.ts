@@ -1,5 +1,6 @@
 // Programs that start others: started so that all of them can be stopped together, also when the app exits or is killed.
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { basename } from 'node:path';
 import { commandOf } from './command.js';
 import { sendSignal } from './process-groups.js';
 import { run } from './run.js';
@@ -37,6 +38,12 @@ export function spawnTree(
   const detached = process.platform !== 'win32';
   const stdio = stdioWithoutTerminals('pipe', 'pipe', 'pipe');
   const child = spawn(file, args, { cwd, env, stdio, detached, windowsHide: true, windowsVerbatimArguments: verbatim });
+  if (!(child.stdin as typeof child.stdin | undefined)) {
+    child.on('error', () => {}); // the error is told here: its event comes too late for a caller that reads the streams
+    throw new Error(
+      `${basename(program)} could not be started, as too many files are open on this computer. Close some and try again.`,
+    );
+  }
   child.stdin.on('error', () => {}); // the program has gone, and its exit says why
   if (detached && child.pid !== undefined) endWithApp(child);
   return child;

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { scriptedTool } from '../../../dev/agents/scripted-tool.js';
@@ -56,6 +56,35 @@ describe('finding tools', () => {
     env.PATH += `:${dirname(tools[0]!.path)}`;
     expect((await agents.findAgent('claude')).path).toBe(tools[0]!.path);
     expect((await agents.resolveLaunch('claude')).file).toBe(tools[0]!.path);
+  });
+
+  test('what the user can start by name in a terminal is found, whatever else the start files do', async () => {
+    const { agents, tools, home, env, state } = machineWith('claude', 'codex');
+    const nvm = join(home, 'nvm');
+    mkdirSync(nvm);
+    for (const [i, name] of ['claude', 'old-codex'].entries()) renameSync(tools[i]!.path, join(nvm, name));
+    mkdirSync(join(home, 'own'));
+    renameSync(join(nvm, 'old-codex'), join(home, 'own/codex'));
+    const interactive = `case $- in *i*) ;; *) return;; esac
+      alias claude='claude --verbose' codex='${home}/own/codex'
+      echo x >> ~/asked; sleep 60 & printf Hello; PATH="$PATH:${nvm}"`;
+    writeFiles(home, { '.profile': 'PATH=/usr/bin:/bin; . ~/.bashrc', '.bashrc': interactive });
+    Object.assign(env, { SHELL: '/bin/bash' });
+
+    expect((await agents.findAgent('claude')).path).toBe(join(nvm, 'claude'));
+    expect((await agents.resolveLaunch('codex')).file).toBe(join(home, 'own/codex'));
+    state.now += 60_000;
+    await agents.detectTools();
+    const timesAsked = () => readFileSync(join(home, 'asked'), 'utf8').length / 2;
+    expect(timesAsked()).toBe(1);
+    await agents.detectTools(true);
+    expect(timesAsked()).toBe(2);
+  });
+
+  test.each(['printf Welcome', 'set -e'])('a login profile that does "%s" hides nothing', async profile => {
+    const { tools, home, env } = machineWith('claude');
+    writeFiles(home, { '.profile': `PATH="$PATH:${dirname(tools[0]!.path)}"\n${profile}` });
+    expect(await resolveCommand('claude', env)).toBe(tools[0]!.path);
   });
 
   test('a name is never run as shell text', async () => {

@@ -17,16 +17,15 @@ export interface AgentsOptions extends AccountOptions {
 export type Agents = ReturnType<typeof createAgents>;
 
 export function createAgents({ settings, dialogs, getWindow, env, home, now = Date.now }: AgentsOptions) {
-  const { detectTools, findAgent } = createDetection({ env, now });
+  const detection = createDetection({ env, home, now });
   const accounts = createAccounts({ settings, dialogs, getWindow });
   const { writeOpenCodeConfig, cleanupOpenCodeConfigs } = createOpenCodeConfigs({ settings, home });
   return {
     ...accounts,
-    ...createLauncher({ detectTools, writeOpenCodeConfig, env, home, now }),
-    detectTools,
-    findAgent,
+    ...detection,
+    ...createLauncher({ ...detection, writeOpenCodeConfig, env, home, now }),
     toolIcons: createToolIcons({ env }),
-    providerUsage: createProviderUsage({ detectTools, listAccounts: accounts.listAccounts, env, home, now }),
+    providerUsage: createProviderUsage({ ...detection, listAccounts: accounts.listAccounts, env, home, now }),
     cleanupOpenCodeConfigs,
     /** Where a terminal starts when it is given no folder. */
     defaultCwd: () => home,

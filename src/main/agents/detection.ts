@@ -5,22 +5,32 @@ import { AGENTS } from '../../contract/agent-tools.js';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { onPath } from '../../system/on-path.js';
 import { run } from '../../system/run.js';
+import { askInteractiveShell } from './interactive-shell.js';
 import { knownShells, knownWorkspaces } from './known-tools.js';
 
 const LOOKUP_TIMEOUT_MS = 4000;
 const CACHE_TTL_MS = 60_000;
 
-/** With `force`, what was found in the last minute does not count. */
-export type DetectTools = (force?: boolean) => Promise<ToolCatalogue>;
+export type Detection = ReturnType<typeof createDetection>;
 
-const LOOK_UP_EACH = 'for name do command -v -- "$name"; done';
+/** By the command's name, or by its path if it was given as one. */
+type Found = Map<string, string>;
 
-/** A login profile may print a greeting, and an alias is no path. */
+// The user's start files come first. They may end in the middle of a line, or leave the shell to exit at the first failure.
+const LOOK_UP_EACH = 'set +e; echo; for name do command -v -- "$name"; done';
+const PLAIN_NAME = /^[\w.+-]+$/;
+
+/** A greeting is no path. An alias counts if it only leads to a program. */
 const pathsIn = (output: string) =>
   output
     .split('\n')
-    .map(line => line.trim())
+    .map(line => line.trim().replace(/^alias [^=]+='?([^']*)'?$/, '$1'))
     .filter(line => isAbsolute(line) && existsSync(line));
+
+function foundIn(output: string, names: string[]): Found {
+  const paths = pathsIn(output);
+  return new Map(names.flatMap(name => paths.filter(path => basename(path) === name).map(path => [name, path] as const)));
+}
 
 async function findOnWindows(command: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
   const paths = pathsIn((await run('where.exe', [command], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS })).out);
@@ -29,72 +39,121 @@ async function findOnWindows(command: string, env: NodeJS.ProcessEnv): Promise<s
 }
 
 /** One login shell looks for all of them, since the user's profile may take a second to run. */
-async function findByLoginShell(names: string[], env: NodeJS.ProcessEnv): Promise<(string | undefined)[]> {
+async function findByLoginShell(names: string[], env: NodeJS.ProcessEnv): Promise<Found> {
   const { out } = await run('/bin/sh', ['-lc', LOOK_UP_EACH, 'sh', ...names], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS });
-  const paths = pathsIn(out);
-  return names.map(name => paths.findLast(path => basename(path) === name));
+  return foundIn(out, names);
 }
 
-/** The absolute path of each command that is installed. */
-async function resolveCommands(commands: string[], env: NodeJS.ProcessEnv): Promise<Map<string, string | undefined>> {
-  const found = new Map<string, string | undefined>(
-    commands.filter(command => isAbsolute(command) && existsSync(command)).map(path => [path, path]),
-  );
+async function resolveCommands(commands: string[], env: NodeJS.ProcessEnv): Promise<Found> {
   const names = commands.filter(command => !isAbsolute(command));
-  if (names.length === 0) return found;
-  const isWindows = process.platform === 'win32';
-  const paths = await (isWindows ? Promise.all(names.map(name => findOnWindows(name, env))) : findByLoginShell(names, env));
-  names.forEach((name, index) => found.set(name, paths[index]));
-  return found;
+  const existing = commands.filter(command => isAbsolute(command) && existsSync(command)).map(path => [path, path] as const);
+  if (names.length === 0) return new Map(existing);
+  if (process.platform !== 'win32') return new Map([...existing, ...(await findByLoginShell(names, env))]);
+  const paths = await Promise.all(names.map(async name => [name, await findOnWindows(name, env)] as const));
+  return new Map([...existing, ...paths.flatMap(([name, path]) => (path ? [[name, path] as const] : []))]);
 }
 
 /** The absolute path of a command as the user's login shell finds it; null when it is not installed. Never fails. */
 export const resolveCommand = async (command: string, env = process.env): Promise<string | null> =>
   (await resolveCommands([command], env)).get(command) ?? null;
 
-/**
- * A login shell misses what only an interactive one adds, such as nvm's folder, and Debian's profile also drops the search path
- * that the app was started with. So what it does not find is looked for there.
- */
-async function findInstalled(commands: string[], env: NodeJS.ProcessEnv): Promise<Map<string, string | undefined>> {
+/** Debian's profile drops the search path that the app was started with, so what the login shell misses is looked for there. */
+async function findInstalled(commands: string[], env: NodeJS.ProcessEnv): Promise<Found> {
   const found = await resolveCommands(commands, env);
-  const missing = commands.filter(command => !isAbsolute(command) && !found.get(command));
-  await Promise.all(missing.map(async name => found.set(name, (await onPath([name], env)) ?? undefined)));
-  return found;
+  const missing = commands.filter(command => !isAbsolute(command) && !found.has(command));
+  return new Map([...found, ...(await findOnPath(missing, env))]);
 }
 
-async function detect(env: NodeJS.ProcessEnv): Promise<ToolCatalogue> {
-  const [shells, workspaces] = [knownShells(env), knownWorkspaces(env)];
-  const commands = [...AGENTS.map(({ bin }) => bin), ...[...shells, ...workspaces].flatMap(({ candidates }) => candidates)];
-  const found = await findInstalled(commands, env);
+async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Found> {
+  const paths = await Promise.all(names.map(async name => [name, await onPath([name], env)] as const));
+  return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
+}
+
+/** What the user can start by name in the app's own terminal: it lies on that shell's search path, or an alias leads to it. */
+async function findInTerminal(commands: string[], env: NodeJS.ProcessEnv, home: string): Promise<Found> {
+  const [shell] = knownShells(env).flatMap(({ candidates, args }) =>
+    candidates.filter(path => isAbsolute(path) && existsSync(path)).map(path => ({ path, args })),
+  );
+  if (!shell || process.platform === 'win32') return new Map();
+  const names = commands.filter(command => PLAIN_NAME.test(command));
+  // It may be any shell, so this uses nothing that only some of them know.
+  const script = ['echo', ...names.map(name => `command -v ${name}`), 'printenv PATH'].join('; ');
+  const output = await askInteractiveShell(shell, script, { cwd: home, env });
+  const PATH = output.split('\n').at(-1);
+  return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH }))]);
+}
+
+const commandsOf = (env: NodeJS.ProcessEnv) => [
+  ...AGENTS.map(({ bin }) => bin),
+  ...[...knownShells(env), ...knownWorkspaces(env)].flatMap(({ candidates }) => candidates),
+];
+
+function catalogueOf(found: Found, env: NodeJS.ProcessEnv): ToolCatalogue {
   function firstOf(candidates: string[]) {
-    const path = candidates.map(candidate => found.get(candidate)).find(Boolean) ?? null;
+    const path = candidates.map(candidate => found.get(candidate)).find(each => each && existsSync(each)) ?? null;
     return { installed: path !== null, path };
   }
   return {
-    shells: shells.map(({ id, name, candidates }) => ({ id, name, ...firstOf(candidates) })),
+    shells: knownShells(env).map(({ id, name, candidates }) => ({ id, name, ...firstOf(candidates) })),
     agents: AGENTS.map(({ id, name, vendor, bin }) => ({ id, name, vendor, bin, ...firstOf([bin]) })),
-    workspaces: workspaces.map(({ id, name, vendor, mode, candidates }) => ({ id, name, vendor, mode, ...firstOf(candidates) })),
+    workspaces: knownWorkspaces(env).map(({ id, name, vendor, mode, candidates }) => ({
+      id,
+      name,
+      vendor,
+      mode,
+      ...firstOf(candidates),
+    })),
   };
 }
 
-export function createDetection({ env, now }: { env: NodeJS.ProcessEnv; now: () => number }) {
-  let last: { at: number; catalogue: Promise<ToolCatalogue> } | undefined;
-  const recent = () => (last && now() - last.at < CACHE_TTL_MS ? last.catalogue : undefined);
+export interface DetectionOptions {
+  env: NodeJS.ProcessEnv;
+  /** The user's home folder. */
+  home: string;
+  now: () => number;
+}
 
-  const detectTools: DetectTools = (force = false) => {
-    if (force || !recent()) last = { at: now(), catalogue: detect(env) };
-    return last!.catalogue;
-  };
+export function createDetection({ env, home, now }: DetectionOptions) {
+  /** `atOnce` lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
+  let last: { at: number; atOnce: Promise<Found>; all: Promise<Found> } | undefined;
+  const recent = () => (last && now() - last.at < CACHE_TTL_MS ? last : undefined);
+
+  /** Asked once in each run of the app, and whenever the user looks again. */
+  let inTerminal: Promise<Found> | undefined;
+  const askTerminal = () => (inTerminal ??= findInTerminal(commandsOf(env), env, home));
+
+  function look(force: boolean) {
+    if (force) inTerminal = undefined;
+    const atOnce = findInstalled(commandsOf(env), env);
+    const all = Promise.all([askTerminal(), atOnce]).then(finds => new Map(finds.flatMap(found => [...found])));
+    return (last = { at: now(), atOnce, all });
+  }
+
+  /** With `force`, what was found before does not count. */
+  async function detectTools(force = false): Promise<ToolCatalogue> {
+    const { all } = (force ? undefined : recent()) ?? look(force);
+    return catalogueOf(await all, env);
+  }
+
+  /** The catalogue as soon as it has this tool. What else it says to be missing may be installed. */
+  async function catalogueWith(toolId: string): Promise<ToolCatalogue> {
+    const { atOnce, all } = recent() ?? look(false);
+    const catalogue = catalogueOf(await atOnce, env);
+    const isThere = Object.values(catalogue)
+      .flat()
+      .some(({ id, installed }: Tool) => id === toolId && installed);
+    return isThere ? catalogue : catalogueOf(await all, env);
+  }
 
   /** A catalogue that is not recent is not made anew for this: on Windows that takes a program for every known tool. */
   async function findAgent(id: string): Promise<Tool> {
-    const known = (await recent())?.agents.find(agent => agent.id === id);
+    const known = recent() && (await catalogueWith(id)).agents.find(agent => agent.id === id);
     if (known) return known;
     const { name = id, bin } = AGENTS.find(agent => agent.id === id) ?? {};
-    const path = (bin && (await findInstalled([bin], env)).get(bin)) || null;
+    if (!bin) return { id, name, installed: false, path: null };
+    const path = (await findInstalled([bin], env)).get(bin) ?? (await askTerminal()).get(bin) ?? null;
     return { id, name, installed: path !== null, path };
   }
 
-  return { detectTools, findAgent };
+  return { detectTools, catalogueWith, findAgent };
 }

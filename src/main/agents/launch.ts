@@ -9,7 +9,7 @@ import { validAgentToolset } from '../bridge-tools/agent-settings.js';
 import type { BridgeInfo } from '../bridge/info.js';
 import { commandLinePrompt, taskAgentRules, withRules } from './brief.js';
 import { toolEnv } from './child-env.js';
-import type { DetectTools } from './detection.js';
+import type { Detection } from './detection.js';
 import { knownShells, knownWorkspaces } from './known-tools.js';
 import type { OpenCodeConfigs } from './opencode-config.js';
 
@@ -78,14 +78,13 @@ export function installedPath({ name, path }: Tool): string {
   return path;
 }
 
-export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeConfig'> {
-  detectTools: DetectTools;
+export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeConfig'>, Pick<Detection, 'catalogueWith'> {
   env: NodeJS.ProcessEnv;
   home: string;
   now: () => number;
 }
 
-export function createLauncher({ detectTools, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
+export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
   async function agentArgs(agent: KnownAgent, options: LaunchOptions): Promise<string[]> {
     const { cwd, resume, autoApprove, claudeSettings } = options;
     const reopening = resume ? resumeArgs(agent, resume) : []; // it may refuse, so it comes before any file is written
@@ -113,7 +112,7 @@ export function createLauncher({ detectTools, writeOpenCodeConfig, env, home, no
   return {
     /** May write a brief and OpenCode's configuration into `cwd`. Fails with a sentence for the user. */
     async resolveLaunch(toolId: string, options: LaunchOptions = {}): Promise<LaunchSpec> {
-      const { shells, agents, workspaces } = await detectTools();
+      const { shells, agents, workspaces } = await catalogueWith(toolId);
       const isAsked = ({ id }: { id: string }) => id === toolId;
 
       const workspace = workspaces.find(isAsked);
@@ -133,7 +132,7 @@ export function createLauncher({ detectTools, writeOpenCodeConfig, env, home, no
     },
 
     async launchExternal(toolId: string, folder?: string): Promise<{ name: string }> {
-      const tool = (await detectTools()).workspaces.find(({ id, mode }) => id === toolId && mode === 'external');
+      const tool = (await catalogueWith(toolId)).workspaces.find(({ id, mode }) => id === toolId && mode === 'external');
       if (!tool) throw new Error(`Unknown workspace app: ${toolId}`);
       const path = installedPath(tool);
       const { args = [] } = knownWorkspaces(env).find(({ id }) => id === toolId)!;

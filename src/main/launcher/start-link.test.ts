@@ -5,6 +5,8 @@ import { ann, server } from '../../../dev/server/test-server.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import { localRepository } from '../../../dev/test-repository.js';
 import { openSettings } from '../settings.js';
+import type { Dialogs } from '../../platform/platform.js';
+import { createAgents } from '../agents/agents.js';
 import { createStartLinks, isLaunchLink } from './start-link.js';
 
 const LOOKUP = { path: '/agent-board/api/v1/tasks/lookup' };
@@ -22,24 +24,27 @@ async function setUp(answers: (string | null)[] = [], { running = true, hasToken
   const { token } = (await ann.post<{ token: string }>('/agent-board/api/device-tokens', { name: 'Test' })).data;
   const settings = openSettings(join(home, 'settings.json'));
   const shown: string[] = [];
+  const dialogs: Pick<Dialogs, 'message' | 'openFolder'> = {
+    async message({ kind, message, detail, buttons }) {
+      shown.push(kind === 'error' ? detail! : message);
+      return buttons.length > 1 ? buttons.indexOf(answers.shift()!) : 0;
+    },
+    openFolder: async () => answers.shift() ?? null,
+  };
+  const env = { HOME: home, PATH: bin };
   const { handleLaunchLink } = createStartLinks({
+    agents: createAgents({ settings, dialogs, getWindow: () => null, env, home }),
     collector: {
       status: () => ({ running, serverOrigin: server.url, claudeSettings: '/hooks.json' }),
       deviceToken: async () => (hasToken ? token : null),
     },
     settings,
-    dialogs: {
-      async message({ kind, message, detail, buttons }) {
-        shown.push(kind === 'error' ? detail! : message);
-        return buttons.length > 1 ? buttons.indexOf(answers.shift()!) : 0;
-      },
-      openFolder: async () => answers.shift() ?? null,
-    },
+    dialogs,
     getWindow: () => null,
-    env: { HOME: home, PATH: bin },
+    env,
   });
   const follow = (query: string) => handleLaunchLink(`quorvel://agent/start?${query}`);
-  return { follow, shown, settings, opened: () => expect.poll(() => readFileSync(terminalLog, 'utf8')) };
+  return { follow, shown, settings, bin, opened: () => expect.poll(() => readFileSync(terminalLog, 'utf8')) };
 }
 
 test('start links are told from other links', () => {
@@ -73,7 +78,7 @@ test.each([
 test('the repository is asked for once, and nothing is made before the user agrees', async () => {
   const repo = localRepository({ 'src/a.txt': 'a' });
   const answers = [newFolder(), join(repo.folder, 'src'), 'Change repository...', null, 'Cancel', 'Start', 'Start'];
-  const { follow, shown, settings, opened } = await setUp(answers);
+  const { follow, shown, settings, bin, opened } = await setUp(answers);
   await follow('task=ALP-4');
   await follow('task=ALP-4');
   expect(shown).toEqual([
@@ -86,12 +91,14 @@ test('the repository is asked for once, and nothing is made before the user agre
   expect(existsSync(worktree)).toBe(false);
 
   await follow('task=alp-4&cli=gemini');
-  await opened().toContain(`cd '${worktree}' && 'claude' '--settings' '/hooks.json' 'Work on Quorvel task ALP-4. If`);
+  await opened().toContain(
+    `cd '${worktree}' && PATH='${bin}':"$PATH" '${bin}/claude' '--settings' '/hooks.json' 'Work on Quorvel task ALP-4. If`,
+  );
   const marker: unknown = JSON.parse(readFileSync(join(worktree, '.quorvel/session.json'), 'utf8'));
   expect(marker).toMatchObject({ task_ref: 'ALP-4', project_uniq_id: 'p-alpha', server: server.url });
   expect(repo.git('-C', worktree, 'status', '--porcelain')).toBe('');
   await follow('task=ALP-4&cli=codex');
-  await opened().toContain(`cd '${worktree}' && 'codex' 'Work on`);
+  await opened().toContain(`cd '${worktree}' && PATH='${bin}':"$PATH" '${bin}/codex' 'Work on`);
 });
 
 test("git's failure is shown, and so is that the task gets another folder", async () => {

@@ -1,8 +1,10 @@
 // quorvel://agent/start?task=ABC-12&cli=codex starts an agent on a task in the user's own terminal. Any web page can open such a
 // link, so the user is always asked first, and nothing of the link itself reaches a path or a command line.
 import { otherFolderNotice, type TaskWorktree } from '../../contract/taskgit.js';
+import { agentOf } from '../../contract/agent-tools.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import type { AppWindow, Dialogs } from '../../platform/platform.js';
+import type { Agents } from '../agents/agents.js';
 import type { Collector } from '../collector/collector.js';
 import { deviceRequest } from '../collector/device-token.js';
 import { writeMarker } from '../git/marker.js';
@@ -10,7 +12,7 @@ import { reasonOf } from '../servers/api-bridge.js';
 import { tryParse } from '../servers/urls.js';
 import type { Settings } from '../settings.js';
 import { branchName, ensureWorktree, repoRoot } from './link-worktree.js';
-import { onPath, openTerminal } from './user-terminal.js';
+import { openTerminal } from './user-terminal.js';
 
 const TASK_REF_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
 /** The server's key goes into a folder's name, a branch and a command line. */
@@ -18,11 +20,12 @@ const SAFE_KEY_PATTERN = /^([A-Za-z][A-Za-z0-9]{1,15}-\d+|#\d+)$/;
 /** From project uniq id to the repository that the user has chosen for it. */
 const REPOS_KEY = 'agentRepos';
 
-const DEFAULT_CLI = { key: 'claude_code', label: 'Claude Code', program: 'claude', hooks: true, prompt: true };
+/** By the names that links give them. */
+const DEFAULT_CLI = { key: 'claude_code', agent: agentOf('claude'), hooks: true, prompt: true };
 const CLIS = [
   DEFAULT_CLI,
-  { key: 'codex', label: 'Codex', program: 'codex', hooks: false, prompt: true },
-  { key: 'opencode', label: 'OpenCode', program: 'opencode', hooks: false, prompt: false },
+  { key: 'codex', agent: agentOf('codex'), hooks: false, prompt: true },
+  { key: 'opencode', agent: agentOf('opencode'), hooks: false, prompt: false },
 ];
 
 const START_BUTTON = 0;
@@ -73,6 +76,7 @@ async function prepareWorktree(root: string, task: LinkedTask, server: string): 
 }
 
 export interface StartLinkOptions {
+  agents: Pick<Agents, 'findAgent'>;
   collector: Pick<Collector, 'status' | 'deviceToken'>;
   settings: Settings;
   dialogs: Pick<Dialogs, 'message' | 'openFolder'>;
@@ -80,7 +84,7 @@ export interface StartLinkOptions {
   env: NodeJS.ProcessEnv;
 }
 
-export function createStartLinks({ collector, settings, dialogs, getWindow, env }: StartLinkOptions) {
+export function createStartLinks({ agents, collector, settings, dialogs, getWindow, env }: StartLinkOptions) {
   function overWindow() {
     const parent = getWindow();
     return parent ? { parent } : {};
@@ -132,10 +136,11 @@ export function createStartLinks({ collector, settings, dialogs, getWindow, env 
     const token = await collector.deviceToken();
     if (!token) throw new Refusal('Quorvel Desktop could not authorize this device. Sign in again and retry.');
     const task = await lookUpTask(serverOrigin, token, ref);
-    if (!(await onPath(cli.program, env)))
-      throw new Refusal(`${cli.label} is not installed or not on PATH (looked for "${cli.program}").`);
+    const { id, name, bin } = cli.agent;
+    const { path: program } = await agents.findAgent(id);
+    if (!program) throw new Refusal(`${name} is not installed or not on PATH (looked for "${bin}").`);
 
-    const root = await confirmedRepo(task, cli.label);
+    const root = await confirmedRepo(task, name);
     if (!root) return;
     const { path, insteadOf } = await prepareWorktree(root, task, serverOrigin).catch(
       refuseWith('Could not prepare the worktree'),
@@ -145,7 +150,7 @@ export function createStartLinks({ collector, settings, dialogs, getWindow, env 
     const { claudeSettings } = collector.status();
     const hooks = cli.hooks && claudeSettings ? ['--settings', claudeSettings] : [];
     const prompt = cli.prompt ? [startPrompt(task.key)] : [];
-    await openTerminal(path, [cli.program, ...hooks, ...prompt], env).catch(refuseWith('Could not open a terminal'));
+    await openTerminal(path, [program, ...hooks, ...prompt], env).catch(refuseWith('Could not open a terminal'));
   }
 
   return {

@@ -1,5 +1,5 @@
 // Opens the user's own terminal program with a command in it. Both outlive the app.
-import { resolve } from 'node:path';
+import { dirname, isAbsolute, resolve, win32 } from 'node:path';
 import type { Command } from '../../system/command.js';
 import { isFolder } from '../../system/is-folder.js';
 import { launch } from '../../system/run.js';
@@ -18,6 +18,15 @@ function quoteWindows(argument: string): string {
   return /^[\w.:\\/=-]+$/.test(argument) ? argument : `"${argument}"`;
 }
 
+/**
+ * A login shell sets the search path anew, so a program that is given by its path brings its folder along: under nvm, the Node.js
+ * that runs it lies there too.
+ */
+function posixLine([program = '', ...args]: readonly string[]): string {
+  const folder = isAbsolute(program) ? `PATH=${quotePosix(dirname(program))}:"$PATH" ` : '';
+  return folder + [program, ...args].map(quotePosix).join(' ');
+}
+
 /** The window stays open when the command has ended. `has` tells whether a program is installed. */
 export async function terminalCommand(
   cwd: string,
@@ -26,12 +35,14 @@ export async function terminalCommand(
   has: (program: string) => Promise<boolean>,
 ): Promise<Command> {
   if (platform === 'win32') {
-    const shell = ['cmd', '/k', argv.map(quoteWindows).join(' ')];
+    // There the search path is the same everywhere, and the interpreter misreads a quoted path before quoted arguments.
+    const [program = '', ...args] = argv;
+    const shell = ['cmd', '/k', [win32.basename(program), ...args].map(quoteWindows).join(' ')];
     // To Windows Terminal, a semicolon begins its next command.
     if (await has('wt.exe')) return { file: 'wt.exe', args: ['-d', cwd, ...shell].map(arg => arg.replaceAll(';', '\\;')) };
     return { file: 'cmd.exe', args: ['/c', 'start', '""', '/D', quoteWindows(cwd), ...shell], verbatim: true };
   }
-  const line = `cd ${quotePosix(cwd)} && ${argv.map(quotePosix).join(' ')}`;
+  const line = `cd ${quotePosix(cwd)} && ${posixLine(argv)}`;
   if (platform === 'darwin') {
     const literal = `"${line.replace(/["\\]/g, '\\$&')}"`;
     const script = `tell application "Terminal" to do script ${literal}\ntell application "Terminal" to activate`;
@@ -42,14 +53,11 @@ export async function terminalCommand(
   return { file, args: [file === 'gnome-terminal' ? '--' : '-e', 'bash', '-lc', `${line}; exec "\${SHELL:-bash}"`] };
 }
 
-/** Asks a login shell, for that is what will run the command. */
-export const onPath = async (program: string, env: NodeJS.ProcessEnv): Promise<boolean> =>
-  (await resolveCommand(program, env)) !== null;
-
 export async function openTerminal(folder: string, argv: string[], env: NodeJS.ProcessEnv): Promise<void> {
   const cwd = resolve(folder);
   if (!isFolder(cwd)) throw new Error(`Folder not found: ${cwd}`);
-  const { file, args, verbatim = false } = await terminalCommand(cwd, argv, process.platform, name => onPath(name, env));
+  const has = async (program: string) => (await resolveCommand(program, env)) !== null;
+  const { file, args, verbatim = false } = await terminalCommand(cwd, argv, process.platform, has);
   const started = await launch(file, args, { cwd, wholeEnv: childEnv({}, env), showWindow: true, verbatim });
   if (!started) throw new Error(`The program "${file}" could not be started.`);
 }

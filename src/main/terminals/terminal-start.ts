@@ -50,7 +50,7 @@ const withoutBridgeVariables = (env: NodeJS.ProcessEnv) =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !/^QUORVEL_(API|MCP|TASK)_/.test(name)));
 
 export interface StartOptions {
-  agents: Pick<Agents, 'detectTools' | 'resolveLaunch' | 'accountEnv' | 'defaultCwd'>;
+  agents: Pick<Agents, 'catalogueWith' | 'resolveLaunch' | 'accountEnv' | 'defaultCwd'>;
   settings: Pick<Settings, 'get'>;
   bridgeInfo: () => BridgeInfo | undefined;
   /** The file of hooks through which Claude Code reports its status, while somebody listens. */
@@ -61,7 +61,7 @@ export interface StartOptions {
 
 async function toolIdFor(asked: string, agents: StartOptions['agents']): Promise<string> {
   if (asked !== DEFAULT_SHELL_ID || process.platform === 'win32') return asked;
-  return (await agents.detectTools()).shells.find(shell => shell.installed)?.id ?? asked;
+  return (await agents.catalogueWith('shell')).shells.find(shell => shell.installed)?.id ?? asked;
 }
 
 /** Fails with a sentence for the user. */

@@ -30,7 +30,7 @@ function setUp({
   };
   const agents: TerminalsOptions['agents'] = {
     defaultCwd: () => home,
-    detectTools: async () => ({
+    catalogueWith: async () => ({
       shells: [{ id: 'shell', name: 'Bash', installed: true, path: '/bin/bash' }],
       agents: [],
       workspaces: [],

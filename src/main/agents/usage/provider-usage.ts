@@ -4,19 +4,18 @@ import type { AgentAccount } from '../../../contract/accounts.js';
 import { agentOf } from '../../../contract/agent-tools.js';
 import type { LoginUsage, ProviderUsage } from '../../../contract/usage.js';
 import { isInside } from '../../../system/inside.js';
-import type { DetectTools } from '../detection.js';
+import type { Detection } from '../detection.js';
 import { claudeLogin, createClaudeUsage } from './claude.js';
 import { codexUsage } from './codex.js';
 
-interface UsageOptions {
-  detectTools: DetectTools;
+interface UsageOptions extends Pick<Detection, 'findAgent'> {
   listAccounts: () => AgentAccount[];
   env: NodeJS.ProcessEnv;
   home: string;
   now: () => number;
 }
 
-export function createProviderUsage({ detectTools, listAccounts, env, home: givenHome, now }: UsageOptions) {
+export function createProviderUsage({ findAgent, listAccounts, env, home: givenHome, now }: UsageOptions) {
   const home = resolve(givenHome);
   const claudeUsage = createClaudeUsage({ env, home, now });
   const shown = (folder: string) => (isInside(folder, home) ? `~${folder.slice(home.length)}` : folder);
@@ -33,7 +32,7 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
   }
 
   async function claudeRows(): Promise<LoginUsage[]> {
-    const path = (await detectTools()).agents.find(({ id }) => id === 'claude')?.path ?? null;
+    const { path } = await findAgent('claude');
     const rows = foldersOf('claude').map(async (folder, index): Promise<LoginUsage[]> => {
       const isDefault = index === 0;
       const login = await claudeLogin(folder, home);

@@ -12,7 +12,7 @@ const NOW = Date.UTC(2030, 0, 2);
 
 function usageIn(home: string, variables = {}, now = () => NOW) {
   const env = { HOME: home, PATH: '/usr/bin:/bin', ...variables };
-  const providerUsage = createProviderUsage({ ...createDetection({ env, now }), listAccounts: () => [], env, home, now });
+  const providerUsage = createProviderUsage({ ...createDetection({ env, home, now }), listAccounts: () => [], env, home, now });
   return async (id: string) => (await providerUsage()).providers.filter(row => row.id === id);
 }
 
