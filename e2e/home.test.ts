@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { sayResult } from '../dev/agents/model/script.js';
 import { OPEN_TO_PAGES } from '../dev/pages.js';
-import { app, beforeStart, button, hasFocus, model, openTabs, page, startAnew, withAgents } from './signed-in.js';
+import { app, beforeStart, button, goTo, hasFocus, model, openTabs, page, startAnew, v4, withAgents } from './signed-in.js';
 
 /** Stands for whisper.cpp: it tells the header of the recording that it gets, and whether anything can be heard in it. */
 const WHISPER = `#!/usr/bin/env node
@@ -69,6 +69,22 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   await button('Add it').click();
   await expect.poll(() => replies().count()).toBe(2);
   expect(await page.getByRole('complementary', { name: 'Threads' }).getByRole('listitem').count()).toBe(1);
+});
+
+test("a wiki page is found, opened and read on the server of the thread's project, whichever project is current", async () => {
+  Object.assign(v4.world.wiki.pages.need(1), { title: 'Buttons for gloves', content: '<p>As wide as a thumb.</p>' });
+  model.on('gloves', { say: 'Read [wiki:1 the page].' });
+  await goTo('Vega');
+  await box().pressSequentially('See @glov');
+  await page.getByRole('option', { name: 'Buttons for gloves' }).click();
+  await box().press('Enter');
+  await goTo('Alpha');
+  for (const name of ['Buttons for gloves', 'the page']) {
+    await button(name).or(page.getByRole('link', { name })).click({ timeout: 60_000 });
+    await page.getByRole('tabpanel', { name }).getByText('As wide as a thumb.').waitFor();
+    await page.getByRole('tab', { name: 'Home' }).click();
+  }
+  expect(model.requests.findLast(({ prompt }) => prompt.includes('gloves'))!.body).toContain('source \\"v4\\" only');
 });
 
 const chatWith = (...answers: string[]) => {

@@ -1,5 +1,6 @@
 import { agentHas, agentName, agentsWith, type AgentWith } from './agent-tools.js';
 import { push, record, request, text } from './channel.js';
+import type { Source } from './data.js';
 
 export const CHAT_CLIS = agentsWith('chat');
 export type ChatCli = AgentWith<'chat'>;
@@ -72,7 +73,7 @@ export interface ChatRequest {
   fork?: boolean | undefined;
   /** A transcript carried over from another chat. */
   history?: string | undefined;
-  project?: { uniqId: string; name: string } | null | undefined;
+  project?: { uniqId: string; name: string; source?: Source | undefined } | null | undefined;
   images?: ChatImage[] | undefined;
   context?: ChatContext[] | undefined;
   /** The id of a saved account of Claude Code or Codex. */

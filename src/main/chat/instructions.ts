@@ -1,7 +1,14 @@
+import type { Source } from '../../contract/data.js';
 import type { TurnRequest } from './request.js';
 
 const PROJECT_NAME_CHARS = 200;
 const PROJECT_ID_CHARS = 64;
+
+/** A reference names no server, so in a thread all of them are for pages on the server of its project. */
+const wikiRule = (source: Source | null) =>
+  source
+    ? `Wiki references look like [wiki:<id> Title] and stand for pages on source "${source}" only; read them with get_wiki_page and that source.`
+    : 'Wiki references look like [wiki:<id> Title]; read them with get_wiki_page.';
 
 /** The rules that a chat's agent works under. */
 export function chatInstructions({ access, project }: TurnRequest, codeFolder: string | null, today: Date): string {
@@ -15,7 +22,7 @@ export function chatInstructions({ access, project }: TurnRequest, codeFolder: s
       "Changes need the user's approval: each create, update or delete waits for them to allow it. If they deny one, do not retry it.",
     'Never run shell commands or edit files.',
     "When a choice is genuinely the user's to make, ask with the AskUserQuestion tool instead of guessing.",
-    'Wiki references look like [wiki:<id> Title]; read them with get_wiki_page.',
+    wikiRule(project.source),
     project.uniqId
       ? `The user's current project is "${project.name.slice(0, PROJECT_NAME_CHARS)}" (uniq id ${project.uniqId.slice(0, PROJECT_ID_CHARS)}). Use it unless the user names another project.`
       : 'No project is selected; ask which project when it matters, or list the projects.',

@@ -10,6 +10,7 @@ import {
   type ChatAccess,
   type ChatCli,
 } from '../../contract/chat.js';
+import { isSource, type Source } from '../../contract/data.js';
 import { MODEL_PATTERN } from '../../contract/tools.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import { contextBlocks, historyBlock } from './blocks.js';
@@ -27,7 +28,7 @@ export interface TurnRequest {
   effort: string;
   resume: string;
   account: string;
-  project: { uniqId: string; name: string };
+  project: { uniqId: string; name: string; source: Source | null };
   fork: boolean;
   /** Checked when they are saved. */
   images: unknown;
@@ -49,7 +50,7 @@ export function readRequest(sent: unknown): TurnRequest {
   const problem = accessProblem(cli, textOf(access));
   if (problem) throw new Error(problem);
 
-  const { uniqId, name } = recordOf(project);
+  const { uniqId, name, source } = recordOf(project);
   return {
     chatId: textOf(chatId),
     cli,
@@ -59,7 +60,7 @@ export function readRequest(sent: unknown): TurnRequest {
     effort: textOf(effort),
     resume: textOf(resume),
     account: textOf(account),
-    project: { uniqId: textOf(uniqId), name: textOf(name) },
+    project: { uniqId: textOf(uniqId), name: textOf(name), source: isSource(source) ? source : null },
     fork: fork === true,
     images,
   };

@@ -1,10 +1,10 @@
 import { SOURCE_DESKTOP, SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED } from '#contract/data.js';
-import { numberOf } from '#contract/values.js';
+import { numberOf, recordOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
-import { apiGet, requireRecord } from './request.js';
+import { ApiError, apiGet, requireRecord } from './request.js';
 import { sentenceOf } from './sentence.js';
 import { sharedLoad } from './shared-load.js';
-import { rememberProjectSource, type Source } from './source.js';
+import type { Source } from './source.js';
 
 /** A project as the switcher lists it. */
 export interface ProjectSummary {
@@ -25,38 +25,48 @@ export interface ProjectDetail {
   task_type: number | null;
 }
 
+const SWITCHER_PATH = '/projects/api/projects/switcher';
 const readSwitcher = record({
   all: list(record({ uniqId: anyText, name: anyText, shortName: anyText })),
   latest: record({ uniqId: anyText }),
   recent: list(record({ uniqId: anyText })),
 });
+const NO_PROJECTS = readSwitcher(null);
 
-const switcherOf = async (source: Source) => readSwitcher(await apiGet('/projects/api/projects/switcher', source));
-
-function tagged(switcher: ReturnType<typeof readSwitcher> | null, source: Source): ProjectSummary[] {
-  return (switcher?.all ?? []).map(project => {
-    rememberProjectSource(project.uniqId, source);
-    return { ...project, source };
-  });
+/** A v4 production that the user is not connected to has no projects to show, and nothing is wrong. */
+function whenNotConnected(error: unknown): typeof NO_PROJECTS {
+  if ([V4_NOT_CONNECTED, V4_IS_DESKTOP].includes(sentenceOf(error))) return NO_PROJECTS;
+  throw error;
 }
 
-/** The projects of both servers, the desktop server's first. Without v4 production its projects are just missing. */
+async function fetchSwitcher(source: Source) {
+  const answer = recordOf(await apiGet(SWITCHER_PATH, source));
+  // Only a list may take a project away.
+  if (!Array.isArray(answer['all'])) throw new ApiError(`The server answered ${SWITCHER_PATH} without its list "all".`, 200);
+  return readSwitcher(answer);
+}
+
+/** The projects of one server, and the one that was used last. */
+export async function fetchProjects(source: Source): Promise<{ projects: ProjectSummary[]; latest: ProjectSummary | null }> {
+  const { all, latest, recent } = await fetchSwitcher(source).catch(whenNotConnected);
+  const projects = all.map(project => ({ ...project, source }));
+  const latestId = latest.uniqId || recent[0]?.uniqId;
+  return { projects, latest: projects.find(({ uniqId }) => uniqId === latestId) ?? projects[0] ?? null };
+}
+
+/** The projects of both servers, the desktop server's first. Fails only when that one does. */
 export async function loadProjects() {
   const [desktop, v4] = await Promise.all([
-    switcherOf(SOURCE_DESKTOP),
-    switcherOf(SOURCE_V4).then(
-      answer => ({ answer, error: null }),
-      (e: unknown) => ({ answer: null, error: sentenceOf(e) }),
+    fetchProjects(SOURCE_DESKTOP),
+    fetchProjects(SOURCE_V4).then(
+      ({ projects }) => ({ projects, error: null }),
+      (e: unknown) => ({ projects: [], error: sentenceOf(e) }),
     ),
   ]);
-  const projects = [...tagged(desktop, SOURCE_DESKTOP), ...tagged(v4.answer, SOURCE_V4)];
-  const latestId = desktop.latest.uniqId || desktop.recent[0]?.uniqId;
   return {
-    projects,
-    latest: projects.find(project => project.uniqId === latestId) ?? projects[0] ?? null,
-    v4Connected: v4.error === null,
+    projects: [...desktop.projects, ...v4.projects],
     /** Why the projects of v4 production are missing. Null when they are there, or when the user is not connected to it. */
-    v4Error: v4.error === V4_NOT_CONNECTED || v4.error === V4_IS_DESKTOP ? null : v4.error,
+    v4Error: v4.error,
   };
 }
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { photoUrl } from './photo.js';
-import { loadProjects, resolveProject } from './projects.js';
+import { fetchProjects, loadProjects, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
 
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
@@ -42,23 +42,23 @@ test('projects come from both servers, and a project is asked for on its own', a
     v4: { all: [{ uniqId: 'c' }], latest: { uniqId: 'c' } },
   };
   api.mockImplementation(({ source }) => Promise.resolve(ok({ success: true, data: switchers[source!] })));
-  const { projects, latest, v4Connected } = await loadProjects();
-  expect(projects.map(p => p.uniqId + p.source)).toEqual(['aqd', 'bqd', 'cv4']);
-  expect([latest?.uniqId, v4Connected]).toEqual(['b', true]);
+  expect((await loadProjects()).projects.map(p => p.uniqId + p.source)).toEqual(['aqd', 'bqd', 'cv4']);
+  expect((await fetchProjects('qd')).latest?.uniqId).toBe('b');
 
   api.mockClear();
   await Promise.all([resolveProject('c', 'v4'), resolveProject('c', 'v4')]);
   expect(api.mock.calls).toMatchObject([[{ query: { uniq_id: 'c' }, source: 'v4' }]]);
+});
 
-  const without = { projects: [], latest: null, v4Connected: false };
+test('a v4 production that is not connected has no projects, while one that fails says why', async () => {
   for (const [error, v4Error] of [
     [V4_NOT_CONNECTED, null],
     ['Timed out.', 'Timed out.'],
   ] as const) {
     api.mockImplementation(({ source }) =>
-      Promise.resolve(source === 'v4' ? failed(0, null, error) : ok({ success: true, data: {} })),
+      Promise.resolve(source === 'v4' ? failed(0, null, error) : ok({ success: true, data: { all: [] } })),
     );
-    expect(await loadProjects()).toEqual({ ...without, v4Error });
+    expect(await loadProjects()).toEqual({ projects: [], v4Error });
   }
 });
 

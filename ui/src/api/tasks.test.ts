@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
-import { followProject } from './source.js';
 import type { TaskDetail } from './task-detail.js';
 import { addTaskComment, fetchTaskDetail, startTaskIfNew, taskKeyOf } from './tasks.js';
 
@@ -18,7 +17,6 @@ beforeEach(() => {
       return Promise.resolve({ ok: answer !== null, status: answer === null ? 403 : 200, data: answer });
     },
   });
-  followProject({ source: 'v4' });
 });
 
 const task = { id: 7, custom_status_id: 1, project: { id: 3 }, source: 'qd' } as TaskDetail;

@@ -29,16 +29,13 @@ const ContextPanel = lazyView(async () => (await import('./context/ContextPanel.
 
 const START_RETRY_MS = 10_000;
 
-/** What the frame needs from the start. While the server is out of reach, it is asked again now and then. */
+/** What the frame needs from the start. A server that is out of reach is asked again now and then. */
 function useStart() {
   const { value: info } = useAnswer(() => window.qv.info(), []);
   const { value: profile, error, loading, reload } = useAnswer(fetchMyProfile, []);
-  const askAgain = () => {
-    if (loading) return;
-    reload();
-    if (useWorkbench.getState().projects.length === 0) void refreshProjects();
-  };
-  usePoll(askAgain, { every: error ? START_RETRY_MS : null });
+  const unlisted = useWorkbench(state => state.unlisted);
+  usePoll(() => loading || reload(), { every: error ? START_RETRY_MS : null });
+  usePoll(() => refreshProjects(unlisted), { every: unlisted.length > 0 ? START_RETRY_MS : null });
   useEffect(() => {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import type { ApiRequest } from '#contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { refreshProjects, useProject } from './use-project.js';
 import { useWorkbench } from './workbench.js';
@@ -18,7 +18,7 @@ test('the project stays in sight when the lists of both servers come later than 
   await act(async () => {});
   expect(seen.at(-1)).toBe(11);
   seen.length = 0;
-  await act(async () => setProjects([{ ...project }], null));
+  await act(async () => setProjects('qd', [{ ...project }]));
   expect(seen).not.toContain(undefined);
   await act(async () => setProject({ ...project, uniqId: 'b' }));
   expect(seen).toContain(undefined);
@@ -34,17 +34,37 @@ test('a project that could not be read is read again when its server has listed 
   await act(async () => {});
   expect(result.current).toMatchObject({ project: null, error: 'Timed out.' });
   up = true;
-  await act(async () => setProjects([{ ...project, uniqId: 'c' }], null));
+  await act(async () => setProjects('qd', [{ ...project, uniqId: 'c' }]));
   expect(result.current).toMatchObject({ project: { id: 12 }, error: null });
 });
 
-test('a project of v4 production gives way to one of the desktop server when v4 production does not answer', async () => {
-  const api = async ({ source }: ApiRequest) =>
-    source === 'v4'
-      ? { ok: false, status: 0, error: 'Timed out.' }
-      : { ok: true, status: 200, data: { success: true, data: { all: [project] } } };
-  fakeQv({ 'api:request': api });
-  useWorkbench.getState().setProject({ ...project, uniqId: 'v', source: 'v4' });
-  await refreshProjects();
-  expect(useWorkbench.getState().project?.uniqId).toBe('a');
+test('a server that is silent holds back no project of the other, and takes none away', async () => {
+  const v4Project = { ...project, uniqId: 'v', source: 'v4' } as const;
+  const v4Trouble = (error: string): ApiResult => ({ ok: false, status: 0, error });
+  let answerV4!: (answer: ApiResult) => void;
+  let v4Answer = new Promise<ApiResult>(resolve => (answerV4 = resolve));
+  const listed = (all: unknown): ApiResult => ({ ok: true, status: 200, data: { success: true, data: { all } } });
+  fakeQv({
+    'api:request': ({ source }: ApiRequest) => (source === 'v4' ? v4Answer : Promise.resolve(listed([project]))),
+  });
+  const state = useWorkbench.getState;
+  state().setProject(v4Project);
+  const refreshed = refreshProjects();
+  await expect.poll(() => state().projects).toEqual([project]);
+  answerV4(v4Trouble('Timed out.'));
+  await refreshed;
+  expect(state()).toMatchObject({ project: v4Project, unlisted: ['v4'] });
+
+  v4Answer = Promise.resolve(v4Trouble(V4_NOT_CONNECTED));
+  await refreshProjects(['v4']);
+  expect(state()).toMatchObject({ project, unlisted: [] });
+});
+
+test('an answer without a list is a failure, which takes no project away', async () => {
+  useWorkbench.getState().setProject(project);
+  for (const data of [null, {}, { all: null }]) {
+    fakeQv({ 'api:request': async () => ({ ok: true, status: 200, data: { success: true, data } }) });
+    await refreshProjects(['qd']);
+    expect(useWorkbench.getState()).toMatchObject({ project, unlisted: ['qd'] });
+  }
 });

@@ -1,5 +1,6 @@
 import { useAnswer } from '../api/answer.js';
-import { loadProjects, resolveProject, type ProjectDetail } from '../api/projects.js';
+import { SOURCE_DESKTOP, SOURCES, type Source } from '#contract/data.js';
+import { fetchProjects, resolveProject, type ProjectDetail, type ProjectSummary } from '../api/projects.js';
 import { useWorkbench } from './workbench.js';
 
 interface CurrentProject {
@@ -21,24 +22,43 @@ export function useProject(): CurrentProject {
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
 
-let refreshing: Promise<void> | null = null;
+/** The lists that are under way. */
+const listings = new Map<Source, Promise<void>>();
 
-/**
- * Reads the lists of both servers. When that fails, the project that is current stays so; one of v4 production gives way
- * when only that server does not answer.
- */
-export function refreshProjects(): Promise<void> {
-  const own = loadProjects()
+/** Without a current project the given one becomes it, or else the first, as soon as the desktop server has listed its own. */
+function chooseProject(latest: ProjectSummary | null): void {
+  const { project, projects, unlisted, setProject } = useWorkbench.getState();
+  const next = latest ?? projects[0];
+  if (!project && next && !unlisted.includes(SOURCE_DESKTOP)) setProject(next);
+}
+
+function refreshFrom(source: Source): Promise<void> {
+  const { setProjects, setUnlisted } = useWorkbench.getState();
+  const isNewest = (): boolean => listings.get(source) === own;
+  const own: Promise<void> = fetchProjects(source)
     .then(
-      ({ projects, latest }) => useWorkbench.getState().setProjects(projects, latest),
-      () => {},
+      ({ projects, latest }) => {
+        if (!isNewest()) return;
+        setProjects(source, projects);
+        if (source === SOURCE_DESKTOP) chooseProject(latest);
+      },
+      () => {
+        if (isNewest()) setUnlisted(source);
+      },
     )
-    .finally(() => {
-      if (refreshing === own) refreshing = null;
+    .then(() => {
+      if (isNewest()) listings.delete(source);
     });
-  refreshing = own;
+  listings.set(source, own);
   return own;
 }
 
-/** At the first start no project is current until the lists have come. Null when there is nothing to wait for. */
-export const firstProjectListing = (): Promise<void> | null => (useWorkbench.getState().project ? null : refreshing);
+/** Each server's projects show as soon as it has answered. Those of a server that does not answer stay. */
+export async function refreshProjects(servers: readonly Source[] = SOURCES): Promise<void> {
+  await Promise.all(servers.map(refreshFrom));
+  chooseProject(null);
+}
+
+/** At the first start no project is current until the desktop server has listed its own. Null when there is nothing to wait for. */
+export const firstProjectListing = (): Promise<void> | null =>
+  useWorkbench.getState().project ? null : (listings.get(SOURCE_DESKTOP) ?? null);

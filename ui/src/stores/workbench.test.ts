@@ -2,7 +2,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import type { ProjectSummary } from '../api/projects.js';
-import { currentSource } from '../api/source.js';
 import type { NewTab } from './tabs.js';
 
 const KEY = 'qv.workbench';
@@ -125,17 +124,20 @@ test('the store works without storage', async () => {
   broken.mockRestore();
 });
 
-test('requests follow the current project, also right after a restart', async () => {
+test('a project goes only when its own server has sent a list without it', async () => {
   const state = await load({
     state: { tabs: [{ id: 'home', kind: 'home', title: 'Home' }], activeTabId: 'home', project: project('p', 'v4') },
   });
-  const source = (await import('../api/source.js')).currentSource;
-  expect([currentSource(), source()]).toEqual(['qd', 'v4']);
+  state().setProjects('qd', [project('a')]);
+  state().setUnlisted('v4');
+  expect(state()).toMatchObject({ project: { uniqId: 'p' }, projects: [{ uniqId: 'a' }], unlisted: ['v4'] });
   const fresh = { ...project('p', 'v4'), name: 'Renamed' };
-  state().setProjects([project('a'), fresh], project('a'));
-  expect(state().project).toBe(fresh);
-  state().setProjects([project('a')], null);
-  expect([state().project, source()]).toEqual([null, 'qd']);
+  state().setProjects('v4', [fresh]);
+  expect(state()).toMatchObject({ project: fresh, projects: [{ uniqId: 'a' }, fresh], unlisted: [] });
+  state().setUnlisted('v4');
+  expect(state().projects).toHaveLength(2);
+  state().setProjects('v4', []);
+  expect(state()).toMatchObject({ project: null, projects: [{ uniqId: 'a' }] });
 });
 
 test('a task or a session to resume opens the details pane; taking it away leaves the pane as it is', async () => {

@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import type { ProjectSummary } from '../api/projects.js';
-import { followProject, sourceOf } from '../api/source.js';
+import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabParams } from './tabs.js';
@@ -35,7 +35,10 @@ interface Saved {
 }
 
 export interface Workbench extends Saved {
+  /** The desktop server's first. */
   projects: ProjectSummary[];
+  /** Servers that have not listed their projects when they were asked last. */
+  unlisted: readonly Source[];
   /** The task in the context pane. */
   quickTask: Pick<TaskDetail, 'id' | 'source'> | null;
   resumeTarget: ResumeTarget | null;
@@ -52,8 +55,10 @@ export interface Workbench extends Saved {
   closeSplit: () => void;
   toggleLeft: () => void;
   toggleRight: () => void;
-  /** The current project stays when the list still has it. */
-  setProjects: (projects: ProjectSummary[], fallback: ProjectSummary | null) => void;
+  /** Takes the place of what the server had listed before. The current project goes only when its own server lacks it. */
+  setProjects: (source: Source, listed: readonly ProjectSummary[]) => void;
+  /** What the server had listed before stays. */
+  setUnlisted: (source: Source) => void;
   setProject: (project: ProjectSummary) => void;
   /** A task opens the context pane; null leaves it as it is. */
   setQuickTask: (task: Workbench['quickTask']) => void;
@@ -114,6 +119,7 @@ export const useWorkbench = create<Workbench>()(
     (set, get) => ({
       ...initial,
       projects: [],
+      unlisted: [],
       quickTask: null,
       resumeTarget: null,
 
@@ -164,15 +170,18 @@ export const useWorkbench = create<Workbench>()(
       toggleLeft: () => set(({ leftCollapsed }) => ({ leftCollapsed: !leftCollapsed })),
       toggleRight: () => set(({ rightCollapsed }) => ({ rightCollapsed: !rightCollapsed })),
 
-      setProjects(projects, fallback) {
-        const project = projects.find(({ uniqId }) => uniqId === get().project?.uniqId) ?? fallback;
-        followProject(project);
-        set({ projects, project });
+      setProjects(source, listed) {
+        const { projects, project, unlisted } = get();
+        const others = projects.filter(other => other.source !== source);
+        const isOwn = project?.source === source;
+        set({
+          projects: isV4({ source }) ? [...others, ...listed] : [...listed, ...others],
+          project: isOwn ? (listed.find(({ uniqId }) => uniqId === project.uniqId) ?? null) : project,
+          unlisted: unlisted.filter(other => other !== source),
+        });
       },
-      setProject(project) {
-        followProject(project);
-        set({ project });
-      },
+      setUnlisted: source => set(({ unlisted }) => ({ unlisted: [...unlisted.filter(other => other !== source), source] })),
+      setProject: project => set({ project }),
 
       setQuickTask: task =>
         set(({ rightCollapsed }) => ({
@@ -191,5 +200,8 @@ export const useWorkbench = create<Workbench>()(
   ),
 );
 
-// The store has read its stored copy by now; requests may follow at once.
-followProject(useWorkbench.getState().project);
+/** The server of a project. Undefined for one that no server has listed yet: none is ever guessed. */
+export const sourceOfProject =
+  (uniqId: string | null | undefined) =>
+  ({ project, projects }: Pick<Workbench, 'project' | 'projects'>): Source | undefined =>
+    [project, ...projects].find(known => known?.uniqId === uniqId)?.source;

@@ -1,19 +1,18 @@
 import { SquareTerminal } from 'lucide-react';
-import { projectSource } from '../../api/source.js';
 import { useTools } from '../../api/tools.js';
 import { PaneHeader } from '../../kit/view.js';
 import type { Tab } from '../../stores/tabs.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { sourceOfProject, useWorkbench } from '../../stores/workbench.js';
 import { AgentActions } from './AgentActions.js';
 import { FolderGitStatus } from './FolderGitStatus.js';
 
 /** What runs in a terminal tab, where, and what it has done there. */
 export function TerminalInfo({ tab: { title, params = {} } }: { tab: Tab<'terminal'> }) {
-  const { toolId, cwd, taskId, projectKey = '' } = params;
+  const { toolId, cwd, taskId, projectKey } = params;
   const tools = useTools();
   const tool = tools && [...tools.agents, ...tools.shells].find(({ id }) => id === toolId);
-  // A project's server is known once the store has the projects.
-  const source = useWorkbench(() => params.source ?? projectSource(projectKey));
+  const projectSource = useWorkbench(sourceOfProject(projectKey));
+  const source = params.source ?? projectSource;
   return (
     <div className="flat-sections">
       <PaneHeader icon={<SquareTerminal />} title={tool?.name ?? title} />

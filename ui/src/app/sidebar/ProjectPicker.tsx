@@ -22,6 +22,7 @@ const ProjectItem = ({ project }: { project: ProjectSummary }) => (
 export function ProjectPicker() {
   const project = useWorkbench(state => state.project);
   const projects = useWorkbench(state => state.projects);
+  const unlisted = useWorkbench(state => state.unlisted);
   const setProject = useWorkbench(state => state.setProject);
   const [creating, setCreating] = useState(false);
   const desktop = projects.filter(p => !isV4(p));
@@ -31,7 +32,7 @@ export function ProjectPicker() {
     if (chosen) setProject(chosen);
   };
   const lookAgain = (open: boolean) => {
-    if (open && projects.length === 0) void refreshProjects(); // the server was out of reach when the app started
+    if (open && unlisted.length > 0) void refreshProjects(unlisted);
   };
   return (
     <>

@@ -1,5 +1,5 @@
 // What a new project needs, and how it is made.
-import { loadProjects, type ProjectSummary } from '../../api/projects.js';
+import { fetchProjects, type ProjectSummary } from '../../api/projects.js';
 import { anyText } from '../../api/readers.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
@@ -45,13 +45,15 @@ export async function createProject(asked: NewProject): Promise<ProjectSummary> 
     source,
   });
   const uniqId = anyText(requireRecord(answer)['uniqId']);
-  const listed = await loadProjects().then(
+  const { projects: known, setProjects, setProject } = useWorkbench.getState();
+  const before = known.filter(other => other.source === source);
+  const created = { uniqId, name, shortName, source };
+  const listed = await fetchProjects(source).then(
     ({ projects }) => projects,
-    () => null,
+    () => [...before, created],
   );
-  const project = listed?.find(other => other.uniqId === uniqId) ?? { uniqId, name, shortName, source };
-  const { projects, setProjects, setProject } = useWorkbench.getState();
-  setProjects(listed ?? [...projects, project], project);
+  const project = listed.find(other => other.uniqId === uniqId) ?? created;
+  setProjects(source, listed);
   setProject(project);
   return project;
 }

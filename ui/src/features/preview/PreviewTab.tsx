@@ -1,10 +1,10 @@
 import type { TaskIdentity } from '#contract/task.js';
 import { recordOf } from '#contract/values.js';
-import { projectSource, sourceOf } from '../../api/source.js';
+import { sourceOf } from '../../api/source.js';
 import { View } from '../../kit/view.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
 import type { Tab, TabParams } from '../../stores/tabs.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { sourceOfProject, useWorkbench } from '../../stores/workbench.js';
 import { DevServerPreview } from './DevServerPreview.js';
 import { FilePreviewBody, type FilePreviewBodyProps } from './FilePreviewBody.js';
 import type { IssueProject } from './picked-element-actions.js';
@@ -24,9 +24,10 @@ function previewTaskOf({
   return { taskId, taskKey: taskKey || `#${taskId}`, projectId, projectKey, taskSource: sourceOf({ source: taskSource }) };
 }
 
-/** The tab's project need not be the current one. Its server is known once the projects have loaded. */
+/** The tab's project, which need not be the current one. */
 function useIssueProject({ projectId, projectKey, taskSource, source }: PreviewTabParams): IssueProject | undefined {
-  const server = useWorkbench(() => taskSource ?? source ?? projectSource(projectKey ?? ''));
+  const projectSource = useWorkbench(sourceOfProject(projectKey));
+  const server = taskSource ?? source ?? projectSource;
   return server && (projectId || projectKey) ? { projectId, projectKey, source: server } : undefined;
 }
 

@@ -53,7 +53,7 @@ const Comment = memo(function Comment({ comment, source }: { comment: TaskCommen
           <span className="font-medium">{fullName(person)}</span>{' '}
           <span className="pl-1 text-sm text-muted-foreground">{formatCommentTime(comment.dt_created || comment.created)}</span>
         </p>
-        {isHtml(body) ? <CleanHtml html={body} /> : <ChatMarkdown text={body} lineBreaks />}
+        {isHtml(body) ? <CleanHtml html={body} /> : <ChatMarkdown text={body} source={source} lineBreaks />}
       </div>
     </li>
   );

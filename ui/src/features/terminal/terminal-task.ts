@@ -1,7 +1,7 @@
 import { useAnswer } from '../../api/answer.js';
-import { projectSource, type Source } from '../../api/source.js';
+import type { Source } from '../../api/source.js';
 import { fetchTaskDetail } from '../../api/tasks.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { sourceOfProject, useWorkbench } from '../../stores/workbench.js';
 
 interface TaskPlace {
   taskId?: number | undefined;
@@ -14,9 +14,10 @@ interface TaskPlace {
  * The task that a terminal works for. A project's server is known once the projects have loaded; a task that cannot be read
  * is missing until they load again.
  */
-export function useTerminalTask({ taskId, projectKey = '', source: known }: TaskPlace) {
+export function useTerminalTask({ taskId, projectKey, source: known }: TaskPlace) {
   const projects = useWorkbench(state => state.projects);
-  const source = known ?? projectSource(projectKey);
+  const projectSource = useWorkbench(sourceOfProject(projectKey));
+  const source = known ?? projectSource;
   const ask = taskId && source ? () => fetchTaskDetail(taskId, source) : null;
   const { value: task } = useAnswer(ask, [taskId, source], { reloadOn: projects });
   return { task, source };

@@ -30,26 +30,29 @@ test.each([
 
 test.each([200, 5000])('%i nested quotes are shown as they were written', depth => {
   const text = `${'>'.repeat(depth)} deep`;
-  expect(render(<ChatMarkdown text={text} />).container.textContent).toBe(text);
+  expect(render(<ChatMarkdown text={text} source="v4" />).container.textContent).toBe(text);
 });
 
 test('a wiki reference opens its page, except in code or without a title', () => {
   const text = 'See [wiki:42 Plan \\ B], `[wiki:1 Span]` and [wiki:2   ].\n\n```\n[wiki:3 Open fence]';
-  const { container } = render(<ChatMarkdown text={text} streaming />, { wrapper: KitProvider });
+  const { container } = render(<ChatMarkdown text={text} source="v4" streaming />, { wrapper: KitProvider });
   expect(container.textContent).toMatch(/\[wiki:1 Span] and \[wiki:2 +].*\[wiki:3 Open fence]/s);
   fireEvent.click(screen.getByRole('link'));
-  expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({ title: 'Plan \\ B', params: { mode: 'wiki', docId: 42 } });
+  expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({
+    title: 'Plan \\ B',
+    params: { mode: 'wiki', docId: 42, source: 'v4' },
+  });
 });
 
 test('code is labelled as it was fenced, and coloured once it has stopped streaming', async () => {
   const text = '```ts\nconst a = 1;\n```\n\n    indented';
-  const { container, rerender } = render(<ChatMarkdown text={text} streaming />, { wrapper: KitProvider });
+  const { container, rerender } = render(<ChatMarkdown text={text} source="v4" streaming />, { wrapper: KitProvider });
   const tokens = () => container.querySelectorAll('.chat-markdown-token').length;
   expect([...container.querySelectorAll<HTMLElement>('[data-language]')].map(block => block.dataset['language'])).toEqual([
     'ts',
     'text',
   ]);
-  rerender(<ChatMarkdown text={text} />);
+  rerender(<ChatMarkdown text={text} source="v4" />);
   await expect.poll(tokens).toBeGreaterThan(2);
   expect(container.querySelector('pre')!.textContent).toBe('const a = 1;');
 });

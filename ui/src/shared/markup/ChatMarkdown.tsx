@@ -3,6 +3,7 @@ import { createContext, memo, use, type ComponentProps, type MouseEvent } from '
 import renderMarkdown, { type Components, type ExtraProps } from 'react-markdown';
 import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
+import type { Source } from '../../api/source.js';
 import { cx } from '../../kit/cx.js';
 import { CodeBlock } from './CodeBlock.js';
 import { markdownSections } from './markdown-sections.js';
@@ -14,14 +15,16 @@ const LANGUAGE_CLASS = /language-([\w+#.-]+)/;
 const MAX_NESTING = 100;
 
 const Streaming = createContext(false);
+const WikiServer = createContext<Source | undefined>(undefined);
 
 /** A link to anywhere but the web or the wiki has lost its target by now, and is just its text. */
 function Link({ href, children }: ComponentProps<'a'>) {
+  const source = use(WikiServer);
   if (!href) return children;
   const open = (event: MouseEvent<HTMLElement>) => {
     event.preventDefault();
     const wikiId = WIKI_LINK.exec(href)?.[1];
-    if (wikiId) openWikiRef(Number(wikiId), event.currentTarget.textContent);
+    if (wikiId) openWikiRef(Number(wikiId), event.currentTarget.textContent, source);
     else void window.qv.openExternal(href);
   };
   return (
@@ -81,6 +84,8 @@ const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean 
 
 interface ChatMarkdownProps {
   text: string;
+  /** The server of the wiki pages that the text refers to. */
+  source: Source | undefined;
   /** More of the text is on its way. */
   streaming?: boolean;
   /** A single line break breaks the line, as people expect who write without a preview. */
@@ -88,12 +93,14 @@ interface ChatMarkdownProps {
   className?: string;
 }
 
-export const ChatMarkdown = memo(({ text, streaming = false, lineBreaks = false, className }: ChatMarkdownProps) => (
+export const ChatMarkdown = memo(({ text, source, streaming = false, lineBreaks = false, className }: ChatMarkdownProps) => (
   <div data-streaming={streaming ? '' : undefined} className={cx('markup w-full min-w-0', className)}>
-    <Streaming value={streaming}>
-      {markdownSections(text).map((section, index) => (
-        <Section key={index} text={section} lineBreaks={lineBreaks} />
-      ))}
-    </Streaming>
+    <WikiServer value={source}>
+      <Streaming value={streaming}>
+        {markdownSections(text).map((section, index) => (
+          <Section key={index} text={section} lineBreaks={lineBreaks} />
+        ))}
+      </Streaming>
+    </WikiServer>
   </div>
 ));

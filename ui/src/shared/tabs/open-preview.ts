@@ -53,5 +53,5 @@ export function openRepoFilePreview(file: {
   });
 }
 
-export const openWikiPreview = (page: { id: number; title: string; source?: Source; taskKey?: string }): string =>
+export const openWikiPreview = (page: { id: number; title: string; source: Source; taskKey?: string }): string =>
   open(page.taskKey, page.title, { mode: 'wiki', docId: page.id, name: page.title, source: page.source });

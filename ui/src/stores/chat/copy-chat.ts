@@ -7,7 +7,7 @@ import { transcriptSeed } from './transcript.js';
 
 function copyChat(source: HomeChat, title: string, messages = source.messages): HomeChat {
   const finished = messages.filter(message => !message.pending).map(settled);
-  const { cli, model, account, projectUniqId, projectName } = source;
+  const { cli, model, account, projectUniqId, projectName, projectSource } = source;
   return {
     id: newChatId(),
     title: title.slice(0, MAX_TITLE_CHARS),
@@ -16,6 +16,7 @@ function copyChat(source: HomeChat, title: string, messages = source.messages): 
     account,
     projectUniqId,
     projectName,
+    projectSource,
     sessionId: null,
     running: false,
     updatedAt: new Date().toISOString(),

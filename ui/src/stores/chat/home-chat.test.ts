@@ -46,17 +46,17 @@ afterEach(() => {
 });
 
 test('a chat resumes its session in its own project, until another agent is chosen', () => {
-  store().send('', { uniqId: 'p-alpha', name: 'Alpha' }, [IMAGE, IMAGE]);
+  store().send('', { uniqId: 'p-alpha', name: 'Alpha', source: 'v4' }, [IMAGE, IMAGE]);
   expect(active()).toMatchObject({ title: 'Image', messages: [{ parts: [{ text: '[2 images attached]' }] }, { pending: true }] });
   tell({ type: 'session', sessionId: 'session-1' }, DONE);
-  store().send('more', { uniqId: 'p-beta', name: 'Beta' });
+  store().send('more', { uniqId: 'p-beta', name: 'Beta', source: 'qd' });
   tell(DONE);
   store().setAgent('codex', '');
   store().send('and you', null);
-  expect(sent.map(({ cli, resume, project }) => [cli, resume, project?.name])).toEqual([
-    ['claude', undefined, 'Alpha'],
-    ['claude', 'session-1', 'Alpha'],
-    ['codex', undefined, 'Alpha'],
+  expect(sent.map(({ cli, resume, project }) => [cli, resume, project?.name, project?.source])).toEqual([
+    ['claude', undefined, 'Alpha', 'v4'],
+    ['claude', 'session-1', 'Alpha', 'v4'],
+    ['codex', undefined, 'Alpha', 'v4'],
   ]);
 });
 
@@ -77,7 +77,7 @@ test('a chat that is started before the projects are listed waits for its projec
   store().send('early', null);
   expect(active().running).toBe(true);
   await listing;
-  await expect.poll(() => sent.map(({ text, project }) => [text, project])).toEqual([['early', all[0]]]);
+  await expect.poll(() => sent.map(({ text, project }) => [text, project])).toEqual([['early', { ...all[0], source: 'qd' }]]);
   expect(active().projectName).toBe('Alpha');
 });
 

@@ -10,6 +10,7 @@ import {
   type ChatContext,
   type ChatUsage,
 } from '#contract/chat.js';
+import { isSource } from '#contract/data.js';
 import { isRecord, listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import { settled } from './apply-event.js';
 import { type ChatMessage, type ChatPrefs, type HomeChat, type MessagePart, type QueuedMessage } from './records.js';
@@ -99,7 +100,7 @@ const readUsage = ({ inputTokens, outputTokens, cacheRead, contextWindow }: Reco
 
 function readChat(stored: unknown): HomeChat | undefined {
   const chat = recordOf(stored);
-  const { id, cli, messages, usage, side } = chat;
+  const { id, cli, messages, usage, side, projectSource } = chat;
   if (typeof id !== 'string' || !isChatCli(cli) || !Array.isArray(messages) || side) return undefined;
   const queue = listOf(chat['queue']).flatMap(item => readQueued(item) ?? []);
   return {
@@ -109,6 +110,7 @@ function readChat(stored: unknown): HomeChat | undefined {
     model: textOf(chat['model']),
     projectUniqId: textOf(chat['projectUniqId']) || null,
     projectName: textOf(chat['projectName']) || null,
+    projectSource: isSource(projectSource) ? projectSource : null,
     account: typeof chat['account'] === 'string' ? chat['account'] : undefined,
     sessionId: textOf(chat['sessionId']) || null,
     running: false,

@@ -11,6 +11,7 @@ import type {
   PromptQuestion,
   ToolStatus,
 } from '#contract/chat.js';
+import type { Source } from '#contract/data.js';
 
 export const MAX_CHATS = 50;
 export const MAX_TITLE_CHARS = 60;
@@ -99,6 +100,8 @@ export interface HomeChat {
   model: string;
   projectUniqId: string | null;
   projectName: string | null;
+  /** Chats of earlier versions have none, and go by their project. */
+  projectSource: Source | null;
   /** The agent's own session, which the next turn resumes. */
   /** The login under which its agent runs, which a look at another thread must not change. Empty for the agent's own. */
   account?: string | undefined;

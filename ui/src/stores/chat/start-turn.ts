@@ -1,13 +1,11 @@
 // A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
 import type { ChatAccess, ChatCli, ChatContext, ChatImage, ChatRequest } from '#contract/chat.js';
+import type { ProjectSummary } from '../../api/projects.js';
 import { MAX_CHAT_MESSAGES, MAX_TITLE_CHARS, newChatId, type ChatMessage, type EffortChoice, type HomeChat } from './records.js';
 
 const IMAGE_TITLE = 'Image';
 
-export interface ChatProject {
-  uniqId: string;
-  name: string;
-}
+export type ChatProject = Pick<ProjectSummary, 'uniqId' | 'name' | 'source'>;
 
 export interface TurnInput {
   text: string;
@@ -42,6 +40,7 @@ function emptyChat({ text, images, context, project }: TurnInput, { cli, model }
     model,
     projectUniqId: project?.uniqId ?? null,
     projectName: project?.name ?? null,
+    projectSource: project?.source ?? null,
     sessionId: null,
     running: false,
     updatedAt: now,
@@ -72,7 +71,9 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
   };
 
   const resume = chat.sessionId ?? chat.forkFrom;
-  const project = chat.projectUniqId ? { uniqId: chat.projectUniqId, name: chat.projectName ?? '' } : input.project;
+  const { projectUniqId, projectName, projectSource } = chat;
+  const own = projectUniqId && { uniqId: projectUniqId, name: projectName ?? '', source: projectSource ?? undefined };
+  const project = own || input.project;
   const request: ChatRequest = {
     chatId: chat.id,
     cli,
@@ -83,7 +84,7 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
     fork: resume && !chat.sessionId ? true : undefined,
     history: resume ? undefined : chat.seed,
     text: input.text,
-    project: project ? { uniqId: project.uniqId, name: project.name } : undefined,
+    project: project ? { uniqId: project.uniqId, name: project.name, source: project.source } : undefined,
     images: input.images,
     context: input.context?.length ? input.context : undefined,
     account: account || undefined,

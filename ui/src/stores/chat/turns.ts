@@ -10,6 +10,7 @@ import { useWorkbench } from '../workbench.js';
 import { applyChatEvent } from './apply-event.js';
 import { reportFailure, type ChatStore, type Refusal, type TurnActions } from './chat-store.js';
 import type { ChatPrefs, HomeChat } from './records.js';
+import { sourceOfChat } from './source-of-chat.js';
 import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
 
@@ -50,8 +51,9 @@ function createTurnStarter({ get, change, putFirst }: ChatStore) {
     heldBack.set(chatId, request);
     await listing;
     const current = useWorkbench.getState().project;
-    const project = current && { uniqId: current.uniqId, name: current.name };
-    if (project) change(chatId, () => ({ projectUniqId: project.uniqId, projectName: project.name }));
+    const project = current && { uniqId: current.uniqId, name: current.name, source: current.source };
+    if (project)
+      change(chatId, () => ({ projectUniqId: project.uniqId, projectName: project.name, projectSource: project.source }));
     if (heldBack.get(chatId) !== request) return;
     heldBack.delete(chatId);
     sendRequest({ ...request, project });
@@ -62,7 +64,8 @@ function createTurnStarter({ get, change, putFirst }: ChatStore) {
     const prefs = get();
     const { cli = prefs.cli, model = prefs.model, effort = prefs.effort, access = prefs.access } = overrides;
     const { account = accountOf(cli, prefs.accounts) } = overrides;
-    const { chat, request } = startTurn(existing, input, { cli, model, effort, access, account });
+    const known = existing && { ...existing, projectSource: sourceOfChat(existing)(useWorkbench.getState()) ?? null };
+    const { chat, request } = startTurn(known, input, { cli, model, effort, access, account });
     putFirst(chat);
     const listing = request.project ? null : firstProjectListing();
     if (listing) void sendAfter(listing, request);

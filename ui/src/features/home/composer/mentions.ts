@@ -3,7 +3,7 @@ import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS } from '#contract/chat.js';
 import { listOf, textOf } from '#contract/values.js';
 import { searchWorkItems } from '../../../api/agent-board.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
-import { currentSource } from '../../../api/source.js';
+import type { Source } from '../../../api/source.js';
 import { wikiGet } from '../../../api/wiki-request.js';
 import { wikiMentionText } from '../../../shared/markup/wiki-refs.js';
 import { useSearch } from '../../../shared/search/use-search.js';
@@ -37,8 +37,8 @@ async function findTasks(q: string): Promise<MentionItem[]> {
   });
 }
 
-async function findWikiPages(q: string): Promise<MentionItem[]> {
-  const { results } = await wikiGet('search', currentSource(), { q });
+async function findWikiPages(q: string, source: Source): Promise<MentionItem[]> {
+  const { results } = await wikiGet('search', source, { q });
   return readWikiHits(listOf(results).slice(0, MAX_WIKI_MENTIONS)).map(page => ({
     key: `wiki:${page.id}`,
     label: page.title,
@@ -54,13 +54,20 @@ async function findFiles(projectId: string, query: string): Promise<MentionItem[
     .map(path => ({ key: `file:${path}`, label: path, description: 'File', insert: `@${path}` }));
 }
 
+export interface MentionScope {
+  projectId: string | undefined;
+  /** The server whose wiki pages are offered: a reference does not name it. */
+  source: Source | undefined;
+}
+
 /** `status` is the line under the items. Only a failed search for tasks is worth one. */
-export function useMentionSearch(query: string | null, projectId: string | undefined) {
+export function useMentionSearch(query: string | null, { projectId, source }: MentionScope) {
   const allProjects = useWorkbench(state => state.projects);
   const typed = query ?? '';
   const serverQuery = typed.length >= MIN_SEARCH_CHARS ? typed : '';
   const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS);
-  const pages = useSearch(serverQuery, () => findWikiPages(typed), SEARCH_DELAY_MS);
+  const wikiQuery = serverQuery && source ? `${source} ${serverQuery}` : '';
+  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source!), SEARCH_DELAY_MS);
   const files = useSearch(typed && projectId ? `${projectId} ${typed}` : '', () => findFiles(projectId!, typed), SEARCH_DELAY_MS);
   if (query === null) return { items: [], status: undefined };
 

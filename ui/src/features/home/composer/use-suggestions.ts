@@ -2,12 +2,12 @@ import { useState, type KeyboardEvent } from 'react';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import { COMMANDS_MENU_TITLE, MENTIONS_MENU_TITLE } from '../chat-choices.js';
 import { isComposing, isPlainEnter } from './keys.js';
-import { mentionQuery, useMentionSearch } from './mentions.js';
+import { mentionQuery, useMentionSearch, type MentionScope } from './mentions.js';
 import { slashCommandMatches, type CommandCall } from './slash-commands.js';
 import type { MessageText } from './use-message-text.js';
 
 /** The menu of commands or mentions that fits the draft; `menu` is null while none shows. */
-export function useSuggestions(draft: MessageText, projectId: string | undefined, runCommand: (call: CommandCall) => void) {
+export function useSuggestions(draft: MessageText, scope: MentionScope, runCommand: (call: CommandCall) => void) {
   const { text, caret } = draft;
   const agentCommands = useHomeChat(({ acpCommands, cli }) => acpCommands[cli]);
   // Both choices hold only until the text changes.
@@ -16,7 +16,7 @@ export function useSuggestions(draft: MessageText, projectId: string | undefined
 
   const commands = slashCommandMatches(text, agentCommands);
   const mention = commands.length > 0 ? null : mentionQuery(text, caret);
-  const mentions = useMentionSearch(mention?.query ?? null, projectId);
+  const mentions = useMentionSearch(mention?.query ?? null, scope);
   const shown = !chosen.dismissed && (commands.length > 0 || mention !== null);
   const items = mention ? mentions.items : commands;
   const activeIndex = Math.max(0, Math.min(chosen.index, items.length - 1));

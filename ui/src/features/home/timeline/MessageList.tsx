@@ -4,6 +4,8 @@ import { useInSight } from '../../../api/poll.js';
 import { cx } from '../../../kit/cx.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import type { HomeChat } from '../../../stores/chat/records.js';
+import { sourceOfChat } from '../../../stores/chat/source-of-chat.js';
+import { useWorkbench } from '../../../stores/workbench.js';
 import { focusMessageBox } from '../composer/message-box.js';
 import { AssistantMessage, UserMessage } from './messages.js';
 
@@ -34,6 +36,7 @@ export function MessageList({ chat, sends, onFork, compact = false }: MessageLis
   const messages = useDeferredValue(chat.messages);
   const backlog = useBacklog(messages.length);
   const inSight = useInSight();
+  const source = useWorkbench(sourceOfChat(chat));
   const viewport = useRef<HTMLDivElement>(null);
   const follow = useRef(true);
   const lastTop = useRef(0);
@@ -82,9 +85,9 @@ export function MessageList({ chat, sends, onFork, compact = false }: MessageLis
           .slice(backlog)
           .map(message =>
             message.role === 'user' ? (
-              <UserMessage key={message.id} message={message} onFork={chat.running ? undefined : onFork} />
+              <UserMessage key={message.id} message={message} source={source} onFork={chat.running ? undefined : onFork} />
             ) : (
-              <AssistantMessage key={message.id} chatId={chat.id} message={message} />
+              <AssistantMessage key={message.id} chatId={chat.id} message={message} source={source} />
             ),
           )}
       </div>

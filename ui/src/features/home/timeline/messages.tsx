@@ -1,6 +1,7 @@
 import { memo, useState, type ReactNode } from 'react';
 import { ChevronRight, CircleAlert, GitFork } from 'lucide-react';
 import { usePoll } from '../../../api/poll.js';
+import type { Source } from '../../../api/source.js';
 import { cx } from '../../../kit/cx.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { Spinner } from '../../../kit/spinner.js';
@@ -23,18 +24,23 @@ const Footer = ({ children }: { children: ReactNode }) => (
   </div>
 );
 
-interface UserMessageProps {
+interface MessageProps {
   message: ChatMessage;
+  /** The server of the thread's project. */
+  source: Source | undefined;
+}
+
+interface UserMessageProps extends MessageProps {
   onFork: ((messageId: string) => void) | undefined;
 }
 
-export const UserMessage = memo(function UserMessage({ message, onFork }: UserMessageProps) {
+export const UserMessage = memo(function UserMessage({ message, source, onFork }: UserMessageProps) {
   const text = textsOf(message.parts).join('\n');
   return (
     <div data-message-role="user" className="group/message relative flex flex-col items-end">
       <h2 className="sr-only">You</h2>
       <p dir="auto" className="max-w-4/5 rounded-xl bg-muted px-3 py-2 wrap-anywhere whitespace-pre-wrap select-text">
-        <WikiRefText text={text} />
+        <WikiRefText text={text} source={source} />
       </p>
       <Footer>
         <span className="px-1">{formatMessageTime(message.at)}</span>
@@ -51,12 +57,18 @@ function WorkingFor({ since }: { since: string }) {
   return <p className="text-muted-foreground tabular-nums">Working for {formatElapsed(now - Date.parse(since))}</p>;
 }
 
-const TimelineItemsView = ({ chatId, items, live }: { chatId: string; items: readonly TimelineItem[]; live: boolean }) =>
+interface TimelineItemsProps extends Pick<MessageProps, 'source'> {
+  chatId: string;
+  items: readonly TimelineItem[];
+  live: boolean;
+}
+
+const TimelineItemsView = ({ chatId, items, live, source }: TimelineItemsProps) =>
   // Items are only ever added at the end, so their places name them.
   items.map((item, index) => {
     if (item.kind === 'tools') return <ToolCallList key={index} calls={item.calls} live={live} />;
     if (item.kind === 'prompt') return <PromptCard key={index} chatId={chatId} part={item} />;
-    if (item.kind === 'text') return <ChatMarkdown key={index} text={item.text} streaming={live} />;
+    if (item.kind === 'text') return <ChatMarkdown key={index} text={item.text} source={source} streaming={live} />;
     return (
       <p key={index} className="text-sm wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">
         {item.text}
@@ -64,7 +76,7 @@ const TimelineItemsView = ({ chatId, items, live }: { chatId: string; items: rea
     );
   });
 
-export const AssistantMessage = memo(function AssistantMessage({ chatId, message }: { chatId: string; message: ChatMessage }) {
+export const AssistantMessage = memo(function AssistantMessage({ chatId, message, source }: MessageProps & { chatId: string }) {
   const [open, setOpen] = useState(false);
   const { parts, at, doneAt, pending = false, thinking, error } = message;
   const { work, answer } = splitReply(parts);
@@ -83,7 +95,7 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, message
           <ChevronRight className={cx('transition-transform', open && 'rotate-90')} />
         </button>
       )}
-      {(pending || open) && <TimelineItemsView chatId={chatId} items={items} live={pending} />}
+      {(pending || open) && <TimelineItemsView chatId={chatId} items={items} live={pending} source={source} />}
       {pending && thinking && (
         <p className="flex items-center gap-2 text-muted-foreground">
           <Spinner />
@@ -92,7 +104,7 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, message
       )}
       {answer && (
         <div className={cx(!pending && Boolean(error) && 'mb-2')}>
-          <ChatMarkdown text={answer} streaming={pending} />
+          <ChatMarkdown text={answer} source={source} streaming={pending} />
           {!pending && (
             <Footer>
               <span className="-ml-1.5 flex">
