@@ -50,15 +50,17 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
     toast.success(`Reverted to checkpoint ${n}. Undo it from checkpoint ${reverted.undo}.`);
   }
   async function addNote(toTask: TaskDetail, note: string): Promise<void> {
-    await addTaskComment(toTask.id, note, toTask.source);
-    toast.success(`Note added to ${taskKeyOf(toTask)}.`);
-    onClose();
+    const isAdded = await save(async () => {
+      await addTaskComment(toTask.id, note, toTask.source);
+      toast.success(`Note added to ${taskKeyOf(toTask)}.`);
+    });
+    if (isAdded) onClose();
   }
 
   const footer = result ? (
     <>
       {task && changes && (
-        <Button busy={busy} onClick={() => void save(() => addNote(task, revertNote(checkpoint, result, changes.files)))}>
+        <Button busy={busy} onClick={() => void addNote(task, revertNote(checkpoint, result, changes.files))}>
           Add note to {taskKeyOf(task)}
         </Button>
       )}

@@ -1,17 +1,26 @@
 import { useRef, useState } from 'react';
+import { useNewest } from '../../api/answer.js';
 import { saveWithToast } from './save-with-toast.js';
 
-/** For a control that runs one change at a time: `saving` is true meanwhile, and a failure is told in a toast. */
-export function useSaving(): [saving: boolean, save: (change: () => Promise<unknown>) => Promise<void>] {
+type Save = (change: () => Promise<unknown>) => Promise<boolean>;
+
+/**
+ * For a control that runs one change at a time: `saving` is true meanwhile, and a failure is told in a toast. `save` resolves to
+ * true when it has succeeded and the control is still there, so that it closes no dialog but its own.
+ */
+export function useSaving(): [saving: boolean, save: Save] {
   const [saving, setSaving] = useState(false);
   const underWay = useRef(false); // `saving` is only true from the next render on
-  async function save(change: () => Promise<unknown>): Promise<void> {
-    if (underWay.current) return;
+  const { join } = useNewest();
+  async function save(change: () => Promise<unknown>): Promise<boolean> {
+    if (underWay.current) return false;
     underWay.current = true;
     setSaving(true);
-    await saveWithToast(change);
+    const isStillThere = join();
+    const isSaved = await saveWithToast(change);
     underWay.current = false;
     setSaving(false);
+    return isSaved && isStillThere();
   }
   return [saving, save];
 }

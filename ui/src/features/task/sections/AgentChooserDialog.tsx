@@ -28,10 +28,8 @@ function Chooser({ onOpenChange, title, description, profiles, defaultId, onStar
   const [chosenId, setChosenId] = useState(defaultId === undefined ? undefined : String(defaultId));
   const [starting, run] = useSaving();
   const chosen = profiles.find(profile => String(profile.id) === chosenId);
-  async function start() {
-    if (!chosen) return;
-    await onStart(chosen);
-    onOpenChange(false);
+  async function start(profile: AgentProfile) {
+    if (await run(() => onStart(profile))) onOpenChange(false);
   }
   return (
     <DialogContent
@@ -40,7 +38,7 @@ function Chooser({ onOpenChange, title, description, profiles, defaultId, onStar
       footer={
         <>
           <DialogCancel />
-          <Button kind="primary" className="min-w-20" disabled={!chosen || starting} onClick={() => void run(start)}>
+          <Button kind="primary" className="min-w-20" disabled={!chosen || starting} onClick={() => chosen && void start(chosen)}>
             {starting ? 'Starting...' : 'Start'}
           </Button>
         </>

@@ -6,7 +6,7 @@ import { linkWikiPage, searchWikiPages } from '../../../api/wiki-tasks.js';
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from '../../../kit/command.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { toast } from '../../../kit/toaster.js';
-import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
 import { useSearch } from '../../../shared/search/use-search.js';
 
 const WIKI_SEARCH_MIN_CHARS = 2;
@@ -22,19 +22,17 @@ export interface WikiLinkDialogProps {
 
 function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDialogProps, 'open'>) {
   const [query, setQuery] = useState('');
-  const [linking, setLinking] = useState(false);
+  const [, save] = useSaving();
   const text = query.trim();
   const search = text.length >= WIKI_SEARCH_MIN_CHARS ? text : '';
   const { hits, error } = useSearch(search, () => searchWikiPages(text, source), WIKI_SEARCH_DELAY_MS);
   async function link({ id, title }: PageHit) {
-    if (linking) return;
-    setLinking(true);
-    const linked = await saveWithToast(() => linkWikiPage(id, taskId, source));
-    setLinking(false);
-    if (!linked) return;
-    toast.success(`Linked "${title}"`);
-    onLinked();
-    onOpenChange(false);
+    const isLinked = await save(async () => {
+      await linkWikiPage(id, taskId, source);
+      toast.success(`Linked "${title}"`);
+      onLinked();
+    });
+    if (isLinked) onOpenChange(false);
   }
   return (
     <Command shouldFilter={false} className="h-64 rounded-md border">

@@ -30,17 +30,18 @@ function VersionDialog({ version, source, now, canRestore, onRestored, onClose }
   const { id, revision_no, title, author, note, created } = version;
   const saved = useAnswer(() => wikiRevisionContent(id, source), [id, source]);
   const [restoring, save] = useSaving();
-  const restore = () =>
-    save(async () => {
+  const restore = async () => {
+    const isRestored = await save(async () => {
       await restoreWikiRevision(id, source);
       toast.success(`Restored version ${revision_no}.`);
-      onClose();
       onRestored();
     });
+    if (isRestored) onClose();
+  };
   const footer = canRestore && (
     <>
       <DialogCancel>Close</DialogCancel>
-      <Button kind="primary" disabled={restoring} onClick={restore}>
+      <Button kind="primary" disabled={restoring} onClick={() => void restore()}>
         {restoring ? 'Restoring...' : 'Restore this version'}
       </Button>
     </>
@@ -104,6 +105,7 @@ export function WikiHistoryPanel({ docId, source, canEdit, now, onRestored }: Wi
       </List>
       {shown && (
         <VersionDialog
+          key={shown.id}
           version={shown}
           source={source}
           now={now}
