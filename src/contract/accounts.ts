@@ -13,7 +13,7 @@ export interface AgentAccount {
 
 export interface AccountLimits {
   maxAccounts: number;
-  /** In characters. */
+  /** The longest label, in characters. */
   maxLabel: number;
 }
 
@@ -21,6 +21,6 @@ export const accounts = {
   list: request('accounts:list').as<() => { accounts: AgentAccount[]; limits: AccountLimits }>(),
   /** The user picks the folder; null when they cancel. */
   add: request('accounts:add', text, text).as<(kind: string, label: string) => AgentAccount | null>(),
-  /** The folder stays. False when there was no such account. */
+  /** Forgets an account and leaves its folder alone. False when there was no such account. */
   remove: request('accounts:remove', text).as<(id: string) => boolean>(),
 };

@@ -1,43 +1,43 @@
 // The agent tools that the app knows, and what it can do with each. Whoever needs a list of some of them derives it from here.
 
 export interface KnownAgent {
-  /** Its id in the catalogue, in settings and on the servers. */
+  /** The tool's id in the catalogue, in settings and on the servers. */
   readonly id: string;
   readonly name: string;
   readonly vendor: string;
   /** The program's own name. */
   readonly bin: string;
-  /** What its sessions call it, where that is not its id. */
+  /** The name that its sessions give the tool, where that is not the tool's id. */
   readonly sessionName?: string;
 
-  /** How it takes a first prompt. Without this it starts bare. */
+  /** How the tool takes a first prompt on its command line. Without this it starts without one. */
   readonly promptArg?: 'positional' | 'flag';
   readonly promptFlag?: string;
-  /** Whose way of connecting to the bridge it understands. */
+  /** The tool whose way of connecting to the bridge this one shares. */
   readonly mcp?: 'claude' | 'codex' | 'opencode';
-  /** Whose way of reopening a session it understands. */
+  /** The tool whose way of reopening a session this one shares. */
   readonly resume?: 'claude' | 'codex';
-  /** It can go on with a copy of a session and leave the session as it is. */
+  /** The tool can go on with a copy of a session, and leave the session itself as it is. */
   readonly forks?: true;
   readonly modelArg?: string;
-  /** It takes the model from a configuration file, not from the command line. */
+  /** The tool reads its model from a configuration file, not from the command line. */
   readonly modelInConfig?: true;
-  /** Makes it run without asking. */
+  /** These arguments let the tool work without asking. */
   readonly autoArgs?: readonly string[];
-  /** Added to every start with a prompt. */
+  /** These arguments belong to every start with a prompt. */
   readonly taskArgs?: readonly string[];
-  /** Added when the repository has task rules, which then stand in for the project's own settings. */
+  /** These arguments make the repository's task rules, where it has some, replace the project's own settings. */
   readonly rulesArgs?: readonly string[];
 
-  /** The Home chat can talk to it. */
+  /** The Home chat can talk to the tool. */
   readonly chat?: true;
-  /** The chat does so by the Agent Client Protocol. */
+  /** The chat talks to the tool by the Agent Client Protocol. */
   readonly acp?: true;
-  /** In the chat it cannot ask before it changes something. */
+  /** In the chat, the tool cannot ask before it changes something. */
   readonly neverAsks?: true;
-  /** The user may save several logins, each a folder that this environment variable points to. */
+  /** The user may save several logins of the tool. Each is a folder, to which this environment variable points. */
   readonly accountVariable?: string;
-  /** How much of its plan is used can be read. */
+  /** The app can read how much of the tool's plan the user has used. */
   readonly usage?: true;
   /** The collector is told of each start, so that the session that follows is linked to its task. */
   readonly startIsHinted?: true;

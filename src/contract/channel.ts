@@ -16,19 +16,19 @@ const toText = (value: unknown) => (value ? String(value) : '');
 export const text: Argument<string> = { page: 'text', main: toText };
 export const textOrNothing: Argument<string | undefined> = { page: 'text', main: v => toText(v) || undefined };
 export const flag: Argument<boolean> = { page: 'flag', main: Boolean };
-/** What is no number stays not-a-number and fails the owner's own test. */
+/** What is no number arrives as NaN, and fails the handler's own test. */
 export const number: Argument<number> = { page: 'number', main: Number };
 /** As `number`, but the page turns what is no number into 0. */
 export const count: Argument<number> = { page: 'count', main: Number };
 export const countOrNothing: Argument<number | undefined> = { page: 'count', main: v => Number(v) || undefined };
 
-// The owner of these has to test what is inside: their type is what it hopes for, not what it knows.
+// These arrive unchecked. The handler must test them, whatever their type says.
 /* oxlint-disable typescript/no-explicit-any */
 export const record: Argument<any> = { page: 'asGiven', main: v => (typeof v === 'object' && v !== null ? v : {}) };
 export const asGiven: Argument<any> = { page: 'asGiven', main: v => v };
 export const textAsGiven: Argument<any> = { page: 'text', main: v => v };
 export const numberAsGiven: Argument<any> = { page: 'number', main: v => v };
-/** A record with these fields and no others, each converted for itself. */
+/** Takes a record with these fields and no others, and converts each field by its own rule. */
 export const fields = <F extends { [name: string]: Argument<any> }>(of: F): Argument<Fields<F>> => ({
   page: 'asGiven',
   main(value) {

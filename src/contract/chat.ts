@@ -15,7 +15,7 @@ export const CHAT_EFFORTS = ['low', 'medium', 'high'] as const;
 export type ChatEffort = (typeof CHAT_EFFORTS)[number];
 /** With "ask", each change waits for its card. */
 export type ChatAccess = 'full' | 'ask' | 'read';
-/** Why the agent cannot have this access; null when it can. */
+/** Answers why the agent cannot have this access, or null when it can. */
 export const accessProblem = (cli: string, access: string): string | null =>
   access === 'ask' && agentHas(cli, 'neverAsks')
     ? `${agentName(cli)} cannot ask before changes. Pick Full access or Read only.`
@@ -35,7 +35,7 @@ export const MAX_HISTORY_CHARS = 12_000;
 export const MAX_CHAT_IMAGES = 4;
 export const MAX_CHAT_IMAGE_BYTES = 5 * 1024 * 1024;
 export const MAX_CONTEXT_ITEMS = 8;
-/** Of all context items together. */
+/** The characters of all context items together. */
 export const MAX_CONTEXT_CHARS = 12_000;
 export const MAX_CONTEXT_LABEL_CHARS = 120;
 export const MAX_ANSWER_CHARS = 1000;
@@ -47,7 +47,7 @@ export const BRIDGE_TOOL_PREFIX = 'mcp__quorvel__';
 
 export interface ChatImage {
   type: ChatImageType;
-  /** Base64, without a data URL's prefix. */
+  /** The picture as Base64, without a data URL's prefix. */
   data: string;
 }
 
@@ -61,7 +61,7 @@ export interface ChatContext {
 export interface ChatRequest {
   chatId: string;
   cli: ChatCli;
-  /** May be empty only beside images or context. */
+  /** The text may be empty only beside images or context. */
   text: string;
   access: ChatAccess;
   /** A model or an effort that the agent cannot take is left out without a message. */
@@ -69,7 +69,7 @@ export interface ChatRequest {
   effort?: string | undefined;
   /** The agent's own session to go on with, from an earlier `session` or `done` event. */
   resume?: string | undefined;
-  /** Goes on with `resume` as a new session. Only Claude Code can. */
+  /** The turn goes on with a copy of the session `resume`. Few agents can do that. */
   fork?: boolean | undefined;
   /** A transcript carried over from another chat. */
   history?: string | undefined;
@@ -120,13 +120,13 @@ export interface PendingPrompt {
   tool: string;
   description: string;
   target: string | null;
-  /** ISO time, UTC. */
+  /** When the card came up, as an ISO time in UTC. */
   at: string;
 }
 
 export type ToolStatus = 'running' | 'done' | 'error';
 
-/** Null is "not reported": the last value holds. */
+/** A null means that the agent has not reported the value, so the last one holds. */
 export interface ChatUsage {
   inputTokens: number | null;
   outputTokens: number | null;
@@ -165,7 +165,7 @@ export type ChatEvent = { chatId: string } & TurnEvent;
 export interface ProjectFiles {
   /** Whether the project has a code folder. */
   folder: boolean;
-  /** Relative to it, the best first. */
+  /** Paths within the code folder, the best match first. */
   files: string[];
 }
 

@@ -30,7 +30,7 @@ export interface DockerType {
   reclaimable: string;
   reclaimableBytes: number | null;
 }
-/** The reason where there is no Docker at all. */
+/** This reason means that there is no Docker at all. */
 export const DOCKER_MISSING = 'Docker is not installed.';
 export type DockerUsage = { available: true; types: DockerType[] } | { available: false; reason: string };
 

@@ -2,7 +2,7 @@ import { flag, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
 import type { GitSummary, TaskWorktree } from './taskgit.js';
 
-// Both go onto an agent's command line, where a leading hyphen would make an option of them.
+// These values go onto an agent's command line, where a leading hyphen would make an option of them.
 export const MODEL_PATTERN = /^(?!-)[A-Za-z0-9._:/@-]{1,100}$/;
 export const RESUME_ID_PATTERN = /^(?!-)[A-Za-z0-9-]{8,64}$/;
 
@@ -17,7 +17,7 @@ export interface Tool {
   id: string;
   name: string;
   installed: boolean;
-  /** Null when it is not installed. */
+  /** Null when the tool is not installed. */
   path: string | null;
 }
 export interface AgentTool extends Tool {
@@ -27,7 +27,7 @@ export interface AgentTool extends Tool {
 }
 export interface WorkspaceTool extends Tool {
   vendor: string;
-  /** Whether it runs in a tab or opens a window of its own. */
+  /** Whether the tool runs in a tab or opens a window of its own. */
   mode: 'terminal' | 'external';
 }
 

@@ -5,25 +5,25 @@ import { request } from './channel.js';
 export interface UsageWindow {
   /** "5h", "wk", or the name of the model that the limit is for. */
   label: string;
-  /** 0 to 100. */
+  /** The used part of the limit, from 0 to 100. */
   usedPercent: number;
   windowMinutes: number | null;
   /** Milliseconds since 1970, as all times here. */
   resetsAt: number | null;
-  /** It has begun anew since the usage was recorded. */
+  /** The window has begun anew since the usage was recorded. */
   resetSinceUpdate: boolean;
 }
 
 /** One login of an agent tool. */
 export interface LoginUsage {
-  /** Of the tool: several logins share it. */
+  /** The id of the agent tool, which several logins share. */
   id: AgentWith<'usage'>;
   name: string;
   windows: UsageWindow[];
   updatedAt: number | null;
   /** "unsupported" has no plan limits; "none" has nothing recorded. */
   status: 'none' | 'ok' | 'unsupported' | 'error';
-  /** Why it could not be read. */
+  /** Why the usage could not be read. */
   error?: string;
   /** The folder of the login, as it is shown. */
   home: string;

@@ -14,8 +14,8 @@ const pendingKills = new Set<number>();
 let isExitHooked = false;
 
 /**
- * An app that is killed runs no code at its end, and a group of its own would work on unseen. So a shell waits on a pipe:
- * a line says that the program has ended, and an end without a line that the app has.
+ * An app that is killed cannot stop its programs, and they would work on unseen. So a shell waits on a pipe. A line tells
+ * it that the program has ended; a pipe that closes without one, that the app has.
  */
 function endWithApp(child: ChildProcess): void {
   const watcher = spawn('/bin/sh', ['-c', `read line || kill -TERM -${child.pid}`], {

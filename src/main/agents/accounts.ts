@@ -18,10 +18,10 @@ export const ACCOUNT_LIMITS: AccountLimits = { maxAccounts: MAX_ACCOUNTS, maxLab
 
 type Kind = AgentWith<'accountVariable'>;
 
-/** "Claude Code or Codex". */
+/** For messages, as in "Claude Code or Codex". */
 const KIND_NAMES = new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(agentsWith('accountVariable').map(agentName));
 
-/** A folder fits when it holds any of the markers. */
+/** A folder can be an account of the tool when it holds any of the markers. */
 const ACCOUNT_FOLDERS: Record<Kind, { markers: string[]; pickerTitle: string; misfit: string }> = {
   claude: {
     markers: ['.claude.json', 'settings.json', 'projects', 'statsig'],
@@ -99,7 +99,7 @@ export function createAccounts({ settings, dialogs, getWindow }: AccountOptions)
       return kept.length < accounts.length;
     },
 
-    /** What points one child process at an account. `cli` is null for a shell, which takes either kind. */
+    /** The environment variable that makes a child process use an account. `cli` is null for a shell, which takes any account. */
     accountEnv(cli: string | null, accountId: string | undefined): Environment {
       if (!accountId) return {};
       const account = listAccounts().find(({ id }) => id === accountId);

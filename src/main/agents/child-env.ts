@@ -24,15 +24,15 @@ const SESSION_ONLY_VARS = [
 /** The bridge's tool schemas take about 6% of the context, and Claude Code by itself defers them only past 10%. */
 const AGENT_DEFAULTS = { ENABLE_TOOL_SEARCH: 'auto:1' };
 
-/** A whole environment: it must replace the app's own, not be laid over it. */
+/** Makes a whole environment, which must replace the app's own and not be merged with it. */
 export function childEnv(extra: Environment = {}, appEnv = process.env): Environment {
   const inherited = Object.entries(appEnv).filter(([name, value]) => value !== undefined && !SESSION_ONLY_VARS.includes(name));
   return { ...AGENT_DEFAULTS, ...(Object.fromEntries(inherited) as Environment), ...extra };
 }
 
 /**
- * `childEnv` for one tool, with the tool's folder on the search path. Tools are found through a login shell, whose
- * path an app started from a desktop menu lacks, and the interpreter of a tool under nvm lies beside it.
+ * `childEnv` for one tool, with the tool's folder on the search path. An app that was started
+ * from a desktop menu has a shorter search path than the user's shell, and under nvm a tool's interpreter lies beside the tool.
  */
 export function toolEnv(toolPath: string, extra: Environment = {}, appEnv = process.env): Environment {
   const env = childEnv(extra, appEnv);

@@ -13,7 +13,7 @@ const CACHE_TTL_MS = 60_000;
 
 export type Detection = ReturnType<typeof createDetection>;
 
-/** By the command's name, or by its path if it was given as one. */
+/** The paths of installed commands, by their names. A command that was given by its path stands under that path. */
 type Found = Map<string, string>;
 
 // The user's start files come first. They may end in the middle of a line, or leave the shell to exit at the first failure.
@@ -38,7 +38,7 @@ async function findOnWindows(command: string, env: NodeJS.ProcessEnv): Promise<s
   return paths.find(path => /\.(exe|cmd|bat)$/i.test(path)) ?? paths[0];
 }
 
-/** One login shell looks for all of them, since the user's profile may take a second to run. */
+/** One login shell looks for all commands, since the user's profile may take a second to run. */
 async function findByLoginShell(names: string[], env: NodeJS.ProcessEnv): Promise<Found> {
   const { out } = await run('/bin/sh', ['-lc', LOOK_UP_EACH, 'sh', ...names], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS });
   return foundIn(out, names);
@@ -77,7 +77,7 @@ async function findInTerminal(commands: string[], env: NodeJS.ProcessEnv, home: 
   if (!shell || process.platform === 'win32') return new Map();
   const names = commands.filter(command => PLAIN_NAME.test(command));
   // It may be any shell, so this uses nothing that only some of them know.
-  const script = ['echo', ...names.map(name => `command -v ${name}`), 'printenv PATH'].join('; ');
+  const script = ['set +e', 'echo', ...names.map(name => `command -v ${name}`), 'printenv PATH'].join('; ');
   const output = await askInteractiveShell(shell, script, { cwd: home, env });
   const PATH = output.split('\n').at(-1);
   return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH }))]);
@@ -135,7 +135,7 @@ export function createDetection({ env, home, now }: DetectionOptions) {
     return catalogueOf(await all, env);
   }
 
-  /** The catalogue as soon as it has this tool. What else it says to be missing may be installed. */
+  /** Answers as soon as this tool is found. Other tools may then count as missing although they are installed. */
   async function catalogueWith(toolId: string): Promise<ToolCatalogue> {
     const { atOnce, all } = recent() ?? look(false);
     const catalogue = catalogueOf(await atOnce, env);

@@ -1,4 +1,4 @@
-// What a terminal starts for a tool, and the start of the workspace apps that have windows of their own.
+// Decides which command line a terminal runs for a tool, and starts the workspace apps that have windows of their own.
 import { AGENTS, type KnownAgent } from '../../contract/agent-tools.js';
 import type { AgentToolset } from '../../contract/settings.js';
 import { MODEL_PATTERN, RESUME_ID_PATTERN, type Tool } from '../../contract/tools.js';
@@ -20,11 +20,11 @@ export interface LaunchSpec extends Command {
 
 export interface LaunchOptions {
   prompt?: string | undefined;
-  /** Of a workspace tool that runs in a terminal. */
+  /** The session to open in a workspace tool that runs in a terminal. */
   session?: string | undefined;
   /** Codex and OpenCode read its token from QUORVEL_API_TOKEN, which the caller has to set. */
   bridge?: BridgeInfo | undefined;
-  /** "full" without it. */
+  /** Which of the bridge's tools the agent gets; all of them when this is missing. */
   toolset?: AgentToolset | undefined;
   /** One of the agent's own sessions to reopen; with `fork`, as a new session. */
   resume?: { id: string; fork: boolean } | undefined;
@@ -36,7 +36,7 @@ export interface LaunchOptions {
 }
 
 /**
- * Changes nothing, but any `-c` keeps Codex out of its daemon. There its work would go on after the terminal
+ * This setting changes nothing, but any `-c` keeps Codex out of its daemon. There its work would go on after the terminal
  * has closed, with the environment of whichever terminal came first.
  */
 const CODEX_WITHOUT_DAEMON = ['-c', 'sandbox_workspace_write={}'];

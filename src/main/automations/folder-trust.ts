@@ -35,7 +35,7 @@ function trustableFolder(folder: string, linkedFolder: string | undefined, home:
   return real === realPath(linkedFolder) && !isTooWide ? real : null;
 }
 
-/** A link stays a link, and the file keeps its mode. */
+/** Replaces the file's contents. A link stays a link, and the file keeps its mode. */
 function writeAtomically(file: string, contents: string): 'written' {
   const target = realPath(file);
   writeWhole(target, contents, (statSync(target, { throwIfNoEntry: false })?.mode ?? 0o600) & 0o777);
@@ -98,7 +98,7 @@ function trustCursorFolder(file: string, folder: string, home: string): Outcome 
 
 type EntryOf = (request: TrustRequest, real: string) => { file: string; write(file: string): Outcome };
 
-/** Null for a tool that asks no such question. */
+/** Where each tool keeps the user's answer. Null for a tool that asks no such question. */
 const entries: Record<AgentWith<'promptArg'>, EntryOf | null> = {
   claude: ({ folder, env, home }, real) => ({
     file: claudeConfigFile(env, home),

@@ -17,7 +17,7 @@ import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
 export const PROJECT_NAME_MAX_CHARS = 200;
 const MODEL_LABEL_MAX_CHARS = 120;
 
-/** By automation, newest first. */
+/** The runs of each automation, newest first, by the automation's id. */
 export type RunHistory = Record<string, AutomationRun[]>;
 
 /** Fails with a sentence for the user. */

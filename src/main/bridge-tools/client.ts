@@ -9,9 +9,9 @@ export type ServerRequest = Omit<ApiRequest, 'source'>;
 export interface ToolClient {
   /** For endpoints that answer {success, data, error}: the record in data. Fails when there is none. */
   api<T>(request: ServerRequest): Promise<T>;
-  /** The same for a list; null counts as an empty one. */
+  /** As `api`, for a list. A null counts as an empty list. */
   list<T>(request: ServerRequest): Promise<T[]>;
-  /** The same where nothing has to come back: whatever is in data. */
+  /** As `api`, for calls that may answer nothing. Gives whatever is in data. */
   call<T = unknown>(request: ServerRequest): Promise<T | null>;
   /** For Test Lab, time logs and the wiki, which answer {success, ...fields}: the whole answer. */
   lab<T>(request: ServerRequest): Promise<T>;
@@ -20,7 +20,7 @@ export interface ToolClient {
   projectUniqId(ref: unknown): Promise<string>;
   /** Every project that the user can see, active ones first. */
   projects(): Promise<ProjectRow[]>;
-  /** The same projects, and whether they are known to be all. */
+  /** As `projects`, and also tells whether these are known to be all. */
   projectList(): Promise<{ rows: ProjectRow[]; complete: boolean }>;
   task(ref: unknown): Promise<TaskDetail>;
   /** Calls that read a record, change it and write it back wait for each other under the record's name. */
@@ -30,7 +30,7 @@ export interface ToolClient {
 export class ServerError extends Error {
   constructor(
     message: string,
-    /** 0 when no answer came. */
+    /** The HTTP status, or 0 when no answer came. */
     readonly status: number,
     /** The answer was the server's own JSON, and not the page of a proxy or of a maintenance. */
     readonly inJson = false,
@@ -51,7 +51,7 @@ export function isRefusal(e: unknown): boolean {
 export const NO_RECORD =
   'Quorvel answered without the record. If this was a change, see whether it was made before you try again.';
 
-/** The record that an answer has to hold. */
+/** Fails when an answer lacks the record that it should hold. */
 export function requireRecord<T extends { id: unknown }>(record: T | null | undefined): T {
   if (!isRecord(record) || !record.id) throw new Error(NO_RECORD);
   return record;

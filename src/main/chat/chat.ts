@@ -64,7 +64,7 @@ export function createChat(options: ChatOptions) {
     return workFolder;
   }
 
-  /** From the settings and never from the request, so that a page cannot point an agent at a folder of its choosing. */
+  /** The folder comes from the settings and never from the request, so that a page cannot send an agent into any folder. */
   function projectFolderOf({ project }: TurnRequest): string | null {
     const folder = project.uniqId && projectFolder(project.uniqId);
     return folder && isFolder(folder) ? folder : null;
@@ -124,7 +124,7 @@ export function createChat(options: ChatOptions) {
     forgetChat: cards.forgetChat,
     runningChatCount: () => runs.size,
     searchFiles: (projectKey: string, query: string) => searchProjectFiles(projectFolder(projectKey), query),
-    /** For the app's start: no turn outlives the app, so all that is there was left by a quit. */
+    /** Call this when the app starts. No turn outlives the app, so all images in the folder were left behind by a quit. */
     sweepChatImages: () => removeImages(imagesFolder),
     removePolicyFolder: geminiPolicy.removePolicyFolder,
 

@@ -30,7 +30,7 @@ export interface TurnRequest {
   account: string;
   project: { uniqId: string; name: string; source: Source | null };
   fork: boolean;
-  /** Checked when they are saved. */
+  /** The images arrive unchecked, and are tested when they are saved. */
   images: unknown;
 }
 

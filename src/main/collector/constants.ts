@@ -1,7 +1,7 @@
 // The numbers and names that several modules of the collector share.
 
 const API_PREFIX = '/agent-board/api';
-/** The calls that are made with the device token. */
+/** The address of the calls that are made with the device token. */
 export const API_V1 = `${API_PREFIX}/v1`;
 export const DEVICE_TOKENS_PATH = `${API_PREFIX}/device-tokens`;
 

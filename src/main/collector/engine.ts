@@ -25,7 +25,7 @@ export interface EngineOptions {
   now: () => number;
   /** Sessions in exactly these folders are the app's own and never tracked. */
   ignoreDirs?: string[];
-  /** From project uniq id to linked code folder. */
+  /** The linked code folders, by the uniq ids of their projects. */
   projectFolders?: () => Record<string, string>;
 }
 
@@ -47,7 +47,7 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
   const sessionOf = (cli: string, externalId: string, parentExternalId: string | null = null) =>
     sessions.get(sessionKey(cli, externalId)) ?? createSession(cli, externalId, parentExternalId);
 
-  /** Stores a session that has just changed; one in an ignored folder is removed, and the answer is false. */
+  /** Stores a session that has just changed. A session in an ignored folder is removed instead, and the answer is false. */
   function keep(session: AgentSession): boolean {
     const key = sessionKey(session.cli, session.externalId);
     if (isIgnored(session)) sessions.delete(key);
@@ -169,7 +169,7 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
       save();
     },
 
-    /** Newest first. */
+    /** The sessions, newest first. */
     list(): SessionSummary[] {
       const time = now();
       return [...sessions.values()]

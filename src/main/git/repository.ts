@@ -8,12 +8,12 @@ import { ORIGIN_HEAD, originRef } from './refs.js';
 import { linesOf, run, runRaw } from './run.js';
 import { looksLikeTaskBranch } from './task/naming.js';
 
-/** Folders looked at in search of repositories. */
+/** So many folders are searched for repositories. */
 const REPO_SCAN_MAX = 40;
 const GITHUB_URL = /(?<![a-z0-9-])github\.com[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
 
 export interface FoundRepository {
-  /** The main checkout. */
+  /** The folder of the main checkout. */
   root: string;
   remoteUrl: string | null;
 }

@@ -17,10 +17,10 @@ import { openTerminal } from './user-terminal.js';
 const TASK_REF_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
 /** The server's key goes into a folder's name, a branch and a command line. */
 const SAFE_KEY_PATTERN = /^([A-Za-z][A-Za-z0-9]{1,15}-\d+|#\d+)$/;
-/** From project uniq id to the repository that the user has chosen for it. */
+/** This setting holds the repository that the user has chosen for each project, by the project's uniq id. */
 const REPOS_KEY = 'agentRepos';
 
-/** By the names that links give them. */
+/** Links call each agent by its `key`. */
 const DEFAULT_CLI = { key: 'claude_code', agent: agentOf('claude'), hooks: true, prompt: true };
 const CLIS = [
   DEFAULT_CLI,
@@ -66,7 +66,7 @@ async function lookUpTask(server: string, token: string, ref: string) {
   };
 }
 
-/** Its marker links every session in it to the task. */
+/** The worktree's marker links every session in that folder to the task. */
 async function prepareWorktree(root: string, task: LinkedTask, server: string): Promise<TaskWorktree> {
   const { key, uniqId, projectUniqId } = task;
   const worktree = await ensureWorktree(root, task);
@@ -91,7 +91,7 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
   }
   const rememberedRepos = () => recordOf(settings.get(REPOS_KEY));
 
-  /** Null when the user cancels. */
+  /** Answers null when the user cancels. */
   async function chooseRepo({ projectUniqId, projectName }: LinkedTask): Promise<string | null> {
     for (;;) {
       const folder = await dialogs.openFolder({ title: `Choose the git repository for ${projectName}`, ...overWindow() });
@@ -106,7 +106,7 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
     }
   }
 
-  /** The repository in which the user agrees to start; null when they cancel. */
+  /** Asks whether to start, and answers the repository in which to do so. Null when the user cancels. */
   async function confirmedRepo(task: LinkedTask, label: string): Promise<string | null> {
     const remembered = textOf(rememberedRepos()[task.projectUniqId]);
     let root = (remembered && (await repoRoot(remembered))) || (await chooseRepo(task));

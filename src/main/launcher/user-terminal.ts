@@ -10,7 +10,7 @@ const LINUX_TERMINALS = ['x-terminal-emulator', 'gnome-terminal', 'konsole', 'xt
 
 const quotePosix = (argument: string): string => `'${argument.replaceAll("'", "'\\''")}'`;
 
-/** Quotes keep `&`, `|`, `^` and their like from the command interpreter. Against what is refused here they do not help. */
+/** Quotes keep the command interpreter from acting on `&`, `|`, `^` and their like, but not on the characters refused here. */
 function quoteWindows(argument: string): string {
   if (argument.includes('"')) throw new Error('A launch argument contains a double quote, which cmd.exe cannot receive safely.');
   if (/[%\r\n]/.test(argument))
@@ -35,7 +35,7 @@ export async function terminalCommand(
   has: (program: string) => Promise<boolean>,
 ): Promise<Command> {
   if (platform === 'win32') {
-    // There the search path is the same everywhere, and the interpreter misreads a quoted path before quoted arguments.
+    // On Windows every program has the same search path, and `cmd` misreads a quoted path that comes before quoted arguments.
     const [program = '', ...args] = argv;
     const shell = ['cmd', '/k', [win32.basename(program), ...args].map(quoteWindows).join(' ')];
     // To Windows Terminal, a semicolon begins its next command.

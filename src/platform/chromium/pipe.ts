@@ -39,7 +39,7 @@ export class Session {
     return this.pipe!.ask(method, params, this.id);
   }
 
-  /** For commands whose failure only means that the target is gone. */
+  /** Sends a command whose failure would only mean that the target is gone. */
   tell<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
     this.send(method, ...params).catch(() => {});
   }
@@ -97,7 +97,7 @@ export class Pipe extends Session {
     });
   }
 
-  /** The browser never answers what it was asked about a target that has gone. */
+  /** Fails the commands that wait for a target that has gone, since the browser never answers those. */
   #giveUp(which: (w: Waiting) => boolean): void {
     for (const [id, w] of this.#waiting) {
       if (!which(w)) continue;

@@ -13,10 +13,10 @@ export interface TerminalSession {
   buffer: KeptOutput;
   /** What the program takes the terminal's size to be. */
   size: { cols: number; rows: number } | null;
-  /** Characters that are dealt with, of which the main process does not know yet. */
+  /** The number of parsed characters of which the main process does not know yet. */
   unacknowledged: number;
   exitCode: number | null;
-  /** Why it did not start. */
+  /** Why the program did not start. */
   error: string | null;
   name: string | null;
   cwd: string | null;
@@ -28,11 +28,11 @@ export type TerminalEvent = { data: string; parsed: () => void } | { exitCode: n
 
 interface Listener {
   tell: (event: TerminalEvent) => void;
-  /** Characters that it was given and has not parsed yet. */
+  /** The number of characters that the listener was given and has not parsed yet. */
   behind: number;
 }
 
-/** By tab id, or "<tab id>::<pane>". */
+/** The keys are tab ids, or "<tab id>::<pane>" for further panes. */
 const sessions = new Map<string, TerminalSession>();
 const listeners = new Map<string, Listener>();
 let subscribed = false;
@@ -132,7 +132,7 @@ export function writeTerminalSession(key: string, data: string): void {
   if (id !== null) window.qv.terminal.write(id, data);
 }
 
-/** Each character is one byte. */
+/** Sends raw bytes to the program: each character stands for one byte. */
 export function writeTerminalBytes(key: string, bytes: string): void {
   const id = ptyOf(key);
   if (id !== null) window.qv.terminal.write(id, bytes, true);
@@ -152,7 +152,7 @@ export function killTerminalSession(key: string): void {
   if (id !== null) window.qv.terminal.kill(id);
 }
 
-/** All panes of a tab. */
+/** Ends the programs in all panes of a tab. */
 export function killTabTerminalSessions(tabId: string): void {
   for (const key of [...sessions.keys()]) if (key.startsWith(`${tabId}::`)) killTerminalSession(key);
   killTerminalSession(tabId);

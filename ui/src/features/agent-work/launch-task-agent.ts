@@ -15,7 +15,7 @@ export interface AgentLaunchOptions {
   task: TaskDetail;
   purpose: AgentPurpose;
   profile: AgentProfile;
-  /** In place of the profile's model; empty for the tool's default. */
+  /** Replaces the profile's model. The empty text stands for the tool's default. */
   model?: string;
   extra?: string;
   /** The session to continue from, as the server lists it. */
@@ -24,7 +24,7 @@ export interface AgentLaunchOptions {
   localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
   autoApprove?: boolean;
-  /** For a start that the user did not ask for. */
+  /** Set this for a start that the user did not ask for. */
   inBackground?: boolean;
 }
 

@@ -8,7 +8,7 @@ import { toast } from '../../kit/toaster.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 import type { AgentPurpose } from './purposes.js';
 
-/** These make no sense without the task's code. */
+/** Agents with these purposes need the task's code. */
 const CODE_PURPOSES: readonly AgentPurpose[] = ['qa', 'fix', 'review'];
 
 /** The task's worktree, or the linked folder itself when that is no repository. */
@@ -27,7 +27,7 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
 const folderOfItsOwn = ({ taskKey, taskId, taskUniqId }: TaskIdentity) =>
   window.qv.agentTaskFolder(taskKey ?? `task-${taskId}`, taskUniqId);
 
-/** For an agent with a brief. One that continues from a session of this computer works where that session did. */
+/** Finds the folder for an agent with a brief. One that continues a session of this computer works where that session did. */
 export async function agentWorkFolder(
   task: TaskDetail,
   purpose: AgentPurpose,
@@ -42,7 +42,7 @@ export async function agentWorkFolder(
   return folderOfItsOwn(toTaskIdentity(task));
 }
 
-/** For a tool that is started without a profile. */
+/** Finds the folder for a tool that is started without a profile. */
 export async function taskStartFolder(task: TaskDetail): Promise<string> {
   const projectKey = task.project.uniq_id;
   const linked = projectKey && (await window.qv.projectFolder(projectKey));

@@ -119,7 +119,7 @@ async function watchRuns(): Promise<void> {
   if (state) await reconcileAutomationRuns(state);
 }
 
-/** Mounted once, for the life of the workbench. */
+/** Mount this once, for as long as the workbench lives. */
 export function useAutomationRunner(): void {
   useEffect(() => {
     void loadAutomations();

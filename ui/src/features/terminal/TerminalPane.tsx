@@ -24,15 +24,15 @@ export interface TerminalPaneHandle {
 export interface TerminalPaneProps {
   sessionKey: string;
   request: TerminalRequest;
-  /** Its tab is in sight, and it is the pane of that tab that gets the keyboard. */
+  /** The pane's tab is in sight, and of that tab's panes this one gets the keyboard. */
   active: boolean;
   menu: PaneMenu;
   onStarted: (session: Pick<TerminalSession, 'name' | 'cwd'>) => void;
-  /** Only for an end that comes while the pane is attached. */
+  /** Called when the program ends while the pane is attached to it. */
   onExit: (exitCode: number) => void;
   onCommand: (command: PaneCommand) => void;
   onShare: (target: ShareTarget) => void;
-  /** With null when the pane goes away. */
+  /** Called with null when the pane goes away. */
   onHandle: (handle: TerminalPaneHandle | null) => void;
 }
 

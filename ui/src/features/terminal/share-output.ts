@@ -74,7 +74,7 @@ async function saveOutputToWiki(task: TaskDetail, name: string, text: string) {
   return { id, title, created: true };
 }
 
-/** By server and id. Two saves at once would make two pages. */
+/** The tasks whose output is being saved, by server and id. Two saves at once would make two pages. */
 const savingWikiTasks = new Set<string>();
 
 async function wikiSaveOnce(task: TaskDetail, name: string, text: string): Promise<void> {
@@ -88,7 +88,7 @@ async function wikiSaveOnce(task: TaskDetail, name: string, text: string): Promi
   });
 }
 
-/** Tells by a toast how it ended, and never fails. `name` is that of the pane. */
+/** Shows by a toast how it went, and never fails. `name` is the pane's name. */
 export async function shareOutput(
   target: ShareTarget,
   output: TerminalOutput | undefined,

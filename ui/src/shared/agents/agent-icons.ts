@@ -2,7 +2,7 @@
 import { AppWindow, Boxes, Globe, Hexagon, Settings, SquareChevronRight, SquareTerminal, type LucideIcon } from 'lucide-react';
 import { AgentBoardIcon } from './agent-board-icon.js';
 
-/** Looked up in lower case. */
+/** The keys are in lower case, and any spelling is looked up that way. */
 const AGENT_ICON_ALIASES: Record<string, string> = {
   claude_code: 'claude',
   'claude-code': 'claude',
@@ -22,7 +22,7 @@ const AGENT_ICON_ALIASES: Record<string, string> = {
   'muse-spark': 'muse',
 };
 
-/** Drawn in the colour of the text. */
+/** These icons are drawn in the colour of the text. */
 export const MONOCHROME_ICON_IDS: readonly string[] = ['cursor', 'copilot', 'codex', 'opencode', 'grok'];
 /** These icons also take the colour of the text, because their own is invisible on a dark background. */
 export const DARK_BRAND_COLOURS: readonly string[] = ['000000', '191919'];
@@ -37,7 +37,7 @@ const app: FallbackIcon = { icon: AppWindow };
 const agent: FallbackIcon = { icon: AgentBoardIcon };
 const terminal: FallbackIcon = { icon: SquareTerminal };
 
-/** For ids without an image or a brand glyph. */
+/** Icons for ids that have neither an image nor a brand glyph. */
 const FALLBACK_ICONS: Record<string, FallbackIcon> = {
   powershell: { ...terminal, className: 'text-info' },
   cmd: commandPrompt,

@@ -39,9 +39,9 @@ export interface ThreadActions {
 }
 
 export interface TurnActions {
-  /** To the active chat, or to a new one. */
+  /** Sends a message to the active chat, or begins a new one with it. */
   send: (text: string, project: ChatProject | null, images?: ChatImage[], context?: ChatContext[]) => Refusal;
-  /** To a chat that need not be the active one, with its own agent and model. */
+  /** Sends a message to any chat, with that chat's own agent and model. */
   sendTo: (chatId: string, text: string) => void;
   /** Stops the active chat's turn and holds back its follow-ups. */
   stop: () => void;
@@ -62,7 +62,7 @@ export interface FollowUpActions {
 export interface HomeChatStore extends ChatPrefs, ChoiceActions, ThreadActions, TurnActions, FollowUpActions {
   /** The one that was started or made last comes first. */
   chats: readonly HomeChat[];
-  /** Null shows the empty Home screen. */
+  /** The id of the open chat. Null shows the empty Home screen. */
   activeId: string | null;
   /** What the agents have reported since the page loaded. */
   acpModels: Partial<Record<ChatCli, ChatModel[]>>;
@@ -88,7 +88,7 @@ export function createChatStore(get: Get, set: Set, saver: ChatSaver) {
       set(({ chats }) => ({ chats: chats.map(chat => (chat.id === chatId ? { ...chat, ...patchOf(chat) } : chat)) }));
       save();
     },
-    /** Also adds a new chat. */
+    /** Moves a chat to the top of the list, or adds a new one there. */
     putFirst(first: HomeChat): void {
       const all = [first, ...get().chats.filter(chat => chat.id !== first.id)];
       const kept = new Set(all.filter(chat => !chat.side).slice(0, MAX_CHATS)); // a side chat is not stored, so it takes no place

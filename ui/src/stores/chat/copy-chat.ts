@@ -27,7 +27,7 @@ function copyChat(source: HomeChat, title: string, messages = source.messages): 
   };
 }
 
-/** The chat up to the user's message at `index` and its reply. */
+/** Copies the chat up to the user's message at `index` and the reply to it. */
 export function forkOf(source: HomeChat, index: number): HomeChat {
   const end = index + (source.messages[index + 1]?.role === 'assistant' ? 2 : 1);
   const fork = copyChat(source, `${source.title} (fork)`, source.messages.slice(0, end));
@@ -43,7 +43,7 @@ export const handoffOf = (source: HomeChat, cli: ChatCli): HomeChat => ({
   account: undefined,
 });
 
-/** It knows the conversation through its seed, but shows none of it. */
+/** A side chat knows the conversation through its seed, but shows none of it. */
 export const sideChatOf = (source: HomeChat): HomeChat => ({
   ...copyChat(source, `Side chat: ${source.title}`),
   messages: [],

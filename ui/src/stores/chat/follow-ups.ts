@@ -8,7 +8,7 @@ import { followUpDraft } from './thread-drafts.js';
 import { loginProblem, type RunTurn } from './turns.js';
 
 export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: RunTurn) {
-  /** The one that the user is editing. */
+  /** The id of the follow-up that the user is editing. */
   let heldId: string | null = null;
 
   function sendNext(chatId: string): void {

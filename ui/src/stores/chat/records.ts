@@ -18,12 +18,12 @@ export const MAX_TITLE_CHARS = 60;
 export const MAX_CHAT_MESSAGES = 200;
 export const MAX_QUEUED = 10;
 
-/** Empty leaves the effort to the agent. */
+/** An empty choice leaves the effort to the agent. */
 export type EffortChoice = ChatEffort | '';
 
 export interface ChatPrefs {
   cli: ChatCli;
-  /** Empty for the agent's default. */
+  /** The empty text stands for the agent's default model. */
   model: string;
   effort: EffortChoice;
   access: ChatAccess;
@@ -70,7 +70,7 @@ export interface ChatMessage {
   parts: readonly MessagePart[];
   /** When the turn started; ISO time, as all times here. */
   at: string;
-  /** The reply of the running turn. */
+  /** This is the reply of the running turn. */
   pending?: boolean;
   /** The agent is reasoning and has written nothing since. */
   thinking?: boolean;
@@ -85,7 +85,7 @@ export interface QueuedMessage {
   id: string;
   text: string;
   imageCount: number;
-  /** Never stored, so a restart loses them. */
+  /** Images are never stored, so a restart loses them. */
   images?: ChatImage[] | undefined;
   imagesLost?: boolean;
   context?: ChatContext[] | undefined;
@@ -102,13 +102,13 @@ export interface HomeChat {
   projectName: string | null;
   /** Chats of earlier versions have none, and go by their project. */
   projectSource: Source | null;
-  /** The agent's own session, which the next turn resumes. */
   /** The login under which its agent runs, which a look at another thread must not change. Empty for the agent's own. */
   account?: string | undefined;
+  /** The agent's own session, which the next turn resumes. */
   sessionId: string | null;
   running: boolean;
   updatedAt: string;
-  /** Oldest first. */
+  /** The messages, oldest first. */
   messages: readonly ChatMessage[];
   queue: readonly QueuedMessage[];
   queuePaused: boolean;

@@ -11,7 +11,7 @@ export interface TurnInput {
   text: string;
   images?: ChatImage[] | undefined;
   context?: ChatContext[] | undefined;
-  /** Counts only for a chat that has no project of its own. */
+  /** This project counts only for a chat that has none of its own. */
   project?: ChatProject | null | undefined;
 }
 
@@ -20,7 +20,7 @@ export interface TurnChoices {
   model: string;
   effort: EffortChoice;
   access: ChatAccess;
-  /** Empty for the agent's own login. */
+  /** The id of a saved account. The empty text stands for the agent's own login. */
   account: string;
 }
 

@@ -14,7 +14,7 @@ import { sourceOfChat } from './source-of-chat.js';
 import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
 
-/** These come many times a second, so their saves are gathered. */
+/** These events come many times a second, so one save serves many of them. */
 const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'usage'];
 
 /** What a turn that the user did not start just now takes in place of the current choices. */
