@@ -2,6 +2,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PDF_FRAME_ORIGIN } from '../src/contract/view.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
 import { sleep } from '../src/system/signal.js';
@@ -101,21 +102,57 @@ test('a page that stops a key on its way without using it does not set the short
   expect(await targets()).toEqual(before);
 });
 
-test('a link in a frame of our page opens no window of the browser', async () => {
-  const page = await app.page('/index.html');
-  await app.run((p, log) => void p.windows.all()[0]!.onLink(url => log.push(url)));
-  await page.evaluate(() => {
-    const frame = document.createElement('iframe');
-    const link = '<a style="font-size:80px" target="_blank" href="http://127.0.0.1:9/help">Help</a>';
-    frame.src = URL.createObjectURL(new Blob([link], { type: 'text/html' }));
-    document.querySelector('main')!.replaceChildren(frame);
+test("the browser's own ways to reload a page do what our menu does", async () => {
+  await app.run((p, log) => {
+    p.windows.menu = () => [{ label: 'Reload', keys: 'Ctrl+R', click: () => log.push('asked') }];
   });
-  await page.frameLocator('iframe').getByText('Help').waitFor();
-  const before = await targets();
+  const page = await app.page('/index.html');
+  await page.evaluate(() => (document.title = 'Kept')); // a page that is loaded anew has its own title again
+  await app.xdotool('key', 'XF86Reload');
+  await until('the question', () => app.run((_, log) => log.includes('asked')));
+  expect(await page.title()).toBe('Kept');
+  await Promise.all([page.waitForEvent('load'), app.run(p => p.windows.all()[0]!.reload())]);
+  expect(await page.title()).toBe('Platform');
+});
+
+/** One page that is all link. */
+const PDF = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Annots[4 0 R]>>endobj
+4 0 obj<</Type/Annot/Subtype/Link/Rect[0 0 300 300]/A<</S/URI/URI(http://127.0.0.1:9/help)>>>>endobj
+trailer<</Root 1 0 R>>`;
+
+test.each([
+  ['a frame', `<a style="font-size:80px" target="_blank" href="http://127.0.0.1:9/help">Help</a>`],
+  ['a PDF', PDF],
+])('a link in %s leads neither our page nor a window of the browser away', async (_, content) => {
+  const page = await app.page('/index.html');
+  await app.run((p, log) => {
+    log.length = 0;
+    p.windows.all()[0]!.onLink(url => log.push(url));
+  });
+  await page.evaluate(
+    async ([content, pdfOrigin]) => {
+      const isPdf = content!.startsWith('%PDF');
+      const frame = document.createElement('iframe');
+      frame.src = isPdf ? pdfOrigin! : URL.createObjectURL(new Blob([content!], { type: 'text/html' }));
+      const loaded = new Promise(resolve => frame.addEventListener('load', resolve, { once: true }));
+      document.querySelector('main')!.replaceChildren(frame);
+      await loaded;
+      if (isPdf) frame.contentWindow!.postMessage(content, pdfOrigin!);
+    },
+    [content, PDF_FRAME_ORIGIN],
+  );
   const { x, y } = (await page.locator('iframe').boundingBox())!;
   for (const button of [1, 2]) {
-    await app.xdotool('mousemove', x + 50, y + 50, 'click', button);
-    expect(await until('the address', () => app.run((_, log) => log.pop()))).toBe('http://127.0.0.1:9/help');
-    await until('the window to go', async () => String(await targets()) === String(before));
+    // A PDF does not tell when it can be clicked.
+    const address = await until('the address', async () => {
+      await app.xdotool('mousemove', x + 50, y + 50, 'click', button);
+      return until('an answer', () => app.run((_, log) => log.pop()), 5000).catch(() => null);
+    });
+    expect(address).toBe('http://127.0.0.1:9/help');
+    await until('the window to go', async () => !String(await targets()).includes(address as string));
   }
+  expect(await page.title()).toBe('Platform');
 });

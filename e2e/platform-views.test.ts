@@ -193,7 +193,11 @@ test('the element tells of every load, and throws before it is attached', async 
     [site, closed],
   );
   expect(failures[1]).toMatch(/ERR_CONNECTION_REFUSED$/);
-  const failed = (await events()).filter(e => (e as [string])[0] === 'failed').map(e => (e as [string, { aborted: boolean }])[1]);
+  const failed: { aborted: boolean }[] = [];
+  await until('the event of the outage', async () => {
+    for (const [type, detail] of (await events()) as [string, { aborted: boolean }][]) if (type === 'failed') failed.push(detail);
+    return failed.at(-1)?.aborted === false;
+  });
   expect(failed.at(-1)).toMatchObject({
     name: 'ERR_CONNECTION_REFUSED',
     aborted: false,

@@ -141,8 +141,11 @@ test('running work ends with the v4 connection or a reload only if the user agre
     'Disconnect v4 and reload the window?\n\nReloading the window will stop:\n1 terminal with a running process (Terminal)',
   );
   await button('Disconnect').click({ trial: true }); // the question is over, and another can be asked
+  const questions = async () => (await app.asked('zenity')).split('Reload the window?\n\nReloading').length - 1;
   await page.evaluate(() => window.qv.reload());
-  await isAsked('Reload the window?\n\nReloading');
+  await expect.poll(questions).toBe(1);
+  await press('XF86Reload');
+  await expect.poll(questions).toBe(2);
   expect(await running()).toBe(1);
 
   await app.answer('zenity', 'Reload anyway');

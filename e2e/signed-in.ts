@@ -79,6 +79,9 @@ async function isReady(): Promise<void> {
   await page.evaluate(() => document.querySelector<HTMLElement>('[data-chat-composer]:focus')?.blur());
 }
 
+/** The page loads itself anew: the browser's reload, which is playwright's, would ask first while a program runs. */
+export const reloadPage = () => Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
+
 /** The workbench as it starts with this in its storage and nothing else, but for the mark that nothing was lost. */
 export async function startAnew(stored: Record<string, string> = {}): Promise<void> {
   await page.evaluate(
@@ -90,7 +93,7 @@ export async function startAnew(stored: Record<string, string> = {}): Promise<vo
     },
     Object.entries({ [INTACT_KEY]: '1', ...stored }),
   );
-  await page.reload();
+  await reloadPage();
   await isReady();
 }
 

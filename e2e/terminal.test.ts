@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sendSignal } from '../src/system/process-groups.js';
 import { until } from './app.js';
-import { app, beforeStart, button, hasFocus, openTabs, page, press } from './signed-in.js';
+import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage } from './signed-in.js';
 import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 
 beforeStart(() => writeFile(join(app.folder, '.profile'), "PS1='ready> '\n"));
@@ -110,7 +110,7 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await enter('only this');
   await expect.poll(() => inHome('typed')).toBe('only this\n');
 
-  await page.reload();
+  await reloadPage();
   await expect.poll(() => panes().count()).toBe(4);
   await shows(/^ready>$/);
 });
@@ -141,7 +141,7 @@ test('what runs in front ends with its tab, its page and the app', async () => {
 
   await openShell();
   ended = await startStubborn();
-  await page.reload();
+  await reloadPage();
   await ended();
 
   await shows(PROMPT);

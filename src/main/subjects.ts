@@ -33,7 +33,7 @@ import { configureSession } from './servers/cookie-stores.js';
 import { createDataSource } from './servers/data-source.js';
 import { serverHandlers } from './servers/handlers.js';
 import { createTaskFiles } from './servers/task-files.js';
-import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, isSafeExternalUrl, normalizeServerUrl } from './servers/urls.js';
+import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, normalizeServerUrl } from './servers/urls.js';
 import { openSettings } from './settings.js';
 import { PROTOCOL, createAuth, findDeepLink } from './sign-in/auth.js';
 import { signInHandlers } from './sign-in/handlers.js';
@@ -52,6 +52,7 @@ import { createVoice } from './voice/voice.js';
 import { attachContextMenu } from './windows/context-menu.js';
 import { windowHandlers } from './windows/handlers.js';
 import { installMenu } from './windows/menu.js';
+import { createExternalLinks } from './windows/external-links.js';
 import { createNotifications } from './windows/notifications.js';
 import { signInBridge, webGlobals, workbenchBridge } from './windows/page-bridges.js';
 import { createWindows } from './windows/windows.js';
@@ -92,8 +93,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
       return defaultServer;
     }
   }
-  /** False when the address is not one for the system's programs, or there is none that opens it. */
-  const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && system.openExternal(url);
+  const { tryOpenExternal, openExternalSafely } = createExternalLinks(platform);
 
   for (const pages of [platform.windows, platform.views])
     pages.onOpening(page => attachContextMenu(page, { system, openExternalSafely }));
@@ -101,7 +101,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   // The servers, the windows and the sign-in
   const { apiRequest, exchangeCode } = createApiBridge(sessions);
   const data = createDataSource({ apiRequest, sessions, settings, liveServer });
-  const auth = createAuth(openExternalSafely);
+  const auth = createAuth(tryOpenExternal);
   const workbench = createWorkbench({
     platform,
     settings,
@@ -264,6 +264,12 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     void startLinks.handleLaunchLink(link);
   }
 
+  app.startAgain = () => {
+    const program = appImage ? [appImage] : [process.execPath, ...process.execArgv, process.argv[1]!];
+    const rest = argv.filter(a => a !== findDeepLink(argv)); // the link has been followed already
+    void launch(program[0]!, [...program.slice(1), ...rest]);
+  };
+
   // Notifications and updates
   const notifications = createNotifications({
     settings,
@@ -280,14 +286,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
       void push('update:state', state);
       return getWorkbench() !== null;
     },
-    // A link among the arguments has been followed already.
-    relaunch: () =>
-      process.once('exit', () =>
-        launch(
-          appImage!,
-          argv.filter(a => a !== findDeepLink(argv)),
-        ),
-      ),
+    relaunch: () => process.once('exit', app.startAgain),
   });
 
   const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });

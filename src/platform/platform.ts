@@ -24,6 +24,8 @@ export interface Platform {
 export interface App {
   readonly dataDir: string;
   readonly logDir: string;
+  /** The name and version of the browser that draws the windows, once the app has started. */
+  readonly browserVersion: string;
   /**
    * False: another instance runs and has received our arguments, so exit. Fails with a sentence for the user.
    * `meanwhile` is called when there is nothing to do but to wait for the desktop shell: the time to load slow code.
@@ -31,6 +33,8 @@ export interface App {
   start(meanwhile?: () => void): Promise<boolean>;
   /** Prints the sentence, and shows it in a box of the desktop when there is no terminal to read it in. */
   sayWhyNotStarted(message: string): Promise<void>;
+  /** Starts the app once more, which the user is offered when the browser has died. Called as this process ends; set it. */
+  startAgain: () => void;
   /** Arguments of a second launch; a deep link is one of them. Early ones wait for the first listener. */
   onSecondInstance(f: (argv: string[]) => void): Off;
   onWindowsClosed(f: () => void): Off;
@@ -263,7 +267,7 @@ export interface MenuPage {
   image?(url: string): Promise<Blob | null>;
 }
 
-/** What a right click was on. The point is relative to the page. */
+/** What a right click was on. The point is relative to the page, in pixels that no zoom changes. */
 export interface MenuContext {
   x: number;
   y: number;

@@ -20,7 +20,7 @@ export class Signal<A extends unknown[] = [], R = void> {
 }
 
 /** Resolves when it is next emitted. */
-export function next(s: Signal<never[]>): Promise<void> {
+export function next(s: { on(f: () => void): Off }): Promise<void> {
   return new Promise(resolve => {
     const off = s.on(() => {
       off();

@@ -9,7 +9,7 @@ import { dataHome, WM_CLASS } from './desktop-linux.js';
 import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
 import { prepareProfile } from './profile.js';
-import { INSTALL, whyNotStarted } from './start-failure.js';
+import { whyNotStarted } from './start-failure.js';
 import { Signal, within } from '../../system/signal.js';
 import { UI_HOST } from './ui-server.js';
 
@@ -56,6 +56,8 @@ export interface Browser {
   appId: string;
   origin: string;
   userAgent: string;
+  /** Such as "Chrome/156.0.8078.159". */
+  version: string;
   /** Told with the exit code of the process for graphics; the browser starts another. */
   gpuGone: Signal<[number]>;
 }
@@ -165,7 +167,7 @@ export async function startBrowser({
   const manifestId = manifestIdOf(name);
   const origin = manifestId.slice(0, -1);
   const setUp = async () => {
-    const [, { userAgent }] = await Promise.all([
+    const [, { userAgent, product }] = await Promise.all([
       pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{}] }),
       pipe.send('Browser.getVersion'),
     ]);
@@ -174,7 +176,7 @@ export async function startBrowser({
     });
     for (const permission of PERMISSIONS)
       pipe.tell('Browser.setPermission', { permission: { name: permission }, setting: 'granted', origin });
-    return userAgent;
+    return { userAgent, version: product };
   };
   const closed = new Promise(resolve => child.once('close', resolve));
   const failed = new Promise<never>((_, reject) => {
@@ -182,9 +184,9 @@ export async function startBrowser({
     child.once('exit', () => reject(new Error('it ended at once')));
   });
   try {
-    const userAgent = await within(START_MS, Promise.race([setUp(), failed]), null);
-    if (userAgent === null) throw new Error('it does not answer');
-    return { pipe, process: child, profile, manifestId, appId: appIdOf(manifestId), origin, userAgent, gpuGone };
+    const known = await within(START_MS, Promise.race([setUp(), failed]), null);
+    if (!known) throw new Error('it does not answer');
+    return { pipe, process: child, profile, manifestId, appId: appIdOf(manifestId), origin, ...known, gpuGone };
   } catch (e) {
     child.kill('SIGKILL');
     await within(LAST_WORDS_MS, closed, null);
@@ -193,6 +195,3 @@ export async function startBrowser({
     throw new Error(whyNotStarted({ program, profile, reason, ended, said: lastWords }), { cause: e });
   }
 }
-
-/** Said when the first page finds that this browser cannot embed others, which cannot be known earlier. */
-export const CANNOT_EMBED = `This browser cannot show web pages within the app. ${INSTALL}`;

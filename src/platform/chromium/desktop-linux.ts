@@ -6,6 +6,7 @@ import { launch, run } from '../../system/run.js';
 import { writeWhole } from '../../system/write-file.js';
 import { notify, showProgress, watchSleep } from './bus-linux.js';
 import type { Desktop, Launcher } from './desktop.js';
+import { roomFor } from './window-buttons.js';
 
 /** A dialog waits this long for a detail that it can do without. */
 const LOOK_UP_MS = 5000;
@@ -31,6 +32,12 @@ async function downloadsFolder(): Promise<string> {
   const { out } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: LOOK_UP_MS });
   return out.trim() || homedir();
 }
+
+/** The browser follows GTK, whose own program for it may be missing. GNOME's setting is the one that GTK follows there. */
+const BUTTON_LAYOUTS = [
+  ['gtk-query-settings', 'gtk-decoration-layout'],
+  ['gsettings', 'get', 'org.gnome.desktop.wm.preferences', 'button-layout'],
+];
 
 /** By this window class the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
 export const WM_CLASS = 'quorvel';
@@ -88,4 +95,13 @@ export const linux: Desktop = {
   notify,
   watchSleep,
   showProgress,
+
+  async windowButtons() {
+    for (const [program, ...args] of BUTTON_LAYOUTS) {
+      const { out } = await run(program!, args, { timeLimit: LOOK_UP_MS });
+      const layout = /["'](.*:.*)["']/.exec(out)?.[1];
+      if (layout !== undefined) return roomFor(layout);
+    }
+    return roomFor(':minimize,maximize,close');
+  },
 };

@@ -43,4 +43,5 @@ export const mac: Desktop = {
   nameWindows: async () => {},
   watchSleep: async () => false,
   showProgress: () => {},
+  windowButtons: async () => ({ left: 52, right: 0 }),
 };

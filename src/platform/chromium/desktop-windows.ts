@@ -35,4 +35,5 @@ export const windows: Desktop = {
   nameWindows: async () => {},
   watchSleep: async () => false,
   showProgress: () => {},
+  windowButtons: async () => ({ left: 0, right: 120 }),
 };

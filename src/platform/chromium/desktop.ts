@@ -1,6 +1,7 @@
 // What differs from one desktop to the next, each in a file of its own. Whatever a desktop cannot do
 // it says so, and the app does it with a page or a window of its own.
 import type { Dialogs, System } from '../platform.js';
+import type { ButtonRoom } from './window-buttons.js';
 
 export type MessageBox = Omit<Parameters<Dialogs['message']>[0], 'parent'> & { title: string };
 export interface PathQuestion {
@@ -33,4 +34,6 @@ export interface Desktop {
   /** False when this desktop does not tell when the computer wakes. */
   watchSleep(woke: () => void): Promise<boolean>;
   showProgress(done: number | null): void;
+  /** Where this desktop puts the buttons of a window. */
+  windowButtons(): Promise<ButtonRoom>;
 }

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { App, Platform } from '../platform.js';
 import { ChannelTable } from './page-channels.js';
-import { CANNOT_EMBED, startBrowser, type Browser } from './browser.js';
+import { startBrowser, type Browser } from './browser.js';
 import type { Launcher } from './desktop.js';
 import { desktop } from './this-desktop.js';
 import { createDialogs } from './dialogs.js';
@@ -14,12 +14,14 @@ import { needsDarkToolkit, readLastTheme } from './last-theme.js';
 import { removeRetired } from './retired.js';
 import { createSecrets } from './secrets.js';
 import type { ChromiumSessions } from './sessions.js';
-import { Signal, allAgree, within } from '../../system/signal.js';
+import { BROWSER_DIED, CANNOT_EMBED } from './start-failure.js';
+import { Signal, allAgree, sleep, within } from '../../system/signal.js';
 import { removeHalfWritten } from '../../system/write-file.js';
 import { watchClock } from './sleep.js';
 import { ChromiumSystem } from './system.js';
 import { serveUi } from './ui-server.js';
 import { ChromiumViews } from './views.js';
+import { leaveRoomForButtons } from './window-buttons.js';
 import { ChromiumWindows } from './windows.js';
 
 export interface PlatformOptions {
@@ -32,6 +34,8 @@ export interface PlatformOptions {
   headless?: boolean;
 }
 
+/** At the end of a session the desktop ends all programs at once, and the browser may be faster than we are. */
+const SESSION_END_MS = 1500;
 /** Listeners that stop child processes may take this long. */
 const WILL_QUIT_MS = 10_000;
 const BROWSER_CLOSE_MS = 5000;
@@ -60,11 +64,15 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
   let browser: Browser | undefined;
   let sessions: ChromiumSessions | undefined;
   let ending = false;
+  /** The browser has died, and the user is being asked whether to start again. */
+  let asking = false;
+  /** Somebody else ends us, such as the desktop at the end of the session. */
+  let isTold = false;
 
   const removeSignedOutStores = () => removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
 
   /** The listeners stop the app's child processes, so they run however the app ends. */
-  async function end(code: number): Promise<void> {
+  async function end(code: number, lastWords?: () => Promise<void>): Promise<void> {
     if (ending) return;
     ending = true;
     await within(WILL_QUIT_MS, Promise.allSettled(willQuit.emit()), null);
@@ -78,14 +86,35 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       browser.process.kill('SIGKILL');
     }
     await removeSignedOutStores();
+    await lastWords?.();
     process.exit(code);
+  }
+
+  /** Shown by the desktop alone, for there may be no browser. Null when it has neither boxes nor notifications. */
+  async function tell(message: string, buttons: string[]): Promise<number | null> {
+    if (headless) return null;
+    const pressed = await desktop.message({ title: name, kind: 'error', message, buttons }, false);
+    if (pressed === null) await desktop.notify({ title: name, body: message });
+    return pressed;
+  }
+
+  async function offerNewStart(): Promise<void> {
+    asking = true;
+    await sleep(SESSION_END_MS);
+    if (isTold) return;
+    const pressed = await tell(BROWSER_DIED, ['Start again', 'Quit']);
+    if (pressed === 0) process.once('exit', app.startAgain);
   }
 
   const app: App = {
     dataDir,
     logDir: join(dataDir, 'logs'),
+    get browserVersion() {
+      return browser?.version ?? '';
+    },
     async start(meanwhile) {
       const takeOver = (argv: string[]) => {
+        if (asking) setImmediate(() => process.exit(1)); // the user has started the app again without us
         if (ending) return false;
         if (second.size) second.emit(argv);
         else early.push(argv);
@@ -98,7 +127,9 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       const themeFile = join(dataDir, 'theme.json');
       const lastTheme = readLastTheme(themeFile);
       const loadCookieStores = () => import('./sessions.js');
+      let buttons: ReturnType<typeof desktop.windowButtons>;
       function onLaunched(): void {
+        buttons = desktop.windowButtons();
         void loadCookieStores();
         meanwhile?.();
         const wake = () => void woke.emit();
@@ -109,9 +140,14 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       browser.gpuGone.on(exitCode => void childGone.emit({ type: 'GPU', reason: 'crashed', exitCode }));
       browser.process.once('exit', (exitCode, signal) => {
         if (!ending) childGone.emit({ type: 'browser', reason: signal ?? 'exited', exitCode });
-        void end(1);
+        void end(1, exitCode === 0 ? undefined : offerNewStart); // it ends with 0 when it was told to
       });
-      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end(0));
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+        process.on(signal, () => {
+          isTold = true;
+          if (asking) process.exit(0);
+          void end(0);
+        });
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
       const activeWindow = () => windows!.all().find(w => w.focused);
@@ -127,10 +163,12 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
         } else if (channel === 'notice') system.noticeClicked(Number(args[0]));
         else return views.handle(from, channel, args);
       });
+      const room = await buttons!;
       const pages = () => [...windows.all(), ...views.all()].map(shown => shown.page);
       const system = new ChromiumSystem(windows, pages, themeFile, lastTheme);
       windows.opening.on(w => {
         void system.paint(w.page);
+        leaveRoomForButtons(w.page, room);
         answerRoutes(w.page, w.browser.origin, routes);
         w.page.on('Page.downloadWillBegin', p => downloads.fromPage(p.guid, p.url, p.suggestedFilename));
       });
@@ -155,9 +193,9 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     },
     async sayWhyNotStarted(message) {
       console.error(message);
-      if (!process.stderr.isTTY && !headless)
-        await desktop.message({ title: name, kind: 'error', message, buttons: ['Quit'] }, false);
+      if (!process.stderr.isTTY) await tell(message, ['Quit']);
     },
+    startAgain: () => {},
     serve: (path, f) => void routes.set(path, f),
     onSecondInstance(f) {
       const off = second.on(f);

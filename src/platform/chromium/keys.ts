@@ -49,14 +49,24 @@ function keysScript(browser: readonly string[], mac: boolean): void {
   };
   addEventListener('keydown', watch, true);
 
-  // Alt alone opens the menu once it is let go, as it is part of many other keys.
+  // Alt alone opens the menu once it is let go, as it is part of many other keys. With the mouse it moves the window, and
+  // the desktop then keeps the click to itself.
   let alone = false;
+  let place = '';
+  const placeNow = () => `${screenX} ${screenY} ${outerWidth} ${outerHeight}`;
   const other = () => {
     alone = false;
   };
   for (const type of ['mousedown', 'wheel', 'blur']) addEventListener(type, other, { capture: true, passive: true });
-  addEventListener('keydown', e => (alone = e.isTrusted && nameOf(e) === 'Alt+Alt' && !mac), true);
-  addEventListener('keyup', e => e.key === 'Alt' && alone && tell('Alt'), true);
+  addEventListener(
+    'keydown',
+    e => {
+      alone = e.isTrusted && nameOf(e) === 'Alt+Alt' && !mac;
+      if (!e.repeat) place = placeNow();
+    },
+    true,
+  );
+  addEventListener('keyup', e => e.key === 'Alt' && alone && place === placeNow() && tell('Alt'), true);
   if (location.protocol !== 'isolated-app:') return;
   addEventListener('click', e => {
     if (e.composedPath().some(at => at instanceof Element && at.hasAttribute('data-app-menu'))) tell('F10');

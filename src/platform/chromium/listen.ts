@@ -7,8 +7,24 @@ interface Point {
   x: number;
   y: number;
 }
+/** One point, as it lies in the page and on the screen. A zoomed page has larger pixels than the screen. */
+interface Mouse {
+  page: Point;
+  screen: Point;
+}
 type Heard =
-  { focused: boolean } | { corner: Point } | { fullscreen: true } | { menu: MenuContext } | { leave: string } | { close: true };
+  | { focused: boolean }
+  | { entered: Mouse }
+  | { fullscreen: true }
+  | { menu: Omit<MenuContext, 'x' | 'y'>; at: Mouse; isOutermost: boolean }
+  | { leave: string }
+  | { close: true };
+
+/** How many of the screen's pixels one of the page's takes up, at any density of the screen. */
+export async function zoomOf(page: Session): Promise<number> {
+  const metrics = await page.send('Page.getLayoutMetrics').catch(() => null); // it has gone
+  return metrics?.cssVisualViewport.zoom ?? 1;
+}
 
 /** Runs in every frame of a page, and is sent as text. */
 function listenScript(): void {
@@ -19,20 +35,11 @@ function listenScript(): void {
     });
   if (document.hasFocus()) tell({ focused: true });
 
-  // A frame within the page doesn't know where it lies. The outermost one knows where its corner is on the screen,
-  // and the mouse comes through it.
+  const mouseOf = (e: MouseEvent): Mouse => ({ page: { x: e.clientX, y: e.clientY }, screen: { x: e.screenX, y: e.screenY } });
+  // A frame within the page doesn't know where it lies. The outermost one sees the mouse enter it.
   if (window === top) {
-    let told = '';
-    addEventListener(
-      'mouseover',
-      e => {
-        const corner = { x: e.screenX - e.clientX, y: e.screenY - e.clientY };
-        if (told === JSON.stringify(corner)) return;
-        told = JSON.stringify(corner);
-        tell({ corner });
-      },
-      true,
-    );
+    const isFrame = (at: EventTarget | null) => at instanceof HTMLIFrameElement || at instanceof HTMLFrameElement;
+    addEventListener('mouseover', e => isFrame(e.target) && tell({ entered: mouseOf(e) }), true);
     // For an address that is no page, such as one of the app's own scheme, the browser may show an error page.
     window.navigation?.addEventListener('navigate', e => {
       const { url } = e.destination;
@@ -82,9 +89,9 @@ function listenScript(): void {
     replace = spoken?.replace ?? (() => {});
     const can = (command: string) => editable && document.queryCommandEnabled(command);
     tell({
+      at: mouseOf(e),
+      isOutermost: window === top,
       menu: {
-        x: e.screenX,
-        y: e.screenY,
         link: at.closest('a')?.href ?? '',
         image: at instanceof HTMLImageElement ? at.currentSrc : '',
         selection,
@@ -118,19 +125,28 @@ export interface PageListener {
  * screen: the same object for all its frames, since only that page can tell.
  */
 export async function listenToPage(page: Session, corner: Point, on: PageListener): Promise<void> {
-  page.on('Runtime.bindingCalled', p => {
+  /** A distance within the page in the screen's pixels. */
+  const onScreen = async ({ x, y }: Point): Promise<Point> => {
+    const zoom = await zoomOf(page);
+    return { x: x * zoom, y: y * zoom };
+  };
+  page.on('Runtime.bindingCalled', async p => {
     if (p.name !== 'qvTell') return;
     const heard = JSON.parse(p.payload) as Heard;
-    if ('menu' in heard)
-      on.menu({ ...heard.menu, x: heard.menu.x - corner.x, y: heard.menu.y - corner.y }, async by => {
+    if ('menu' in heard) {
+      const { at, isOutermost } = heard;
+      const point = isOutermost ? await onScreen(at.page) : { x: at.screen.x - corner.x, y: at.screen.y - corner.y };
+      on.menu({ ...heard.menu, ...point }, async by => {
         await page.send('Runtime.evaluate', {
           expression: `qvReplace(${JSON.stringify(by)})`,
           contextId: p.executionContextId,
           userGesture: true,
         });
       });
-    else if ('corner' in heard) Object.assign(corner, heard.corner);
-    else if ('fullscreen' in heard) on.fullscreen();
+    } else if ('entered' in heard) {
+      const { x, y } = await onScreen(heard.entered.page);
+      Object.assign(corner, { x: heard.entered.screen.x - x, y: heard.entered.screen.y - y });
+    } else if ('fullscreen' in heard) on.fullscreen();
     else if ('leave' in heard) on.leave?.(heard.leave);
     else if ('close' in heard) on.close?.();
     else on.focus(heard.focused);

@@ -1,8 +1,14 @@
-// Why the browser did not start, in a sentence for the user.
+// Why there is no browser to draw the windows, in words for the user.
 import { constants } from 'node:os';
 import { diskFull } from './profile.js';
 
-export const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and start again.';
+const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and start again.';
+
+/** Said when the first page finds that this browser cannot embed others, which cannot be known earlier. */
+export const CANNOT_EMBED = `This browser cannot show web pages within the app. ${INSTALL}`;
+
+export const BROWSER_DIED =
+  'Quorvel has stopped, because the browser that draws its windows has ended unexpectedly. Its terminals, agents and chats have ended too.';
 
 const { ENOSPC, EDQUOT } = constants.errno;
 

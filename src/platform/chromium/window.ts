@@ -3,15 +3,18 @@ import type { AppWindow, EditCommand, LoadError, MenuContext, MenuLine, Rect, Wi
 import { PageChannels, type ChannelTable } from './page-channels.js';
 import type { Browser } from './browser.js';
 import { desktop } from './this-desktop.js';
-import { listenToPage } from './listen.js';
+import { listenToPage, zoomOf } from './listen.js';
 import { menuScript } from './menu.js';
+import { PageLoads } from './page-loads.js';
 import type { Session } from './pipe.js';
 import { Signal, allAgree, next, within } from '../../system/signal.js';
 
+/** The browser reloads by a menu and a key of its own, which shall do what ours do. */
+const RELOAD_KEY = 'Ctrl+R';
+/** The user, or the desktop, has let go of a window that has not moved for this long. */
+const SETTLED_MS = 150;
 /** How long to wait for the focus, which the desktop may refuse to move. */
 const FOCUS_MS = 500;
-/** A load that gives way to a newer one is followed by that one within this time. */
-const NEWER_MS = 300;
 
 /** Takes messages of our own script in the page. */
 export type ScriptCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
@@ -26,7 +29,8 @@ export class ChromiumWindow implements AppWindow {
   readonly id = ++ChromiumWindow.#lastId;
   readonly bridge: PageChannels;
   closed = false;
-  url: string;
+  readonly url: string;
+  readonly #loads: PageLoads;
   /** Once this id is known, the browser has taken in everything that the constructor asked for. */
   readonly windowId: Promise<number>;
   /** The frame that has the focus, of this page or an embedded one, mapped to the page that it belongs to. */
@@ -39,14 +43,10 @@ export class ChromiumWindow implements AppWindow {
   #percent: number | null = null;
   #asks = true;
   #asking: Promise<void> | null = null;
-  #reloading = false;
-  /** The last load has failed, and the browser shows whatever it showed before. */
-  #broken = false;
   #closing = new Signal<[], boolean | Promise<boolean>>();
   #closed = new Signal();
   #moved = new Signal();
   readonly #pageEnded = new Signal();
-  #hasPage = false;
   /** An address that the page asked for, in this window or a new one. */
   readonly link = new Signal<[string]>();
   #failed = new Signal<[LoadError]>();
@@ -87,8 +87,8 @@ export class ChromiumWindow implements AppWindow {
       if (channel === 'link') return void this.link.emit(String(args[0]));
       return scriptCall(this, channel, args);
     });
-    const [broken, begun] = [new Signal(), new Signal()];
-    this.ready = Promise.race([this.bridge.reached, next(broken), next(this.#closed)]);
+    this.#loads = new PageLoads(page, targetId, this.url);
+    this.ready = Promise.race([this.bridge.reached, next(this.#loads.failed), next(this.#closed)]);
     const off = pipe.on('Target.targetDestroyed', p => {
       if (p.targetId !== targetId) return;
       off();
@@ -98,46 +98,20 @@ export class ChromiumWindow implements AppWindow {
       this.endPage();
       this.#closed.emit();
     });
-    let loader = '';
-    page.on('Page.frameStartedNavigating', p => {
-      if (p.frameId !== targetId) return;
-      this.#reloading = true;
-      loader = p.loaderId;
-      begun.emit();
-      this.url = p.url;
-    });
-    page.on('Page.frameNavigated', p => {
-      if (p.frame.parentId) return;
-      this.#reloading = this.#broken = false;
+    this.#loads.loaded.on(() => {
       this.endPage();
-      this.#hasPage = true;
+      this.#loads.hasPage = true;
       // The browser asks before closing only a page that was used; this counts as use.
       page.tell('Runtime.evaluate', { expression: '0', userGesture: true });
+    });
+    this.#loads.failed.on(async e => {
+      await this.#owned;
+      if (this.#asks) this.#failed.emit(e);
     });
     page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
     page.on('Page.loadEventFired', () =>
       page.tell('Runtime.evaluate', { expression: `void window.setResizable?.(${options.resizable !== false})` }),
     );
-    // On a reload the browser shows our server's "Not found" in place of cancelling the load.
-    let missing = '';
-    page.on('Network.responseReceived', p => {
-      if (p.requestId === loader && p.response.status >= 400) missing = loader;
-    });
-    page.on('Network.loadingFinished', p => {
-      if (p.requestId === missing)
-        this.#failed.emit({ name: 'ERR_FILE_NOT_FOUND', aborted: false, url: this.url, mainFrame: true });
-    });
-    page.on('Network.loadingFailed', async p => {
-      if (p.requestId !== loader) return;
-      const { url } = this;
-      this.#reloading = false;
-      this.#broken = true;
-      broken.emit();
-      // The browser also cancels the load of a page that our server doesn't have. A newer load begins at once.
-      const aborted = p.canceled === true && (await within(NEWER_MS, next(begun), 'none')) !== 'none';
-      await this.#owned;
-      if (this.#asks) this.#failed.emit({ name: p.errorText.replace('net::', ''), aborted, url, mainFrame: true });
-    });
     page.tell('Page.enable');
     page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failures matter, not the bodies
     this.bridge.install();
@@ -170,8 +144,8 @@ export class ChromiumWindow implements AppWindow {
 
   /** Tells of each page's end once, also when a crash is followed by a reload. */
   endPage(): void {
-    if (!this.#hasPage) return;
-    this.#hasPage = false;
+    if (!this.#loads.hasPage) return;
+    this.#loads.hasPage = false;
     this.#pageEnded.emit();
   }
 
@@ -188,7 +162,9 @@ export class ChromiumWindow implements AppWindow {
   /** `at` is a point in the page that has the focus, embedded or not; null for the window's own menu. */
   async showMenu(menu: MenuLine[], at: { x: number; y: number } | null): Promise<void> {
     const focused = [...this.#focused.values()][0] ?? this.page;
-    const expression = `(${menuScript.toString()})(${JSON.stringify(menu)}, ${JSON.stringify(at)}, ${process.platform === 'darwin'})`;
+    const zoom = await zoomOf(this.page);
+    const point = at && { x: at.x / zoom, y: at.y / zoom };
+    const expression = `(${menuScript.toString()})(${JSON.stringify(menu)}, ${JSON.stringify(point)}, ${process.platform === 'darwin'})`;
     const chosen = await this.page.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }).then(
       ({ result }) => (result.value as number[] | undefined) ?? [],
       () => [], // the page has gone, and its menu with it
@@ -221,15 +197,17 @@ export class ChromiumWindow implements AppWindow {
     await this.browser.pipe.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
   }
 
-  async #noteBounds(): Promise<void> {
-    const known = await this.state().catch(() => null); // or it is closing
-    if (!known) return;
-    this.#moved.emit();
-    // The browser knows no least size: a window made too small grows back once the user lets go of it.
+  /** While a window is being maximised, the browser may give its new size with its old state, so nobody asks before it has settled. */
+  #noteBounds(): void {
     clearTimeout(this.#settled);
-    this.#settled = setTimeout(() => void this.#growBack().catch(() => {}), 150);
+    this.#settled = setTimeout(() => {
+      if (this.closed) return;
+      this.#moved.emit();
+      void this.#growBack().catch(() => {});
+    }, SETTLED_MS);
   }
 
+  /** The browser knows no least size: a window made too small grows back once the user lets go of it. */
   async #growBack(): Promise<void> {
     const least = this.options.minSize;
     const { bounds, maximized, minimized } = await this.state();
@@ -276,9 +254,8 @@ export class ChromiumWindow implements AppWindow {
     desktop.showProgress(percent === null ? null : percent / 100);
   }
 
-  async reload({ fresh = false } = {}): Promise<void> {
-    if (this.#broken) await this.page.send('Page.navigate', { url: this.url });
-    else await this.page.send('Page.reload', { ignoreCache: fresh });
+  reload({ fresh = false } = {}): Promise<void> {
+    return this.#loads.reload(fresh);
   }
 
   async toggleFullScreen(): Promise<void> {
@@ -313,9 +290,22 @@ export class ChromiumWindow implements AppWindow {
 
   /** The page stands still while the browser waits for an answer, so it gets one at once and the user is asked after. */
   #answerDialog(type: string): void {
-    const free = !this.#asks || this.#reloading;
-    const close = type === 'beforeunload' && !free;
-    this.page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' ? free : type === 'alert' });
-    if (close) void this.close();
+    const { page } = this;
+    const isLeaving = type === 'beforeunload';
+    const accept = isLeaving ? !this.#asks || this.#loads.isOwn : type === 'alert';
+    const { target } = this.#loads;
+    page.tell('Page.handleJavaScriptDialog', { accept });
+    if (!isLeaving || accept) return;
+    const off = page.on('Page.javascriptDialogClosed', () => {
+      off();
+      this.#insteadOfLeaving(target);
+    });
+  }
+
+  /** Where the browser would have taken the page; null when it would have closed the window. */
+  #insteadOfLeaving(target: string | null): void {
+    if (target === null) void this.close();
+    else if (this.#loads.isHome(target)) this.pressed.emit(RELOAD_KEY);
+    else this.link.emit(target);
   }
 }

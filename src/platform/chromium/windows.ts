@@ -27,8 +27,8 @@ export class ChromiumWindows implements Windows {
   menu: Windows['menu'] = () => [];
   #open = new Map<string, ChromiumWindow>();
   #next: Opening | null = null;
-  /** Browser windows that a frame within one of our pages has opened, which go as soon as they say where they lead. */
-  #strangers = new Map<string, ChromiumWindow | undefined>();
+  /** New browser windows that have not said yet what they show, each with the window of ours that it may come from. */
+  #unknown = new Map<string, ChromiumWindow | undefined>();
   #turn: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -37,19 +37,25 @@ export class ChromiumWindows implements Windows {
     private readonly scriptCall: ScriptCall,
   ) {
     browser.pipe.on('Target.targetCreated', ({ targetInfo: t }) => {
-      if (t.type !== 'page') return;
-      const opening = t.openerId === undefined ? this.#next : null;
-      if (t.openerId === undefined) this.#next = null;
-      if (opening) opening.made(this.#adopt(t.targetId, opening.options));
-      else this.#strangers.set(t.targetId, this.#open.get(t.openerId ?? '') ?? this.all().find(w => w.focused));
+      if (t.type !== 'page') return; // the developer tools and the print dialog become one later, and may stay
+      this.#unknown.set(t.targetId, this.#open.get(t.openerId ?? '') ?? this.all().find(w => w.focused) ?? this.all()[0]);
+      this.#meet(t);
     });
-    browser.pipe.on('Target.targetInfoChanged', ({ targetInfo: t }) => {
-      const from = this.#strangers.get(t.targetId);
-      this.#strangers.delete(t.targetId);
-      if (!from || t.url.startsWith('devtools:')) return;
-      browser.pipe.tell('Target.closeTarget', { targetId: t.targetId });
-      from.link.emit(t.url);
-    });
+    browser.pipe.on('Target.targetInfoChanged', ({ targetInfo }) => this.#meet(targetInfo));
+  }
+
+  /** A window that we have not opened, such as a link in a PDF opens, goes again, and its address counts as a link of ours. */
+  #meet({ targetId, url }: { targetId: string; url: string }): void {
+    if (!this.#unknown.has(targetId) || url === '' || url === 'about:blank') return;
+    const from = this.#unknown.get(targetId);
+    this.#unknown.delete(targetId);
+    const opening = this.#next;
+    if (opening && url.startsWith(this.browser.origin)) {
+      this.#next = null;
+      return opening.made(this.#adopt(targetId, opening.options));
+    }
+    this.browser.pipe.tell('Target.closeTarget', { targetId });
+    from?.link.emit(url);
   }
 
   all = () => [...this.#open.values()];

@@ -12,9 +12,12 @@ export const AppMenuButton = ({ compact = false }: { compact?: boolean }) =>
       data-app-menu
       aria-label="Quorvel menu"
       aria-haspopup="menu"
-      className="flex h-7 items-center gap-2 rounded-md px-2 font-semibold hover:bg-hover"
+      className="flex h-7 min-w-0 flex-wrap items-center gap-x-2 overflow-hidden rounded-md px-2 leading-7 font-semibold hover:bg-hover"
     >
-      <ProductLogo />
+      {/* Beside the window's own buttons there is room for the picture alone, and the rest wraps out of sight. */}
+      <span className="flex h-7 items-center">
+        <ProductLogo />
+      </span>
       Quorvel
       <ChevronDown className="size-3 text-muted-foreground" />
     </button>

@@ -1,4 +1,5 @@
-// The window has no title bar of its own. Its buttons lie over our page: at the left on macOS, elsewhere at the right.
+// The window has no title bar of its own. Its buttons lie over our page, at the end where the desktop puts them.
+// The platform sets these properties; a page without them is being tested.
 
-export const RoomForButtonsLeft = () => <span aria-hidden className="hidden w-13 flex-none in-[.platform-darwin]:block" />;
-export const RoomForButtonsRight = () => <span aria-hidden className="w-30 flex-none in-[.platform-darwin]:hidden" />;
+export const RoomForButtonsLeft = () => <span aria-hidden className="w-(--window-buttons-left,0px) flex-none" />;
+export const RoomForButtonsRight = () => <span aria-hidden className="w-(--window-buttons-right,0px) flex-none" />;

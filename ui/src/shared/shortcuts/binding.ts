@@ -11,7 +11,7 @@ export interface ParsedBinding {
 }
 
 /** What is read of an event, whether it is the browser's or React's. */
-export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
 /** The keys that type text or move the cursor. */
 export const TYPING_KEYS: readonly string[] = [
@@ -105,10 +105,14 @@ export function bindingKeys(text: string | null | undefined): string[] {
 }
 export const bindingText = (text: string | null | undefined): string => bindingKeys(text).join('+');
 
-/** With Alt the place of the key counts: on macOS, Option turns letters and digits into other characters. */
-export function eventKey({ key, code, altKey }: KeyPress): string {
-  const place = altKey && /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code);
-  return place ? (place[1] ?? place[2]!).toLowerCase() : normalizeKey(key);
+/**
+ * A letter or digit is what the browser's own shortcuts take it for: Ctrl+K also where the key writes a Cyrillic letter, and
+ * Option+W on macOS, where it writes a sign. Everything else goes by its character.
+ */
+export function eventKey({ key, keyCode, ctrlKey, altKey }: KeyPress): string {
+  const named = String.fromCharCode(keyCode);
+  const writesOther = ctrlKey || altKey || /^[^ -~]$/u.test(key);
+  return writesOther && /^[0-9A-Z]$/.test(named) ? named.toLowerCase() : normalizeKey(key);
 }
 
 const modHeld = (event: KeyPress) => (IS_MAC ? event.metaKey : event.ctrlKey);

@@ -48,8 +48,12 @@ test.each([
   ['linux', { key: 'F', code: 'KeyF', ctrlKey: true, shiftKey: true }, 'Mod+Shift+F'],
   ['linux', { key: 'f', code: 'KeyF', metaKey: true }, null],
   ['linux', { key: 'Control', code: 'ControlLeft', ctrlKey: true }, null],
+  ['linux', { key: 'л', keyCode: 75, ctrlKey: true }, 'Mod+K'],
+  ['linux', { key: 'ш', keyCode: 73 }, 'I'],
+  ['linux', { key: '?', keyCode: 191, ctrlKey: true, shiftKey: true }, 'Mod+Shift+?'],
+  ['linux', { key: '/', keyCode: 55, shiftKey: true }, 'Shift+/'],
   ['mac', { key: 'f', code: 'KeyF', metaKey: true }, 'Mod+F'],
-  ['mac', { key: '∑', code: 'KeyW', metaKey: true, altKey: true }, 'Mod+Alt+W'],
+  ['mac', { key: '∑', keyCode: 87, metaKey: true, altKey: true }, 'Mod+Alt+W'],
 ] as const)('on %s the key press %j', async (platform, press, text) => {
   const { bindingFromEvent } = await loadOn(platform);
   expect(bindingFromEvent(new KeyboardEvent('keydown', press))).toBe(text);

@@ -1,0 +1,38 @@
+// The window's buttons lie over its page, and the browser tells the page neither where nor how large they are.
+import type { Session } from './pipe.js';
+
+/** The width that the buttons take up at each end of the title bar, in pixels that no zoom changes. */
+export interface ButtonRoom {
+  left: number;
+  right: number;
+}
+
+const BUTTON_WIDTH = 32;
+/** Between the buttons and what the page has beside them. */
+const GAP = 24;
+
+/** Reads a layout such as "close,minimize:menu,maximize", in which the colon stands for the title. */
+export function roomFor(layout: string): ButtonRoom {
+  const [left = 0, right = 0] = layout.split(':').map(side => {
+    const buttons = side.split(',').filter(name => ['minimize', 'maximize', 'close'].includes(name.trim()));
+    return buttons.length > 0 ? buttons.length * BUTTON_WIDTH + GAP : 0;
+  });
+  return { left, right };
+}
+
+/** Runs in the page, and is sent as text. The page lays itself out by the two properties. */
+function roomScript({ left, right }: ButtonRoom): void {
+  const sheet = new CSSStyleSheet();
+  document.adoptedStyleSheets.push(sheet);
+  const place = () => {
+    const zoom = outerWidth / innerWidth || 1;
+    sheet.replaceSync(`:root { --window-buttons-left: ${left / zoom}px; --window-buttons-right: ${right / zoom}px }`);
+  };
+  place();
+  addEventListener('resize', place); // also when the page is zoomed
+}
+
+export function leaveRoomForButtons(page: Session, room: ButtonRoom): void {
+  const source = `if (window === top) (${roomScript.toString()})(${JSON.stringify(room)})`;
+  page.tell('Page.addScriptToEvaluateOnNewDocument', { source });
+}
