@@ -11,6 +11,23 @@ import { roomFor } from './window-buttons.js';
 /** A dialog waits this long for a detail that it can do without. */
 const LOOK_UP_MS = 5000;
 
+const LINE_CHARS = 70;
+
+/** zenity gives a long line as much room as the screen has. */
+function wrapped(text: string): string {
+  const lines: string[] = [];
+  for (let rest of text.split('\n')) {
+    while (rest.length > LINE_CHARS) {
+      const space = rest.lastIndexOf(' ', LINE_CHARS);
+      const end = space > 0 ? space : LINE_CHARS; // a path can be longer than a line
+      lines.push(rest.slice(0, end));
+      rest = rest.slice(end).trimStart();
+    }
+    lines.push(rest);
+  }
+  return lines.join('\n');
+}
+
 /** zenity reads "&", "<" and "\" in its text as markup. */
 const plain = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/\\/g, '\\\\');
 
@@ -58,12 +75,10 @@ export const linux: Desktop = {
   openExternal: url => launch('xdg-open', [url], { watched: 2000 }),
 
   async message({ title, kind, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 }, overActiveWindow) {
-    const text = plain(detail ? `${message}\n\n${detail}` : message);
-    // A width of its own breaks long lines well, but leaves short ones alone in the middle of an empty window.
-    const width = text.split('\n').some(line => line.length > 50) ? '--width=420' : '--no-wrap';
+    const text = plain(wrapped(detail ? `${message}\n\n${detail}` : message));
     const others = buttons.filter((_, i) => i !== defaultId).map(b => `--extra-button=${b}`);
     const answer = await zenity(
-      [`--${kind}`, `--title=${title}`, width, `--text=${text}`, `--ok-label=${buttons[defaultId]}`, ...others],
+      [`--${kind}`, `--title=${title}`, '--no-wrap', `--text=${text}`, `--ok-label=${buttons[defaultId]}`, ...others],
       overActiveWindow,
     );
     if (!answer) return null;

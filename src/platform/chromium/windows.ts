@@ -130,7 +130,9 @@ export class ChromiumWindows implements Windows {
   /** The windows that do not answer; each is reported only once. */
   #silent = new Set<ChromiumWindow>();
   async #ping(w: ChromiumWindow): Promise<void> {
-    if (this.#silent.has(w)) return;
+    const { exitCode, signalCode } = this.browser.process;
+    const hasEnded = exitCode !== null || signalCode !== null;
+    if (hasEnded || this.#silent.has(w)) return;
     const answer = w.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {}); // it has gone or crashed
     if ((await within(PING_LIMIT_MS, answer, 'late')) !== 'late') return;
     this.#silent.add(w);
