@@ -2,7 +2,7 @@ import type { Handlers } from '../../contract/channels.js';
 import type { Scheduler } from './scheduler.js';
 
 export const automationHandlers = (scheduler: Scheduler): Handlers<'automations'> => ({
-  'automations:list': scheduler.automationState,
+  'automations:list': scheduler.pageLoaded,
   'automations:save': scheduler.saveAutomation,
   'automations:delete': scheduler.deleteAutomation,
   'automations:set-enabled': scheduler.setAutomationEnabled,

@@ -45,6 +45,7 @@ function setUp(draft: Partial<AutomationDraft> = {}) {
     });
   const scheduler = create();
   scheduler.startAutomations();
+  scheduler.pageLoaded();
   const { id } = scheduler.saveAutomation({ ...DRAFT, ...draft }).automations[0]!;
   const runs = () => scheduler.automationState().runs[id] ?? [];
   async function tickAfter(ms: number): Promise<void> {
@@ -80,6 +81,16 @@ test.each<[answer: () => Promise<Source | undefined>, told: string]>([
   world.projectServer = answer;
   await tickAfter(HOUR);
   expect(fired[0]!.prompt).toContain(`"Alpha"; project uniq id p-alpha${told}\n`);
+});
+
+test('a slot that falls due while the page is still loading waits for it', async () => {
+  const { scheduler, tickAfter, fired, runs } = setUp();
+  scheduler.pageEnded();
+  await tickAfter(HOUR);
+  expect(runs()).toEqual([]);
+  scheduler.pageLoaded();
+  await tickAfter(0);
+  expect(fired).toMatchObject([{ run: { trigger: 'schedule', status: 'starting' } }]);
 });
 
 test('slots wait for a window, and are skipped while the run before is going', async () => {

@@ -1,7 +1,7 @@
 // Starts the automations that are due. It starts no process itself: the page opens a terminal for each run and reports back.
 import { randomUUID } from 'node:crypto';
 import { isLiveRun } from '../../contract/automations.js';
-import type { Automation, AutomationRun, RunNowResult, RunReport } from '../../contract/automations.js';
+import type { Automation, AutomationRun, AutomationState, RunNowResult, RunReport } from '../../contract/automations.js';
 import type { Source } from '../../contract/data.js';
 import { isFolder } from '../../system/is-folder.js';
 import { realPath } from '../../system/real-path.js';
@@ -32,6 +32,8 @@ export function createScheduler(options: SchedulerOptions) {
   const { push, now, projectFolders, projectServer, hasWindow, env, home } = options;
   const store = createAutomationStore(options);
   let timers: NodeJS.Timeout[] = [];
+  /** The page may take long to load. A run that it is not yet there to open would fail, and its slot would be lost. */
+  let pageListens = false;
 
   const linkedFolder = ({ projectKey }: Automation) => new Map(Object.entries(projectFolders())).get(projectKey);
 
@@ -99,9 +101,9 @@ export function createScheduler(options: SchedulerOptions) {
     fire(automation, causeOf(due, time));
   }
 
-  /** Slots that fall due without a window are caught up when there is one again. */
+  /** Slots that fall due without a page are caught up when there is one again. */
   function tick(): void {
-    if (!hasWindow()) return;
+    if (!hasWindow() || !pageListens) return;
     store.changeRuns(run => failedWhenOverdue(run, now()));
     for (const automation of store.automations().filter(({ enabled }) => enabled)) {
       try {
@@ -114,6 +116,11 @@ export function createScheduler(options: SchedulerOptions) {
 
   return {
     automationState: store.automationState,
+    /** The page asks for the state as soon as it can open runs. */
+    pageLoaded(): AutomationState {
+      pageListens = true;
+      return store.automationState();
+    },
     saveAutomation: store.saveAutomation,
     setAutomationEnabled: store.setAutomationEnabled,
     deleteAutomation: store.deleteAutomation,
@@ -128,7 +135,10 @@ export function createScheduler(options: SchedulerOptions) {
     reportRun: (id: string, report: RunReport) => changeRun(id, run => reported(run, report, now())),
 
     /** Terminals end with their page, so the runs in them are over. */
-    pageEnded: () => void store.changeRuns(run => (run.tabId ? interrupted(run, now()) : run)),
+    pageEnded(): void {
+      pageListens = false;
+      store.changeRuns(run => (run.tabId ? interrupted(run, now()) : run));
+    },
 
     startAutomations(): void {
       if (timers.length > 0) return;
