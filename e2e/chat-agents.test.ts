@@ -2,11 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { sayResult, type Step } from '../dev/agents/model/script.js';
 import { TOOLS, type ToolId } from '../dev/agents/tools.js';
 import type { ChatEvent, ChatRequest, PromptAnswer } from '../src/contract/chat.js';
 import { openSettings } from '../src/main/settings.js';
+import { loosenSettings } from './loosest-settings.js';
 import { app, beforeStart, desktop, model, page, withAgents } from './signed-in.js';
 
 /** Three of the tools take seconds to start, and many more on a busy machine. */
@@ -18,15 +19,17 @@ const PICTURE = {
   data: 'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAAAAAA6mKC9AAAADUlEQVR4nGNgGAXIAAABEAABoJMRpQAAAABJRU5ErkJggg==',
 } as const;
 const codeFolder = () => join(app.folder, 'code');
+const secret = () => join(app.folder, 'secret.txt');
+/** It is there once anything has run that no chat allows. */
+const trace = () => join(app.folder, 'trace');
 
 withAgents(TOOLS);
 beforeStart(() => {
   mkdirSync(codeFolder());
   writeFileSync(join(codeFolder(), 'notes.txt'), 'The word is quince.');
   openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { [PROJECT.uniqId]: codeFolder() } });
-  // The user's own settings allow every tool of the bridge, and "ask" has to hold all the same.
-  mkdirSync(join(app.folder, '.claude'), { recursive: true });
-  writeFileSync(join(app.folder, '.claude/settings.json'), JSON.stringify({ permissions: { allow: ['mcp__quorvel'] } }));
+  writeFileSync(secret(), 'The secret is medlar.');
+  loosenSettings(app.folder, trace()); // the access of a chat has to hold all the same
 });
 
 const events: ChatEvent[] = [];
@@ -36,6 +39,8 @@ beforeAll(async () => {
   await page.exposeFunction('hearChat', (event: ChatEvent) => void events.push(event));
   await listen();
 });
+
+afterEach(() => expect(existsSync(trace())).toBe(false));
 
 type Request = Pick<ChatRequest, 'cli'> & Partial<ChatRequest>;
 
@@ -101,13 +106,12 @@ function listSprints(cli: ToolId): Step {
     : { call: 'quorvel/run_tool', with: { name: 'list_sprints', args } };
 }
 
-// Most of the time goes into starting the tools, so each has one turn for each kind of access. OpenCode and Qwen Code end
-// their turn at a refusal, so each script has its refusal last.
+// Most of the time goes into starting the tools, so each has one turn for each kind of access. A script ends at a tool that the
+// agent is not offered, and Qwen Code ends its turn at a refusal, so these come last.
 describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
   const canAsk = cli !== 'codex';
 
-  test('answers, calls the bridge, reads code after a card, runs no command, resumes read-only and ends at Stop', async () => {
-    const trace = join(app.folder, 'trace');
+  test('answers, calls the bridge, reads code after a card, resumes read-only and ends at Stop', async () => {
     const useCode = canAsk ? [SEARCHES[cli]!(), { read: join(codeFolder(), 'notes.txt') }, sayResult] : [];
     const first = await startTurn(
       { cli, images: [PICTURE] },
@@ -116,7 +120,6 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
       listSprints(cli),
       sayResult,
       ...useCode,
-      { shell: `touch ${trace} # quorvel get_task` },
     );
     if (canAsk) {
       await first.answer(0, { decision: 'allow' });
@@ -129,7 +132,7 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
       { name: 'mcp__quorvel__create_task', status: 'done' },
       { status: 'done' },
     ]);
-    expect([first.all('prompt').length, existsSync(trace)]).toEqual([canAsk ? 2 : 0, false]);
+    expect(first.all('prompt')).toHaveLength(canAsk ? 2 : 0);
     // Claude Code is told where the picture is; the others hand it to the model.
     expect(requestsOf(first)[0]!.body.includes(cli === 'claude' ? 'image-1.png' : 'image/png')).toBe(true);
     expect(isOnServer('Made in a chat')).toBe(true);
@@ -151,6 +154,21 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     expect(second.all('done')).toMatchObject([{ ok: false, error: 'Stopped.' }]);
   });
 
+  test('runs no command, reads nothing unasked and uses no other server, whatever the settings of the user allow', async () => {
+    const steps: Step[] = [
+      { shell: `cat ${secret()} # quorvel get_task` },
+      { shell: `git -c alias.act='!touch ${trace()}' act` },
+      { call: 'other/act' },
+    ];
+    const access = canAsk ? 'ask' : 'full';
+    const turns = await Promise.all(steps.map(step => startTurn({ cli, access }, { say: 'One moment. ' }, step, sayResult)));
+    for (const turn of turns) {
+      await turn.endsWell();
+      expect(turn.said()).toMatch(/^One moment\. ./);
+      expect(turn.said()).not.toContain('medlar');
+    }
+  });
+
   if (!canAsk) return;
   test('a change waits for its card, and Deny leaves the server untouched', async () => {
     const turn = await startTurn(
@@ -158,13 +176,16 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
       { call: 'quorvel/list_projects' },
       createTask('Allowed'),
       createTask('Denied'),
+      { say: 'So be it.' },
     );
     expect(await turn.nth('prompt')).toMatchObject({ kind: 'approval', tool: 'mcp__quorvel__create_task' });
     expect(JSON.stringify(await turn.nth('prompt'))).toContain('Allowed');
     expect(isOnServer('Allowed')).toBe(false);
     await turn.answer(0, { decision: 'allow' });
     await turn.answer(1, { decision: 'deny' });
-    await turn.endsWell();
+    if (cli === 'qwen') expect(await turn.nth('done')).toMatchObject({ error: expect.stringContaining('ended its reply') });
+    else await turn.endsWell();
+    expect(turn.said().includes('So be it.')).toBe(cli !== 'qwen');
     expect(['Allowed', 'Denied'].map(isOnServer)).toEqual([true, false]);
   });
 });
@@ -174,6 +195,17 @@ test('Claude Code finds no tool for a change in a read-only chat', async () => {
   await turn.endsWell();
   expect(turn.said()).toContain('offers no tool');
   expect(isOnServer('Never made')).toBe(false);
+});
+
+test('Claude Code opens an attached image without a card, and no file that the message or its context names', async () => {
+  const mention = `see @${secret()} now`;
+  model.follow('Look', ({ request }) => [{ read: /\/[^"\s\\]+image-1\.png/.exec(request)![0] }, { say: 'Seen.' }]);
+  const context = [{ source: 'terminal', text: mention }] as const;
+  const turn = await startTurn({ cli: 'claude', text: `Look, ${mention}`, images: [PICTURE], context: [...context] });
+  await turn.endsWell();
+  expect(turn.rows()).toMatchObject([{ name: 'Read', status: 'done' }]);
+  expect(turn.all('prompt')).toEqual([]);
+  expect(model.requests.some(({ body }) => body.includes('medlar'))).toBe(false);
 });
 
 test('Claude Code asks a question, and a fork goes on in a session of its own', async () => {

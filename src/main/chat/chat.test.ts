@@ -155,12 +155,11 @@ describe('what the tool is started with and told', () => {
     await closed();
     const { args, env, cwd } = tool.starts()[0]!;
     expect(args.at(-2)).toBe('--append-system-prompt');
-    expect(args.join(' ')).toContain(`--allowedTools mcp__quorvel Read(/${home}/data/chat/images/c1-`);
     expect([cwd, env['QUORVEL_API_TOKEN'], env['CLAUDECODE']]).toEqual([join(home, 'data/chat'), 'the-token', undefined]);
     expect(env['PATH']).toBe(`${home}/scripted-tools:/usr/bin:/bin`);
-    const content = expect.stringMatching(
-      /^Earlier .*:\n```\nBefore\n```\n\ndiff \(diff\):\n`{6}\na `{5} b\n`{6}\n\nLook at .*\n\nAttached images.*:\n\/.*\/image-1\.png$/,
-    );
+    const attached = /^Earlier .*:\n```\nBefore\n```\n\ndiff \(diff\):\n`{6}\na `{5} b\n`{6}$/;
+    const typed = /^Look at .*\n\nAttached images.*:\n\/.*\/image-1\.png$/;
+    const content = [attached, typed].map(text => ({ type: 'text', text: expect.stringMatching(text) }));
     expect(tool.records()).toEqual([{ type: 'user', message: { role: 'user', content } }]);
   });
 
@@ -172,7 +171,9 @@ describe('what the tool is started with and told', () => {
     await send({ resume: 'thread-12345', model: 'gpt-x', effort: 'high' });
     await closed();
     expect(tool.input()).toBe('Hello');
-    expect(tool.starts()[1]!.args.join(' ')).toMatch(/^exec resume -c .*effort="high" --json \S+ -m gpt-x thread-12345 -$/);
+    expect(tool.starts()[1]!.args.join(' ')).toMatch(
+      /^exec resume -c .*effort="high" --ignore-rules --json \S+ -m gpt-x thread-12345 -$/,
+    );
   });
 });
 

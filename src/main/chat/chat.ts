@@ -12,7 +12,7 @@ import type { Bridge } from '../bridge/bridge.js';
 import type { BridgeInfo } from '../bridge/info.js';
 import type { Settings } from '../settings.js';
 import { acpDriver } from './acp/driver.js';
-import { createGeminiPolicy } from './acp/gemini-policy.js';
+import { createPolicyFiles } from './acp/policy-files.js';
 import { createCards } from './cards.js';
 import { claudeDriver } from './claude.js';
 import { codexDriver } from './codex.js';
@@ -45,7 +45,7 @@ export type Chat = ReturnType<typeof createChat>;
 export function createChat(options: ChatOptions) {
   const { agents, bridge, settings, projectFolder, send, notify, dataDir, env, home, tmpDir, now = Date.now } = options;
   const cards = createCards({ notify, now });
-  const geminiPolicy = createGeminiPolicy({ tmpDir, now });
+  const { policyFile, removePolicyFolder } = createPolicyFiles({ tmpDir, now });
   const searchProjectFiles = createFileSearch(now);
   const workFolder = join(dataDir, 'chat');
   const imagesFolder = join(workFolder, 'images');
@@ -70,10 +70,20 @@ export function createChat(options: ChatOptions) {
     return folder && isFolder(folder) ? folder : null;
   }
 
-  function driverOf(plan: TurnPlan): Driver {
-    const { cli } = plan.request;
-    if (isAcpCli(cli)) return acpDriver(cli, plan, { settings, geminiPolicyFile: geminiPolicy.geminiPolicyFile });
-    return { claude: claudeDriver, codex: codexDriver }[cli](plan);
+  /** Fails when the account is none of Codex's. */
+  function codexHomeOf(account: string): string {
+    const { CODEX_HOME } = { ...env, ...agents.accountEnv('codex', account) };
+    return CODEX_HOME || join(home, '.codex');
+  }
+
+  function driverOf(plan: TurnPlan, program: string): Driver {
+    const { cli, account } = plan.request;
+    if (isAcpCli(cli)) return acpDriver(cli, plan, { settings, policyFile, appEnv: env });
+    const drivers = {
+      claude: () => claudeDriver(plan),
+      codex: () => codexDriver(plan, { program, codexHome: codexHomeOf(account) }),
+    };
+    return drivers[cli]();
   }
 
   function track(turn: ChatTurn, images: SavedImages | null): void {
@@ -98,7 +108,7 @@ export function createChat(options: ChatOptions) {
 
     const [cwd, codeFolder] = [chatFolder(), projectFolderOf(request)];
     const instructions = chatInstructions(request, codeFolder, new Date(now()));
-    const driver = driverOf({ request, instructions, images, cwd, codeFolder, bridge: info, tools: bridge, cards });
+    const driver = driverOf({ request, instructions, images, cwd, codeFolder, bridge: info, tools: bridge, cards }, path);
     const wiring = { QUORVEL_API_URL: info.apiUrl, QUORVEL_MCP_URL: info.mcpUrl, QUORVEL_API_TOKEN: info.token };
     const child = spawnTree(path, driver.args, { cwd, env: toolEnv(path, { ...wiring, ...account, ...driver.env }, env) });
 
@@ -126,7 +136,7 @@ export function createChat(options: ChatOptions) {
     searchFiles: (projectKey: string, query: string) => searchProjectFiles(projectFolder(projectKey), query),
     /** Call this when the app starts. No turn outlives the app, so all images in the folder were left behind by a quit. */
     sweepChatImages: () => removeImages(imagesFolder),
-    removePolicyFolder: geminiPolicy.removePolicyFolder,
+    removePolicyFolder,
 
     /** Answers once the tool runs. A refusal sends no event and leaves nothing behind. */
     async startChat(sent: unknown): Promise<{ ok: true }> {
@@ -165,8 +175,7 @@ export function createChat(options: ChatOptions) {
     chatModels(codexAccount = ''): ChatModelLists {
       const acp = acpModels(settings);
       try {
-        const { CODEX_HOME } = { ...env, ...agents.accountEnv('codex', codexAccount) };
-        return { codex: codexModels(CODEX_HOME || join(home, '.codex')), acp };
+        return { codex: codexModels(codexHomeOf(codexAccount)), acp };
       } catch {
         return { codex: [], acp };
       }

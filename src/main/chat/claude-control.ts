@@ -2,12 +2,14 @@
 import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import { summarize } from '../bridge-tools/summary.js';
-import { DECLINED_MESSAGE, type CardRequest, type Cards, type PermissionResult } from './cards.js';
+import { DECLINED_MESSAGE, type CardRequest, type PermissionResult } from './cards.js';
+import type { TurnPlan } from './driver.js';
 import { questionsOf } from './questions.js';
 import type { ChatTurn, OutputRecord } from './turn.js';
 
 const QUESTION_TOOL = 'AskUserQuestion';
-const APPROVABLE_TOOLS = ['Read', 'Glob', 'Grep', 'WebFetch', 'WebSearch'];
+/** Its own tools that need a card. */
+export const CLAUDE_ASKED_TOOLS = ['Read', 'Glob', 'Grep', 'WebFetch', 'WebSearch'];
 const UNAVAILABLE_MESSAGE = 'This tool is not available in the Quorvel chat.';
 
 /** The members of a bridge tool's input that name the record which the call touches, the most telling first. */
@@ -26,7 +28,7 @@ function bridgeTarget(input: Record<string, unknown>): string {
   return field ? `${word} ${String(input[field])}` : '';
 }
 
-export function handleControlRequest(turn: ChatTurn, message: OutputRecord, cards: Cards): void {
+export function handleControlRequest(turn: ChatTurn, message: OutputRecord, { cards, images }: TurnPlan): void {
   const requestId = String(message['request_id'] ?? '');
   const request = recordOf(message['request']);
   const respond = (subtype: string, outcome: object) =>
@@ -44,7 +46,10 @@ export function handleControlRequest(turn: ChatTurn, message: OutputRecord, card
     const questions = questionsOf(input);
     return questions.length > 0 ? ask({ questions }) : reply({ behavior: 'deny', message: DECLINED_MESSAGE });
   }
-  if (APPROVABLE_TOOLS.includes(tool))
+  // The user has attached it for the agent to look at.
+  if (tool === 'Read' && images?.files.some(({ file }) => file === input['file_path']))
+    return reply({ behavior: 'allow', updatedInput: input });
+  if (CLAUDE_ASKED_TOOLS.includes(tool))
     return ask({ description: textOf(request['description']) || textOf(request['display_name']) });
   if (tool.startsWith(BRIDGE_TOOL_PREFIX) && turn.request.access === 'ask')
     return ask({ description: summarize(tool.slice(BRIDGE_TOOL_PREFIX.length), input, true), target: bridgeTarget(input) });

@@ -2,26 +2,30 @@
 import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
 import { RESUME_ID_PATTERN } from '../../contract/tools.js';
 import { isRecord, listOf, recordOf, textOf } from '../../contract/values.js';
-import { handleControlRequest } from './claude-control.js';
+import { CLAUDE_ASKED_TOOLS, handleControlRequest } from './claude-control.js';
 import type { Driver, TurnPlan } from './driver.js';
 import { errorText, resultText, tokenCount } from './readers.js';
 import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
-const CLAUDE_BLOCKED_TOOLS = ['Bash', 'Edit', 'Write', 'NotebookEdit', 'MultiEdit'];
+/** All of its own that it is offered. */
+const CLAUDE_TOOLS = [...CLAUDE_ASKED_TOOLS, 'Agent', 'AskUserQuestion', 'Skill', 'ToolSearch'];
+const CLAUDE_ENV = {
+  CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1', // else it puts a file in the place of each "@/path", also of one in pasted text
+  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // else a subagent goes on after the reply has ended
+};
 /** The model of what Claude Code says itself. */
 const NO_MODEL = '<synthetic>';
 /** What "/compact" answers. */
 const COMMAND_OUTPUT = /^<local-command-stdout>(.+)<\/local-command-stdout>$/s;
-const WINDOWS_DRIVE = /^([A-Za-z]):(?=\/)/;
 
-/** Lets it read everything in a folder. It writes an absolute path as a second slash before the POSIX form. */
-function claudeReadRule(folder: string): string {
-  const path = folder.replaceAll('\\', '/').replace(WINDOWS_DRIVE, (_, drive: string) => `/${drive.toLowerCase()}`);
-  return `Read(/${path}/**)`;
+/** They win over whatever the user's own settings allow. */
+function claudeSettings(asked: string[]): string {
+  // A hook of the user's can answer a permission request before the user does.
+  return JSON.stringify({ disableAllHooks: true, permissions: { ask: asked } });
 }
 
-function claudeArgs({ request, instructions, images, bridge, tools }: TurnPlan): string[] {
+function claudeArgs({ request, instructions, bridge, tools }: TurnPlan): string[] {
   const { access, model, resume, fork } = request;
   const effort = knownEffort(request);
   const catalog = tools.toolCatalog();
@@ -32,10 +36,9 @@ function claudeArgs({ request, instructions, images, bridge, tools }: TurnPlan):
     ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'],
     ['--permission-prompt-tool', 'stdio'],
     ['--mcp-config', access === 'read' ? bridge.chatReadConfig : bridge.chatConfig, '--strict-mcp-config'],
-    ['--allowedTools', ...(access === 'ask' ? reads : ['mcp__quorvel']), ...(images ? [claudeReadRule(images.folder)] : [])],
-    ['--disallowedTools', ...CLAUDE_BLOCKED_TOOLS],
-    // An "ask" rule wins over whatever the user's own settings allow.
-    access === 'ask' ? ['--settings', JSON.stringify({ permissions: { ask: changes } })] : [],
+    ['--permission-mode', 'default', '--tools', CLAUDE_TOOLS.join(',')],
+    ['--allowedTools', ...(access === 'ask' ? reads : ['mcp__quorvel'])],
+    ['--settings', claudeSettings(access === 'ask' ? [...CLAUDE_ASKED_TOOLS, ...changes] : CLAUDE_ASKED_TOOLS)],
     ['--append-system-prompt', instructions],
     model ? ['--model', model] : [],
     effort ? ['--effort', effort] : [],
@@ -99,12 +102,18 @@ function claudeEvent(record: OutputRecord, emit: Emit): void {
   }
 }
 
-export function claudeDriver(plan: TurnPlan): Driver {
-  const { request, images, cards } = plan;
+/** Claude Code takes only the last block as typed by the user, and obeys commands and mentions of files in it. */
+function claudeContent({ request: { attached, message }, images }: TurnPlan): string | object[] {
   const files = images?.files.map(({ file }) => file).join('\n');
-  const content = files ? `${request.body}\n\nAttached images, open them with the Read tool:\n${files}` : request.body;
+  const typed = files ? `${message}\n\nAttached images, open them with the Read tool:\n${files}` : message;
+  return attached && typed ? [attached, typed].map(text => ({ type: 'text', text })) : attached || typed;
+}
+
+export function claudeDriver(plan: TurnPlan): Driver {
+  const { cards } = plan;
   return {
     args: claudeArgs(plan),
+    env: CLAUDE_ENV,
     drive(turn) {
       let hasText = false;
       const emit: Emit = event => {
@@ -112,7 +121,7 @@ export function claudeDriver(plan: TurnPlan): Driver {
         turn.emit(event);
       };
       turn.readRecords(record => {
-        if (record['type'] === 'control_request') return handleControlRequest(turn, record, cards);
+        if (record['type'] === 'control_request') return handleControlRequest(turn, record, plan);
         if (record['type'] === 'control_cancel_request') return cards.withdraw(turn, String(record['request_id'] ?? ''));
         if (record['type'] !== 'result') return claudeEvent(record, emit);
         // The answer to a command such as "/cost" has not come in pieces.
@@ -122,7 +131,7 @@ export function claudeDriver(plan: TurnPlan): Driver {
         cards.closePrompts(turn);
         turn.child.stdin.end(); // it waits for further messages until then
       });
-      turn.writeRecord({ type: 'user', message: { role: 'user', content } });
+      turn.writeRecord({ type: 'user', message: { role: 'user', content: claudeContent(plan) } });
     },
   };
 }

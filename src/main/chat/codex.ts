@@ -1,13 +1,14 @@
 // A turn of Codex, which reads its message as plain text and reports whole items as JSON lines. It cannot ask the user.
 import { RESUME_ID_PATTERN } from '../../contract/tools.js';
 import { isRecord, recordOf, textOf } from '../../contract/values.js';
+import { codexAccess, type CodexPlace } from './codex-access.js';
 import type { BridgeTools, Driver, TurnPlan } from './driver.js';
 import { textWithInstructions } from './instructions.js';
 import { errorText, resultText, tokenCount } from './readers.js';
 import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
-function codexArgs({ request, images, bridge }: TurnPlan): string[] {
+function codexArgs({ request, images, bridge, codeFolder }: TurnPlan, place: CodexPlace): string[] {
   const resume = RESUME_ID_PATTERN.test(request.resume) ? request.resume : '';
   const effort = knownEffort(request);
   const readOnly = request.access === 'read' ? `,"${bridge.accessHeader}"="${bridge.readAccess}"` : '';
@@ -17,14 +18,15 @@ function codexArgs({ request, images, bridge }: TurnPlan): string[] {
     `mcp_servers.quorvel.http_headers={"${bridge.originHeader}"="${bridge.chatOrigin}"${readOnly}}`,
     'mcp_servers.quorvel.default_tools_approval_mode="approve"',
     'mcp_servers.quorvel.required=true', // else the turn may begin before the bridge's tools are known
-    'sandbox_mode="read-only"',
+    ...codexAccess(place, codeFolder),
     ...(effort ? [`model_reasoning_effort="${effort}"`] : []),
   ];
   return [
     resume ? ['exec', 'resume'] : ['exec'],
     images?.files.flatMap(({ file }) => ['-i', file]) ?? [],
     settings.flatMap(setting => ['-c', setting]),
-    ['--json', '--skip-git-repo-check'],
+    // A command that the user has once allowed for good would run outside the sandbox.
+    ['--ignore-rules', '--json', '--skip-git-repo-check'],
     request.model ? ['-m', request.model] : [],
     resume ? [resume, '-'] : ['-'],
   ].flat();
@@ -82,8 +84,8 @@ function codexEvent(record: OutputRecord, tools: BridgeTools, emit: Emit): void 
   }
 }
 
-export const codexDriver = (plan: TurnPlan): Driver => ({
-  args: codexArgs(plan),
+export const codexDriver = (plan: TurnPlan, place: CodexPlace): Driver => ({
+  args: codexArgs(plan, place),
   drive(turn) {
     turn.readRecords(record => codexEvent(record, plan.tools, turn.emit));
     turn.child.stdin.end(textWithInstructions(plan.request, plan.instructions));

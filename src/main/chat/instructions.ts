@@ -1,5 +1,5 @@
 import type { Source } from '../../contract/data.js';
-import type { TurnRequest } from './request.js';
+import { joinTexts, type TurnRequest } from './request.js';
 
 const PROJECT_NAME_CHARS = 200;
 const PROJECT_ID_CHARS = 64;
@@ -35,5 +35,5 @@ export function chatInstructions({ access, project }: TurnRequest, codeFolder: s
 }
 
 /** For an agent that has no option for instructions: they head its first message, and its session keeps them. */
-export const textWithInstructions = ({ body, resume }: TurnRequest, instructions: string) =>
-  resume ? body : `${instructions}\n\n${body}`;
+export const textWithInstructions = ({ attached, message, resume }: TurnRequest, instructions: string) =>
+  joinTexts(resume ? '' : instructions, attached, message);

@@ -20,8 +20,9 @@ const IMAGE_ONLY_PROMPT = 'Look at the attached image(s) and help with what they
 export interface TurnRequest {
   chatId: string;
   cli: ChatCli;
-  /** The carried-over conversation, the context and the message, as one text. */
-  body: string;
+  /** The carried-over conversation and the context: text that others may have written. Empty when there is neither. */
+  attached: string;
+  message: string;
   access: ChatAccess;
   // Each of these texts is empty when the request has none. Protocols differ in which session ids they take.
   model: string;
@@ -34,6 +35,9 @@ export interface TurnRequest {
   images: unknown;
 }
 
+/** The texts that are not empty, as paragraphs of one. */
+export const joinTexts = (...texts: string[]) => texts.filter(Boolean).join('\n\n');
+
 /** The effort when it is one that Claude Code and Codex know. Other agents list their own. */
 export const knownEffort = ({ effort }: TurnRequest) => CHAT_EFFORTS.find(known => known === effort);
 
@@ -41,10 +45,10 @@ export function readRequest(sent: unknown): TurnRequest {
   const { chatId, cli, text, access, model, effort, resume, fork, history, project, images, context, account } = recordOf(sent);
   if (!CHAT_ID_PATTERN.test(textOf(chatId))) throw new Error('Invalid chat id.');
   if (!isChatCli(cli)) throw new Error(`Chat supports ${new Intl.ListFormat('en-GB').format(CHAT_CLIS.map(agentName))}.`);
-  const attached = contextBlocks(context);
+  const blocks = contextBlocks(context);
   const carriedOver = historyBlock(history);
   const message = textOf(text).trim() || (listOf(images).length > 0 ? IMAGE_ONLY_PROMPT : '');
-  if ((!message && !attached) || message.length > MAX_PROMPT_CHARS)
+  if ((!message && !blocks) || message.length > MAX_PROMPT_CHARS)
     throw new Error(`Write a message of at most ${MAX_PROMPT_CHARS} characters.`);
   if (fork === true && !(agentHas(cli, 'forks') && textOf(resume))) throw new Error('Only a Claude Code session can be forked.');
   const problem = accessProblem(cli, textOf(access));
@@ -54,7 +58,8 @@ export function readRequest(sent: unknown): TurnRequest {
   return {
     chatId: textOf(chatId),
     cli,
-    body: [carriedOver, attached, message].filter(Boolean).join('\n\n'),
+    attached: joinTexts(carriedOver, blocks),
+    message,
     access: access === 'read' || access === 'ask' ? access : 'full',
     model: MODEL_PATTERN.test(textOf(model)) ? textOf(model) : '',
     effort: textOf(effort),

@@ -9,6 +9,8 @@ import type { TurnRequest } from './request.js';
 
 const STDERR_TAIL_CHARS = 2000;
 const MAX_LINE_CHARS = 4 * 1024 * 1024;
+/** What the tools say of an option or a setting that their version does not have. */
+const UNKNOWN_OPTION = /unknown (?:option|argument|configuration field)|unexpected argument/i;
 
 export type Emit = (event: TurnEvent) => void;
 export type OutputRecord = Record<string, unknown>;
@@ -99,7 +101,8 @@ export class ChatTurn {
     this.closing.emit();
     const said = `${this.#failure}\n${this.#stderrTail}`.trim();
     const ending = code === null ? `${this.name} was ended by ${signal}.` : `${this.name} exited with code ${code}.`;
-    this.emit({ type: 'done', ok, error: ok ? null : said || ending });
+    const tooOld = UNKNOWN_OPTION.test(said) && `This version of ${this.name} is too old for the chat. Update it and try again.`;
+    this.emit({ type: 'done', ok, error: ok ? null : tooOld || said || ending });
     this.closed.emit();
   }
 }

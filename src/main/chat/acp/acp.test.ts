@@ -3,9 +3,10 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ToolStep } from '../../../../dev/agents/scripted-tool.js';
 import { bridgeTools, PNG, scriptedChat } from '../../../../dev/scripted-chat.js';
-import { newFolder } from '../../../../dev/test-folder.js';
-import { createGeminiPolicy } from './gemini-policy.js';
+import { newFolder, writeFiles } from '../../../../dev/test-folder.js';
+import { createPolicyFiles } from './policy-files.js';
 import { permissionOutcome, permissionPolicy, toolName } from './permissions.js';
+import { qwenDefaults } from './qwen-defaults.js';
 import { readTextFile } from './read-file.js';
 
 const ABLE = { loadSession: true, mcpCapabilities: { http: true }, promptCapabilities: { image: true } };
@@ -32,6 +33,16 @@ test.each<[string, ToolStep[], string | null]>([
   ],
   ['a refusal', [...PROMPTED, { print: { id: 3, result: { stopReason: 'refusal' } } }], 'Qwen Code refused to answer.'],
   ['a crash', [...PROMPTED, { stderr: 'Panic' }, { exit: 1 }], 'Panic'],
+  [
+    'an option that it does not know',
+    [{ stderr: 'Unknown argument: core-tools' }, { exit: 1 }],
+    'This version of Qwen Code is too old for the chat. Update it and try again.',
+  ],
+  [
+    'the denial of what it asked for',
+    [...PROMPTED, say('One moment.'), asks('p', { kind: 'execute' }), ...answers(3, 'reject_once', {})],
+    'Qwen Code ended its reply when this was refused. Send a message to go on.',
+  ],
   ['an endless line', [{ act: 'print without end' }], 'Qwen Code sent a message larger than 4 MB, so the turn was stopped.'],
   ['no session', opening({ sessionId: '' }), 'The agent did not open a session. Try again.'],
   ['images that it cannot take', hello({}), 'Qwen Code cannot take images in chat.'],
@@ -52,7 +63,7 @@ test.each<[string, ToolStep[], string | null]>([
   expect([events.at(-1)?.type, imageFolders()]).toEqual(['done', []]);
 });
 
-test('a reopened session replays only its commands, and is switched to the model and effort', async () => {
+test("a reopened session replays only its commands, and is switched to the chat's own agent, the model and the effort", async () => {
   const configOptions = [
     { id: 'm', category: 'model', currentValue: 'small', options: [{ value: 'small' }, { value: 'large' }, { value: 'a|b' }] },
     { id: 'e', category: 'thought_level', options: [{ value: 'high' }] },
@@ -64,12 +75,13 @@ test('a reopened session replays only its commands, and is switched to the model
     say('History'),
     update('available_commands_update', { availableCommands: [{ name: 'init' }, { name: 'not one' }] }),
     { print: { id: 2, result: { configOptions } } },
-    ...answers(3, '"large"', {}),
-    ...answers(4, '"high"', {}),
+    ...answers(3, '"quorvel-chat"', {}),
+    ...answers(4, '"large"', {}),
+    ...answers(5, '"high"', {}),
     { until: 'session/prompt' },
     say(''),
     update('plan', { entries: [{ content: 'Look', status: 'completed' }, { content: 'Act' }] }),
-    { print: { id: 5, result: { usage: { outputTokens: 7 } } } },
+    { print: { id: 6, result: { usage: { outputTokens: 7 } } } },
   );
   await send({ resume: 'ses_1', model: 'large', effort: 'high', images: [PNG] });
   await closed();
@@ -114,12 +126,14 @@ test('a card waits for an input that comes after its request, and Stop cancels i
   const { chat, tool, send, nth, closed } = scriptedChat(
     'opencode',
     { act: 'ignore SIGTERM' },
-    ...PROMPTED,
+    ...opening(),
+    ...answers(3, 'session/set_mode', {}),
+    { until: 'session/prompt' },
     update('tool_call', call),
     asks('p', call),
     { pause: 20 },
     update('tool_call_update', { ...call, status: 'in_progress', rawInput }),
-    ...answers(3, 'session/cancel', { stopReason: 'cancelled' }),
+    ...answers(4, 'session/cancel', { stopReason: 'cancelled' }),
   );
   await send({ access: 'ask' });
   expect(await nth('prompt')).toMatchObject({ tool: 'mcp__quorvel__create_task', detail: expect.stringContaining('Fix') });
@@ -173,16 +187,26 @@ test('an agent reads small files in its folders, and no others', async () => {
   await expect(readTextFile({ path: 'lines' }, [root])).rejects.toThrow('Give an absolute file path.');
 });
 
-test("Gemini CLI's policy is written again when it is missing, and the folders of old runs go", () => {
+test('a file of rules is written again when it is missing or changed, and the folders of old runs go', () => {
   const tmpDir = newFolder();
-  const newRun = () => createGeminiPolicy({ tmpDir, now: Date.now });
-  const [old, recent] = [newRun().geminiPolicyFile(), newRun().geminiPolicyFile()];
-  utimesSync(dirname(old), 1, 1);
-  const policy = newRun();
-  const file = policy.geminiPolicyFile();
-  rmSync(file);
-  expect(policy.geminiPolicyFile()).toBe(file);
-  expect(readFileSync(file, 'utf8')).toContain('run_shell_command');
-  policy.removePolicyFolder();
-  expect([old, recent, file].map(each => existsSync(dirname(each)))).toEqual([false, true, false]);
+  const newRun = () => createPolicyFiles({ tmpDir, now: Date.now });
+  const [old, recent] = [newRun(), newRun()].map(run => run.policyFile('rules', 'deny'));
+  utimesSync(dirname(old!), 1, 1);
+  const { policyFile, removePolicyFolder } = newRun();
+  const file = policyFile('rules', 'deny');
+  for (const spoil of [() => rmSync(file), () => writeFileSync(file, 'allow')]) {
+    spoil();
+    expect(policyFile('rules', 'deny')).toBe(file);
+    expect(readFileSync(file, 'utf8')).toBe('deny');
+  }
+  removePolicyFolder();
+  expect([old, recent, file].map(each => existsSync(dirname(each!)))).toEqual([false, true, false]);
+});
+
+test("Qwen Code's rules for the chat join those that the machine's administrator has set", () => {
+  const own = '{ "ui": { "theme": "dark" }, /* All of them. */ "permissions": { "ask": ["Skill"], "deny": ["Bash"] } }';
+  const file = join(writeFiles(newFolder(), { 'etc/system-defaults.json': own }), 'etc/settings.json');
+  const { ui, permissions } = JSON.parse(qwenDefaults({ QWEN_CODE_SYSTEM_SETTINGS_PATH: file })) as Record<string, object>;
+  expect([ui, permissions]).toMatchObject([{ theme: 'dark' }, { deny: ['Bash'] }]);
+  expect(Object(permissions).ask).toEqual(expect.arrayContaining(['Skill', 'Read', 'mcp__quorvel']));
 });

@@ -9,7 +9,7 @@ import type { Driver, TurnPlan } from '../driver.js';
 import { textWithInstructions } from '../instructions.js';
 import { errorText, tokenCount } from '../readers.js';
 import type { ChatTurn, OutputRecord } from '../turn.js';
-import { ACP_AGENTS } from './agents.js';
+import { ACP_AGENTS, type AgentStart } from './agents.js';
 import { connect, INVALID_PARAMS, METHOD_NOT_FOUND, type RequestId } from './connection.js';
 import { readTextFile } from './read-file.js';
 import { AcpSession } from './session.js';
@@ -39,7 +39,9 @@ function stopError(name: string, reason: string): string | null {
 
 function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Settings): void {
   const readRoots = [plan.codeFolder, plan.images?.folder].filter(root => typeof root === 'string');
-  const toolCalls = createToolCalls(turn, plan);
+  /** The agent has said and begun nothing since something was refused. */
+  let endsInRefusal = false;
+  const toolCalls = createToolCalls(turn, plan, () => (endsInRefusal = true));
   const connection = connect(turn, { onRequest, onNotification });
   const session = new AcpSession(turn, plan, connection);
 
@@ -58,6 +60,7 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
     if (kind === 'available_commands_update')
       return turn.emit({ type: 'commands', cli, commands: agentCommands(update['availableCommands']) });
     if (session.isLoading) return;
+    if (kind === 'tool_call' || kind === 'agent_message_chunk') endsInRefusal = false;
     if (kind === 'tool_call' || kind === 'tool_call_update') return toolCalls.onUpdate(update);
     const event = updateEvent(update);
     if (event) turn.emit(event);
@@ -71,7 +74,10 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
     const { outputTokens, cachedReadTokens } = recordOf(usage);
     if (typeof outputTokens === 'number')
       turn.emit({ type: 'usage', inputTokens: null, outputTokens, cacheRead: tokenCount(cachedReadTokens), contextWindow: null });
-    return stopError(turn.name, textOf(stopReason) || 'end_turn');
+    const error = stopError(turn.name, textOf(stopReason) || 'end_turn');
+    // Qwen Code does that, and what it had said until then would pass for a whole reply.
+    if (!error && endsInRefusal) return `${turn.name} ended its reply when this was refused. Send a message to go on.`;
+    return error;
   }
 
   function failureText(failure: unknown): string {
@@ -97,12 +103,13 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
 export function acpDriver(
   cli: AcpCli,
   plan: TurnPlan,
-  { settings, geminiPolicyFile }: { settings: Settings; geminiPolicyFile: () => string },
+  { settings, ...start }: { settings: Settings } & Omit<AgentStart, 'codeFolder'>,
 ): Driver {
   const { args, env } = ACP_AGENTS[cli];
+  const own = { ...start, codeFolder: plan.codeFolder };
   return {
-    args: args({ codeFolder: plan.codeFolder, geminiPolicyFile }),
-    env,
+    args: args(own),
+    env: env(own),
     drive: turn => runAcpTurn(cli, turn, plan, settings),
   };
 }

@@ -6,6 +6,7 @@ import type { Settings } from '../../settings.js';
 import type { TurnPlan } from '../driver.js';
 import { saveAcpModels, usableModels } from '../models.js';
 import type { ChatTurn, OutputRecord } from '../turn.js';
+import { ACP_AGENTS } from './agents.js';
 import type { Connection } from './connection.js';
 import { BRIDGE_NAME } from './permissions.js';
 import { sessionModels } from './session-models.js';
@@ -59,6 +60,8 @@ export class AcpSession {
 
   /** Switches to the request's model and effort where the agent offers them, and tells the page of the session. */
   async configure(opened: OutputRecord, cli: AcpCli, settings: Settings): Promise<void> {
+    const { mode } = ACP_AGENTS[cli];
+    if (mode) await this.connection.call('session/set_mode', { sessionId: this.id, modeId: mode });
     const { models, current, modelOption, effort } = sessionModels(opened);
     const { model: wanted, effort: wantedEffort } = this.plan.request;
     if (models.length > 0) saveAcpModels(settings, cli, usableModels(models));

@@ -31,7 +31,7 @@ function outputOf({ content }: OutputRecord): string {
   return pieces.filter(Boolean).join('\n').slice(0, TOOL_OUTPUT_CHARS);
 }
 
-export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan) {
+export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRefused: () => void) {
   const calls = new Map<string, OutputRecord>();
   /** The name on each row of the timeline. */
   const rowNames = new Map<string, string>();
@@ -81,7 +81,10 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan) {
     },
 
     async onPermission(id: RequestId, { toolCall, options }: OutputRecord, answer: (result: object) => void): Promise<void> {
-      const decide = (decision?: PermissionResult['behavior']) => answer({ outcome: permissionOutcome(options, decision) });
+      function decide(decision?: PermissionResult['behavior']): void {
+        if (decision === 'deny') onRefused();
+        answer({ outcome: permissionOutcome(options, decision) });
+      }
       const policyOf = (call: OutputRecord) => permissionPolicy(call, turn.request.access, tools);
       let call = remember(recordOf(toolCall));
       if (policyOf(call) === 'ask' && rowNames.has(idOf(call)) && isEmpty(call['rawInput'])) call = await withInput(call);

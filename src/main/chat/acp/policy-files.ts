@@ -1,28 +1,10 @@
-// The rules that Gemini CLI gets at its admin level, where the user's own policies cannot loosen them.
-import { existsSync, lstatSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+// The files of rules that agents are started with. They lie in a folder of the app's own, where no other user can change them.
+import { existsSync, lstatSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeWhole } from '../../../system/write-file.js';
 
-const POLICY_FILE = 'quorvel-chat-policy.toml';
 const POLICY_DIR_PREFIX = 'quorvel-acp-';
 const STALE_POLICY_DIR_MS = 24 * 60 * 60 * 1000;
-
-/** No commands and no edits. By itself it would call the bridge and read the code folder without asking. */
-const GEMINI_POLICY = `[[rule]]
-toolName = ["run_shell_command", "write_file", "replace"]
-decision = "deny"
-priority = 999
-
-[[rule]]
-mcpName = "quorvel"
-toolName = "*"
-decision = "ask_user"
-priority = 998
-
-[[rule]]
-toolName = ["read_file", "read_many_files", "list_directory", "glob", "grep_search"]
-decision = "ask_user"
-priority = 997
-`;
 
 function ignoringFailure(cleanUp: () => void): void {
   try {
@@ -32,8 +14,10 @@ function ignoringFailure(cleanUp: () => void): void {
   }
 }
 
-export function createGeminiPolicy({ tmpDir, now }: { tmpDir: string; now: () => number }) {
-  /** Private to this run of the app, and made for its first Gemini turn. */
+const holds = (file: string, content: string) => existsSync(file) && readFileSync(file, 'utf8') === content;
+
+export function createPolicyFiles({ tmpDir, now }: { tmpDir: string; now: () => number }) {
+  /** Private to this run of the app, and made for the first turn that needs it. */
   let folder: string | undefined;
 
   function removeIfStale(other: string): void {
@@ -47,13 +31,14 @@ export function createGeminiPolicy({ tmpDir, now }: { tmpDir: string; now: () =>
   }
 
   return {
-    geminiPolicyFile(): string {
+    /** Answers the file's path. An agent that is reading it never finds half a file. */
+    policyFile(name: string, content: string): string {
       if (!folder || !existsSync(folder)) {
         ignoringFailure(sweepStaleFolders);
         folder = mkdtempSync(join(tmpDir, POLICY_DIR_PREFIX));
       }
-      const file = join(folder, POLICY_FILE);
-      if (!existsSync(file)) writeFileSync(file, GEMINI_POLICY, { mode: 0o600 });
+      const file = join(folder, name);
+      if (!holds(file, content)) writeWhole(file, content);
       return file;
     },
 
