@@ -45,7 +45,9 @@ test('source and path decide which server answers', async () => {
 });
 
 test('v4 is left alone until it was connected; a session from before is adopted', async () => {
+  v4.clearLog();
   expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
+  expect(await data.liveStatus(desktop.url)).toEqual({ origin: v4.url, signedIn: false, user: null });
   expect(paths(v4)).toEqual([]);
 
   now += 60_000;
@@ -73,7 +75,7 @@ test('the end of a v4 session is told, and leaves the desktop server alone', asy
   v4.endSessions();
   for (const _ of [1, 2]) expect(await ask(PROJECTS, 'v4')).toMatchObject({ status: 401, signedOut: true });
   expect(ended).toEqual(['v4', 'v4']);
-  expect(await data.liveStatus(desktop.url)).toEqual({ origin: v4.url, signedIn: false, user: null });
+  expect(await data.liveStatus(desktop.url)).toEqual({ origin: v4.url, signedIn: false, user: null, signedOut: true });
   expect(ended).toHaveLength(2);
 
   await data.signOutLive();

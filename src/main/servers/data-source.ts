@@ -54,16 +54,20 @@ export function createDataSource(options: {
 
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
 
+  /** Without one and without the flag nobody has connected v4, and a company may not want it to be called at all. */
+  const hasSession = async () => (await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0;
   const askProfile = () => apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
   const troubleOf = ({ ok, status, error }: ApiResult) => (ok ? {} : { trouble: error ?? `Quorvel request failed (${status})` });
 
   const liveStatus: DataSource['liveStatus'] = async localOrigin => {
     const nobody = { origin: liveServer, signedIn: false, user: null };
-    if (desktopIsV4(localOrigin)) return nobody;
+    const isConnected = settings.get('v4Connected') === true;
+    if (desktopIsV4(localOrigin) || !(isConnected || (await hasSession()))) return nobody;
     const before = disconnections;
     const answer = await askProfile();
     const profile = answer.ok && (Object(answer.data) as { data?: Record<string, unknown> }).data;
-    if (!profile) return { ...nobody, ...(settings.get('v4Connected') === true && !answer.signedOut && troubleOf(answer)) };
+    if (!profile && isConnected) return { ...nobody, ...(answer.signedOut ? { signedOut: true } : troubleOf(answer)) };
+    if (!profile) return nobody;
     if (settings.get('v4Connected') !== true && before === disconnections) settings.set({ v4Connected: true });
     const names = [profile['name'] ?? profile['firstName'], profile['last_name'] ?? profile['lastName']];
     const user = { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') };
@@ -73,7 +77,7 @@ export function createDataSource(options: {
   /** A session kept from an earlier version, before the flag existed, is adopted on the first call. */
   async function restored(): Promise<boolean> {
     try {
-      if ((await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0) await liveStatus();
+      await liveStatus();
       return settings.get('v4Connected') === true;
     } catch {
       return false;

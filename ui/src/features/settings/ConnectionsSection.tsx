@@ -29,6 +29,7 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
   const v4Hint = () => {
     if (v4) return signedInTo(v4.origin, v4Email || v4.user?.name || 'you');
     if (trouble !== undefined) return `Connected. ${trouble}`;
+    if (status.value?.signedOut) return 'Your session has ended. Connect again to see and edit your v4 projects.';
     return status.loading && !status.value ? 'Checking...' : 'Not connected. Connect to see and edit your v4 projects.';
   };
   return (
