@@ -207,6 +207,17 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await page.getByText('This page no longer exists, or it was archived.').waitFor();
 });
 
+test('a server that is silent holds back nothing of the other, and is not taken for an empty one', async () => {
+  v4.delay({ path: `${API}/**` }, 40_000);
+  await startAnew();
+  await button('Wiki').click();
+  await button('Expand Alpha').waitFor({ timeout: 20_000 });
+  await page.getByRole('textbox', { name: 'Search the wiki' }).fill('How');
+  await page.getByRole('button', { name: firstPage(desktop).title }).waitFor({ timeout: 15_000 });
+  await page.getByRole('textbox', { name: 'Search the wiki' }).fill('');
+  expect(await page.getByText('Nothing to review.').count()).toBe(0);
+});
+
 test('a server that is down is never taken for an empty wiki', async () => {
   const fail = (server: StandIn, ...paths: string[]) => {
     for (const path of paths) server.fail({ path: `${API}/${path}` }, { status: 500, error: 'The wiki is down.' });

@@ -1,7 +1,7 @@
-import { SOURCE_DESKTOP, SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED } from '#contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { numberOf, recordOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
-import { ApiError, apiGet, requireRecord } from './request.js';
+import { ApiError, apiGet, isNotConnected, requireRecord } from './request.js';
 import { sentenceOf } from './sentence.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
@@ -33,12 +33,6 @@ const readSwitcher = record({
 });
 const NO_PROJECTS = readSwitcher(null);
 
-/** A v4 production that the user is not connected to has no projects to show, and nothing is wrong. */
-function whenNotConnected(error: unknown): typeof NO_PROJECTS {
-  if ([V4_NOT_CONNECTED, V4_IS_DESKTOP].includes(sentenceOf(error))) return NO_PROJECTS;
-  throw error;
-}
-
 async function fetchSwitcher(source: Source) {
   const answer = recordOf(await apiGet(SWITCHER_PATH, source));
   // Only a list may take a project away.
@@ -48,7 +42,10 @@ async function fetchSwitcher(source: Source) {
 
 /** The projects of one server, and the one that was used last. */
 export async function fetchProjects(source: Source): Promise<{ projects: ProjectSummary[]; latest: ProjectSummary | null }> {
-  const { all, latest, recent } = await fetchSwitcher(source).catch(whenNotConnected);
+  const { all, latest, recent } = await fetchSwitcher(source).catch((e: unknown) => {
+    if (isNotConnected(e)) return NO_PROJECTS;
+    throw e;
+  });
   const projects = all.map(project => ({ ...project, source }));
   const latestId = latest.uniqId || recent[0]?.uniqId;
   return { projects, latest: projects.find(({ uniqId }) => uniqId === latestId) ?? projects[0] ?? null };

@@ -1,5 +1,6 @@
-import type { ApiRequest } from '#contract/data.js';
+import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
+import { sentenceOf } from './sentence.js';
 import type { Source } from './source.js';
 
 /** A failed call of a project server. */
@@ -22,6 +23,9 @@ const GATEWAY_TIMEOUTS = [502, 504];
 /** Whether a failed write may have been carried out all the same, as its answer never came. */
 export const mayHaveArrived = (error: unknown): boolean =>
   error instanceof ApiError && (error.status === 0 ? !error.isUnsent : GATEWAY_TIMEOUTS.includes(error.status));
+
+/** Whether a call failed only because the user has not connected v4 production. It has nothing to show then, and nothing is wrong. */
+export const isNotConnected = (error: unknown): boolean => [V4_IS_DESKTOP, V4_NOT_CONNECTED].includes(sentenceOf(error));
 
 /** Every call names its server: the same task numbers exist on both. */
 export type ServerRequest = Omit<ApiRequest, 'source'> & { source: Source };

@@ -1,5 +1,4 @@
 // The calls about the wiki's tree and its pages. What people do around a page is in wiki-teamwork.ts.
-import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import { ApiError } from './request.js';
 import type { Source } from './source.js';
@@ -26,12 +25,6 @@ import { idInPath, wikiGet, wikiPost } from './wiki-request.js';
 
 const SEARCH_LIMIT = 50;
 const RECENT_LIMIT = 15;
-
-/** Never fails: v4 production counts as not connected when its status cannot be read. */
-export async function connectedSources(): Promise<Source[]> {
-  const status = await window.qv.liveStatus().catch(() => null);
-  return status?.signedIn ? [SOURCE_DESKTOP, SOURCE_V4] : [SOURCE_DESKTOP];
-}
 
 export const wikiPageKey = (docId: number): string => `page:${docId}`;
 

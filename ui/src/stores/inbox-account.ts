@@ -12,7 +12,15 @@ const ACCOUNT_KEY = 'qv.inbox.account';
 /** By account, the values of OWN_KEYS for everybody but the signed-in person. */
 const PUT_ASIDE_KEY = 'qv.inbox.others';
 /** The drafts, the rows, and the snapshots and lists by which the polls recognise what is new. */
-const OWN_KEYS = ['qv.drafts', 'qv.inbox.v2', 'qv.inbox.tasks', 'qv.inbox.wiki', 'qv.handoff.seen', 'qv.handoff.merged'];
+const OWN_KEYS = [
+  'qv.drafts',
+  'qv.inbox.v2',
+  'qv.inbox.tasks',
+  'qv.inbox.wiki',
+  'qv.handoff.seen',
+  'qv.handoff.seen.v4',
+  'qv.handoff.merged',
+];
 
 function openInboxOf(account: string): void {
   const before = readStored(ACCOUNT_KEY);

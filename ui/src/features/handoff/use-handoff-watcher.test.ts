@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ApiRequest } from '#contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
 import { handoffItemText, type HandoffState } from '#contract/handoff-text.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
@@ -16,6 +16,8 @@ import { watchHandoffs } from './use-handoff-watcher.js';
 
 let items: object[];
 let offline: boolean;
+/** Why v4 production does not answer; null when it does. */
+let v4Error: string | null;
 let email: string | null;
 let prState: string;
 let notified: string[];
@@ -48,14 +50,16 @@ beforeEach(() => {
   vi.useFakeTimers();
   [items, notified, spinoffs, offline, prState] = [[], [], [], false, 'OPEN'];
   for (const { id } of toast.getToasts()) toast.dismiss(id);
-  email = 'ann@quorvel.test';
+  [email, v4Error] = ['ann@quorvel.test', V4_NOT_CONNECTED];
   useInbox.setState({ items: [] });
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
   localStorage.clear();
   inboxClaim.forget();
   fakeQv({
-    'api:request': request =>
-      offline ? { ok: false, status: 0 } : { ok: true, status: 200, data: { success: true, ...answer(request) } },
+    'api:request'(request) {
+      if (request.source === 'v4' && v4Error) return { ok: false, status: 0, error: v4Error };
+      return offline ? { ok: false, status: 0 } : { ok: true, status: 200, data: { success: true, ...answer(request) } };
+    },
     'notify:show': ({ title }) => notified.push(title) > 0,
     'wb:info': () => ({ serverOrigin: 'https://quorvel.test' }) as WorkbenchInfo,
     'folder:get': () => '/shop',
@@ -85,6 +89,16 @@ test('handoffs from before the first run become rows and start nothing, also whe
     },
   ]);
   expect([notified, spinoffs]).toEqual([[], []]);
+});
+
+test('the old handoffs of a server that answers later than the other are not announced as new', async () => {
+  handOver('needs_review');
+  v4Error = 'Timed out.';
+  await pass(60_000);
+  v4Error = null;
+  await pass(60_000);
+  expect(useInbox.getState().items.map(({ id }) => id)).toEqual(expect.arrayContaining(['handoff-qd-1', 'handoff-v4-1']));
+  expect(notified).toEqual([]);
 });
 
 test.each<['ask' | 'auto' | 'off', HandoffState, object[], string[]]>([

@@ -1,11 +1,11 @@
 // Watches, for as long as the page is open, for work that is handed to the user and for the merge of its pull request.
 import { useEffect } from 'react';
+import { SOURCE_DESKTOP, SOURCE_V4, SOURCES } from '#contract/data.js';
 import type { HandoffRecord } from '#contract/handoff-text.js';
 import { myOpenHandoffs } from '../../api/handoffs.js';
 import { startPoll } from '../../api/poll.js';
-import { isV4 } from '../../api/source.js';
+import { isV4, type Source } from '../../api/source.js';
 import { fetchTaskDetail } from '../../api/tasks.js';
-import { connectedSources } from '../../api/wiki.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox, type MergedPullRequest } from '../../stores/inbox.js';
@@ -49,39 +49,41 @@ async function mergedPullRequest({ taskId, source }: HandoffRecord): Promise<Mer
 
 /** Answers the function that stops it. */
 export function watchHandoffs(): () => void {
-  const seenList = announced('qv.handoff.seen');
+  const seenLists = { [SOURCE_DESKTOP]: announced('qv.handoff.seen'), [SOURCE_V4]: announced('qv.handoff.seen.v4') };
   const mergedList = announced('qv.handoff.merged');
   const { upsert } = useInbox.getState();
-  let current: HandoffRecord[] = [];
+  /** What each server has answered last. */
+  const current = new Map<Source, HandoffRecord[]>();
   let stopped = false;
   let stopMergeChecks: (() => void) | undefined;
 
-  async function poll(): Promise<void> {
+  async function poll(source: Source): Promise<void> {
     // To another person's list every open handoff would be new, and each could start an agent.
     const claim = inboxClaim.load().then(
       () => true,
       () => false,
     );
-    const answers = await Promise.all((await connectedSources()).map(source => myOpenHandoffs(source).catch(() => null)));
+    const handoffs = await myOpenHandoffs(source).catch(() => null);
     const isOwnList = await claim;
-    if (stopped) return;
-    current = answers.flatMap(handoffs => handoffs ?? []);
-    const seen = seenList.read();
-    for (const record of current) {
+    if (stopped || !handoffs) return;
+    current.set(source, handoffs);
+    const seen = seenLists[source].read();
+    for (const record of handoffs) {
       const row = handoffInboxItem(record);
       const isNew = seen !== null && !seen.has(keyOf(record));
       upsert(row, { renotify: isNew });
       if (isNew) announceHandoff(row, !isOwnList || isV4(record) || HANDOFF_ASK_FIRST_STATES.includes(record.state));
     }
-    // A first list that lacks a server's handoffs would make every one of them new at the next poll.
-    if (seen || !answers.includes(null)) seenList.write([...(seen ?? []), ...current.map(keyOf)]);
+    seenLists[source].write([...(seen ?? []), ...handoffs.map(keyOf)]);
     stopMergeChecks ??= startPoll(checkMerges, { every: MERGE_POLL_MS, first: 0 });
   }
 
   async function checkMerges(): Promise<void> {
     if (!useHandoffSettings.getState().watchMerges) return;
     const told = mergedList.read() ?? new Set();
-    const watched = current.filter(record => !isV4(record) && HANDOFF_MERGE_WATCH_STATES.includes(record.state));
+    const watched = [...current.values()]
+      .flat()
+      .filter(record => !isV4(record) && HANDOFF_MERGE_WATCH_STATES.includes(record.state));
     for (const record of watched.filter(one => !told.has(keyOf(one)))) {
       const merged = await mergedPullRequest(record).catch(() => undefined); // the next check tries again
       if (stopped) return;
@@ -93,15 +95,17 @@ export function watchHandoffs(): () => void {
     }
   }
 
-  const stopPolls = startPoll(poll, { every: HANDOFF_POLL_MS, first: 0 });
+  // Each server has a poll of its own, so that a silent one holds back nothing of the other.
+  const stopPolls = SOURCES.map(source => startPoll(() => poll(source), { every: HANDOFF_POLL_MS, first: 0 }));
   // A handoff made on this machine may be to the user, who would else wait up to a minute for it.
   const stopListening = window.qv.onAgentActivity(({ tool, ok }) => {
-    if (ok && tool === 'create_handoff') poll().catch(() => {}); // the next poll tries again
+    if (!ok || tool !== 'create_handoff') return;
+    for (const source of SOURCES) poll(source).catch(() => {}); // the next poll tries again
   });
   return () => {
     stopListening();
     stopped = true;
-    stopPolls();
+    for (const stop of stopPolls) stop();
     stopMergeChecks?.();
   };
 }

@@ -1,4 +1,5 @@
 // Runs the feeders: listens to what is pushed, and polls the rest.
+import { SOURCES } from '#contract/data.js';
 import type { SessionStatus } from '#contract/agents.js';
 import { allMyTasks, type MyTaskItem } from '../../api/my-tasks.js';
 import { onPageEvent } from '../../api/page-events.js';
@@ -82,7 +83,7 @@ export function startInboxFeed(signal: AbortSignal): void {
     poll(pollTasks, MY_TASKS_POLL_MS),
     poll(pollSessions, SESSION_POLL_MS),
     poll(pollQa, QA_POLL_MS),
-    poll(() => feedWikiNotifications(signal), WIKI_POLL_MS),
+    ...SOURCES.map(source => poll(() => feedWikiNotifications(source, signal), WIKI_POLL_MS)),
   ];
   for (const stop of stops) signal.addEventListener('abort', stop);
   claimed.then(readActivityLog).catch(markFailing);

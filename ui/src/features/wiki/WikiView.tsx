@@ -1,7 +1,6 @@
 // The Knowledge Explorer: the books of every connected server, their search, and what waits for the user in them.
 import { useState } from 'react';
 import { Globe, House } from 'lucide-react';
-import { useAnswer } from '../../api/answer.js';
 import type { Source } from '../../api/source.js';
 import type { WikiNode } from '../../api/wiki-records.js';
 import { ListDetail, useListDetailFolded } from '../../kit/list-detail.js';
@@ -9,18 +8,17 @@ import { List, NavRow } from '../../kit/list.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { SearchField } from '../../kit/search-field.js';
 import { View } from '../../kit/view.js';
-import { useSearch } from '../../shared/search/use-search.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { WIKI_WEB_PATH, WIKI_WEB_TAB_ID } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { isLeaf, useWikiTree } from './explorer/use-wiki-tree.js';
-import { loadWikiOverview, searchAllWikis } from './explorer/wiki-overview.js';
+import { useWikiSearch } from './explorer/use-wiki-search.js';
+import { useWikiOverview } from './explorer/wiki-overview.js';
 import { WikiContents } from './explorer/WikiContents.js';
-import { WikiHome, type OwnAction } from './explorer/WikiHome.js';
+import { WikiHome } from './explorer/WikiHome.js';
 import { WikiResults } from './explorer/WikiResults.js';
 import { WikiShelves } from './explorer/WikiShelves.js';
 
-const SEARCH_DEBOUNCE_MS = 250;
 const LIST_WIDTH = 260;
 
 export interface WikiViewProps {
@@ -35,7 +33,7 @@ const openWebWiki = () =>
   useWorkbench.getState().openTab({ id: WIKI_WEB_TAB_ID, kind: 'web', title: 'Wiki (web)', params: { path: WIKI_WEB_PATH } });
 
 function Explorer({ node, nodeSource, at }: WikiViewProps) {
-  const overview = useAnswer(loadWikiOverview, []);
+  const overview = useWikiOverview();
   const [search, setSearch] = useState('');
   const [detailOpen, setDetailOpen] = useState(false);
   const folded = useListDetailFolded(LIST_WIDTH);
@@ -47,8 +45,7 @@ function Explorer({ node, nodeSource, at }: WikiViewProps) {
 
   const text = search.trim();
   const sources = overview.value?.shelves.map(({ source }) => source) ?? [];
-  const question = text && sources.length > 0 ? `${sources.join()} ${text}` : '';
-  const { hits: answers } = useSearch(question, () => searchAllWikis(text, sources), SEARCH_DEBOUNCE_MS);
+  const answers = useWikiSearch(text, sources);
 
   function select(entry: WikiNode | undefined): void {
     tree.select(entry);
@@ -62,11 +59,6 @@ function Explorer({ node, nodeSource, at }: WikiViewProps) {
     overview.reload();
     tree.refresh();
   }
-  const dropAction = (done: OwnAction) =>
-    overview.patch(known => ({
-      ...known,
-      actions: known.actions.filter(({ id, source }) => id !== done.id || source !== done.source),
-    }));
 
   const results = text && answers && <WikiResults text={text} answers={answers} onOpen={open} />;
   const selection = tree.selected ? (
@@ -78,7 +70,7 @@ function Explorer({ node, nodeSource, at }: WikiViewProps) {
       onOpen={open}
     />
   ) : (
-    <WikiHome overview={overview.value} loading={overview.loading} reload={reload} onDone={dropAction} />
+    <WikiHome overview={overview.value} loading={overview.loading} reload={reload} onDone={overview.dropAction} />
   );
 
   const list = (

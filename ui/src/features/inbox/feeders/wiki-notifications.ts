@@ -1,8 +1,8 @@
 // The wiki's own notifications: mentions, reviews, action items and changes of watched pages.
 import { myOpenHandoffs } from '../../../api/handoffs.js';
+import { isNotConnected } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 import { wikiNotices, type WikiNotice } from '../../../api/wiki-notices.js';
-import { connectedSources } from '../../../api/wiki.js';
 import { rowTime, upsert } from './rows.js';
 
 const WIKI_ATTENTION_TYPES = ['mention', 'review', 'review_request', 'changes_requested', 'action_item'];
@@ -14,8 +14,17 @@ const wikiTitleFromSummary = (summary: string) => /"([^"]+)"/.exec(summary)?.[1]
 
 const isMention = ({ type }: WikiNotice) => type === 'mention';
 
-async function feedServer(source: Source, signal: AbortSignal): Promise<void> {
-  const notices = await wikiNotices(source);
+async function noticesOf(source: Source): Promise<WikiNotice[]> {
+  try {
+    return await wikiNotices(source);
+  } catch (e) {
+    if (isNotConnected(e)) return [];
+    throw e;
+  }
+}
+
+export async function feedWikiNotifications(source: Source, signal: AbortSignal): Promise<void> {
+  const notices = await noticesOf(source);
   const unread = notices.filter(({ is_read }) => !is_read);
   // A handoff mentions its receiver, and has a row of its own.
   const handoffs = unread.some(isMention) ? await myOpenHandoffs(source).catch(() => []) : [];
@@ -45,10 +54,4 @@ async function feedServer(source: Source, signal: AbortSignal): Promise<void> {
     if (isNew) window.qv.notify.show({ title, body: actor, target: { view: 'inbox', itemId: id } }).catch(() => {});
   }
   highestNoticeIds.set(source, Math.max(highest ?? 0, ...notices.map(({ id }) => id)));
-}
-
-/** Fails when a server does; the other server's rows arrive all the same. */
-export async function feedWikiNotifications(signal: AbortSignal): Promise<void> {
-  const sources = await connectedSources();
-  await Promise.all(sources.map(source => feedServer(source, signal)));
 }

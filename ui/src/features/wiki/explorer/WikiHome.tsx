@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import type { Source } from '../../../api/source.js';
-import type { WikiMyWork } from '../../../api/wiki-records.js';
 import { toggleWikiActionItem } from '../../../api/wiki-teamwork.js';
 import { Badge } from '../../../kit/badge.js';
 import { Checkbox } from '../../../kit/checkbox.js';
@@ -15,16 +14,14 @@ import { useNow } from '../../../shared/format/use-now.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { NodeIcon } from '../NodeIcon.js';
 import { isLeaf } from './use-wiki-tree.js';
-import { wikiSourceLabel, type WikiOverview } from './wiki-overview.js';
+import { wikiSourceLabel, type OwnAction, type WikiOverview } from './wiki-overview.js';
 
 const RECENT_SHOWN = 8;
-
-export type OwnAction = WikiMyWork['actions'][number];
 
 interface HomeSectionProps {
   title: string;
   empty: string;
-  /** Whether a server has failed to send its part: then nobody knows that the list is empty. */
+  /** Whether a server has not sent its part: then nobody knows that the list is empty. */
   incomplete: boolean;
   children: ReactNode[];
 }
@@ -71,9 +68,11 @@ interface WikiHomeProps {
   onDone: (item: OwnAction) => void;
 }
 
-/** There is nothing to show but the failure. */
-const isUnknown = ({ workProblem, pagesProblem, reviews, actions, drafts, recent }: WikiOverview) =>
-  workProblem && pagesProblem && [reviews, actions, drafts, recent].every(list => list.length === 0);
+/** There is nothing to show yet, or nothing but the failure. */
+function isUnknown({ waiting, workProblem, pagesProblem, reviews, actions, drafts, recent }: WikiOverview): boolean {
+  const isMissing = waiting || Boolean(workProblem && pagesProblem);
+  return isMissing && [reviews, actions, drafts, recent].every(list => list.length === 0);
+}
 
 export function WikiHome({ overview, loading, reload, onDone }: WikiHomeProps) {
   const now = useNow(60_000);
@@ -102,20 +101,20 @@ export function WikiHome({ overview, loading, reload, onDone }: WikiHomeProps) {
         reload={reload}
         placeholder={<BlocksPlaceholder heights={[70, 130, 70, 130]} />}
       >
-        {({ reviews, actions, drafts, recent, workProblem, pagesProblem }) => (
+        {({ reviews, actions, drafts, recent, workProblem, pagesProblem, waiting }) => (
           <ViewBody>
-            <HomeSection title="Waiting for your review" empty="Nothing to review." incomplete={Boolean(workProblem)}>
+            <HomeSection title="Waiting for your review" empty="Nothing to review." incomplete={waiting || Boolean(workProblem)}>
               {reviews.map(page => pageRow(page, page.space))}
             </HomeSection>
-            <HomeSection title="Your action items" empty="No open action items." incomplete={Boolean(workProblem)}>
+            <HomeSection title="Your action items" empty="No open action items." incomplete={waiting || Boolean(workProblem)}>
               {actions.map(item => (
                 <ActionRow key={`${item.source}-${item.id}`} item={item} onDone={onDone} />
               ))}
             </HomeSection>
-            <HomeSection title="Your drafts" empty="No drafts." incomplete={Boolean(workProblem)}>
+            <HomeSection title="Your drafts" empty="No drafts." incomplete={waiting || Boolean(workProblem)}>
               {drafts.map(page => pageRow(page, formatWikiDate(page.modified, now).short))}
             </HomeSection>
-            <HomeSection title="Recently viewed" empty="Pages you open show here." incomplete={Boolean(pagesProblem)}>
+            <HomeSection title="Recently viewed" empty="Pages you open show here." incomplete={waiting || Boolean(pagesProblem)}>
               {recent
                 .filter(isLeaf)
                 .slice(0, RECENT_SHOWN)

@@ -4,7 +4,7 @@ import { InlineError } from '../../../kit/inline-error.js';
 import { ListHeading } from '../../../kit/list.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import type { WikiTreeState } from './use-wiki-tree.js';
-import { wikiSourceLabel, type WikiOverview } from './wiki-overview.js';
+import { isSilent, wikiSourceLabel, type WikiOverview } from './wiki-overview.js';
 import { WikiTree } from './WikiTree.js';
 
 interface WikiShelvesProps {
@@ -33,13 +33,15 @@ export function WikiShelves({ overview, ...treeProps }: WikiShelvesProps) {
           <WikiTree nodes={favourites} {...treeProps} />
         </section>
       )}
-      {shelves.map(({ source, value: books = [], error }) => {
+      {shelves.map(shelf => {
+        const { source, value: books = [], error } = shelf;
         const title = shelves.length > 1 ? wikiSourceLabel(source) : 'Books';
         return (
           <section key={source} aria-label={title} className="mt-2">
             <ListHeading className="-mx-1">{title}</ListHeading>
             {error && <InlineError message={error} />}
-            {!error && books.length === 0 && <p className="px-2 text-muted-foreground">No books yet.</p>}
+            {isSilent(shelf) && <Skeleton className="mx-2 my-1 h-3 w-1/2" />}
+            {shelf.value?.length === 0 && <p className="px-2 text-muted-foreground">No books yet.</p>}
             <WikiTree nodes={books} {...treeProps} />
           </section>
         );

@@ -1,28 +1,40 @@
-// What the explorer asks of all connected servers at once. One server's failure never hides the other's wiki.
-import { SOURCE_V4 } from '#contract/data.js';
+// What the explorer opens with. Each server is asked on its own, so that neither its silence nor its failure hides the other's wiki.
+import { useMemo } from 'react';
+import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
+import { useAnswer } from '../../../api/answer.js';
+import { isNotConnected } from '../../../api/request.js';
 import { sentenceOf } from '../../../api/sentence.js';
-import type { Source } from '../../../api/source.js';
+import { isV4, type Source } from '../../../api/source.js';
 import type { WikiMyWork, WikiNode } from '../../../api/wiki-records.js';
-import { connectedSources, searchWiki, wikiExplorerRoots, wikiFavouritesAndRecent, wikiMyWork } from '../../../api/wiki.js';
+import { wikiExplorerRoots, wikiFavouritesAndRecent, wikiMyWork } from '../../../api/wiki.js';
 
 export const wikiSourceLabel = (source: Source): string => (source === SOURCE_V4 ? 'v4 production' : 'Desktop server');
 
-/** What one server answered, or why it did not. */
+/** What one server answered, or why it did not. It has neither while the server is silent. */
 export interface ServerAnswer<T> {
   source: Source;
   value?: T;
   error?: string;
 }
 
-const askEach = <T>(sources: readonly Source[], ask: (source: Source) => Promise<T>): Promise<ServerAnswer<T>[]> =>
-  Promise.all(
-    sources.map(source =>
-      ask(source).then(
-        value => ({ source, value }),
-        (e: unknown) => ({ source, error: sentenceOf(e) }),
-      ),
-    ),
+export const isSilent = ({ value, error }: ServerAnswer<unknown>): boolean => value === undefined && error === undefined;
+
+/** Null when the user has not connected the server. */
+const answerOf = <T>(source: Source, question: Promise<T>): Promise<ServerAnswer<T> | null> =>
+  question.then(
+    value => ({ source, value }),
+    (e: unknown) => (isNotConnected(e) ? null : { source, error: sentenceOf(e) }),
   );
+
+async function loadServerWiki(source: Source) {
+  const [shelf, pages, work] = await Promise.all([
+    answerOf(source, wikiExplorerRoots(source)),
+    answerOf(source, wikiFavouritesAndRecent(source)),
+    answerOf(source, wikiMyWork(source)),
+  ]);
+  return shelf && pages && work && { shelf, pages, work };
+}
+type ServerWiki = Awaited<ReturnType<typeof loadServerWiki>>;
 
 const valuesOf = <T>(answers: readonly ServerAnswer<T>[]): T[] =>
   answers.flatMap(({ value }) => (value === undefined ? [] : [value]));
@@ -43,17 +55,22 @@ export interface WikiOverview extends WikiMyWork {
   workProblem: string | undefined;
   /** Why the favourites and the recent pages are incomplete. */
   pagesProblem: string | undefined;
+  /** A server has not answered yet, so nobody knows that an empty list is empty. */
+  waiting: boolean;
 }
 
-export async function loadWikiOverview(): Promise<WikiOverview> {
-  const sources = await connectedSources();
-  const [shelves, pages, work] = await Promise.all([
-    askEach(sources, wikiExplorerRoots),
-    askEach(sources, wikiFavouritesAndRecent),
-    askEach(sources, wikiMyWork),
-  ]);
+/** What is known so far; undefined before a server has answered. */
+function overviewOf(desktop: ServerWiki | undefined, v4: ServerWiki | undefined): WikiOverview | undefined {
+  if (!desktop && !v4) return undefined;
+  const both: { source: Source; wiki: ServerWiki | undefined }[] = [
+    { source: SOURCE_DESKTOP, wiki: desktop },
+    { source: SOURCE_V4, wiki: v4 },
+  ];
+  const servers = both.filter(({ wiki }) => wiki !== null);
+  const pages = servers.map(({ source, wiki }) => wiki?.pages ?? { source });
+  const work = servers.map(({ source, wiki }) => wiki?.work ?? { source });
   return {
-    shelves,
+    shelves: servers.map(({ source, wiki }) => wiki?.shelf ?? { source }),
     favourites: valuesOf(pages).flatMap(({ favourites }) => favourites),
     recent: valuesOf(pages).flatMap(({ recent }) => recent),
     pagesProblem: problemOf(pages),
@@ -61,7 +78,32 @@ export async function loadWikiOverview(): Promise<WikiOverview> {
     reviews: valuesOf(work).flatMap(({ reviews }) => reviews),
     actions: valuesOf(work).flatMap(({ actions }) => actions),
     workProblem: problemOf(work),
+    waiting: servers.some(({ wiki }) => !wiki),
   };
 }
 
-export const searchAllWikis = (text: string, sources: readonly Source[]) => askEach(sources, source => searchWiki(text, source));
+export type OwnAction = WikiMyWork['actions'][number];
+
+export function useWikiOverview() {
+  const desktop = useAnswer(() => loadServerWiki(SOURCE_DESKTOP), []);
+  const v4 = useAnswer(() => loadServerWiki(SOURCE_V4), []);
+  const value = useMemo(() => overviewOf(desktop.value, v4.value), [desktop.value, v4.value]);
+  return {
+    value,
+    loading: desktop.loading || v4.loading,
+    reload() {
+      desktop.reload();
+      v4.reload();
+    },
+    /** Takes an action item that is done out of the list. */
+    dropAction(done: OwnAction) {
+      const server = isV4(done) ? v4 : desktop;
+      server.patch(known => {
+        const work = known?.work.value;
+        if (!work) return known;
+        const actions = work.actions.filter(({ id }) => id !== done.id);
+        return { ...known, work: { ...known.work, value: { ...work, actions } } };
+      });
+    },
+  };
+}

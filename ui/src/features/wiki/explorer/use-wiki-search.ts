@@ -1,0 +1,29 @@
+import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
+import type { Source } from '../../../api/source.js';
+import type { WikiHit } from '../../../api/wiki-records.js';
+import { searchWiki } from '../../../api/wiki.js';
+import { useSearch } from '../../../shared/search/use-search.js';
+import { isSilent, type ServerAnswer } from './wiki-overview.js';
+
+const SEARCH_DEBOUNCE_MS = 250;
+
+interface Found extends ServerAnswer<readonly WikiHit[]> {
+  searching: boolean;
+}
+
+function useServerSearch(source: Source, text: string): Found {
+  const { hits, error, searching } = useSearch(text, () => searchWiki(text, source), SEARCH_DEBOUNCE_MS);
+  if (error) return { source, searching, error };
+  return { source, searching, ...(hits && { value: hits }) };
+}
+
+/** One answer for each of the servers. What was found stays in sight until one of them has answered the next question. */
+export function useWikiSearch(text: string, sources: readonly Source[]): ServerAnswer<readonly WikiHit[]>[] | null {
+  const textFor = (source: Source) => (sources.includes(source) ? text : '');
+  const desktop = useServerSearch(SOURCE_DESKTOP, textFor(SOURCE_DESKTOP));
+  const v4 = useServerSearch(SOURCE_V4, textFor(SOURCE_V4));
+  const found = [desktop, v4].filter(({ source }) => sources.includes(source));
+  if (found.every(isSilent)) return null;
+  const isAnswered = found.some(({ searching }) => !searching);
+  return found.map(answer => (isAnswered && answer.searching ? { source: answer.source } : answer));
+}
