@@ -15,6 +15,10 @@ import type { SortValue } from './sort.js';
 export interface ListColumn {
   id: string;
   header: ReactNode;
+  /** Its name in the columns menu; without one it is always shown. */
+  option?: string;
+  /** Without one it stays. Of the others those with the lowest number are the first to go when the pane is too narrow. */
+  givesWay?: number;
   /** In pixels; the title takes the rest. */
   width?: number;
   cell?: (task: BacklogTask) => ReactNode;
@@ -114,6 +118,8 @@ export const buildListColumns = ({
   {
     id: 'priority',
     header: 'Priority',
+    option: 'Priority',
+    givesWay: 7,
     width: 88,
     cell: task => <PriorityBadge priority={task.priority} />,
     sortValue: task => task.priority,
@@ -121,6 +127,7 @@ export const buildListColumns = ({
   {
     id: 'assignee',
     header: narrow ? <UserRound role="img" aria-label="Assignee" /> : 'Assignee',
+    option: 'Assignee',
     width: narrow ? 40 : 124,
     cell: task => <Assignee member={members.get(task.assign_to ?? 0)} source={task.source} narrow={narrow} />,
     tooltip(task) {
@@ -132,18 +139,24 @@ export const buildListColumns = ({
   {
     id: 'agent',
     header: 'Dev agent',
+    option: 'Dev agent',
+    givesWay: 6,
     width: 128,
     cell: task => <AgentCell agent={agents.get(task.id)} hint="worked on this task (not assigned)" />,
   },
   {
     id: 'qa_agent',
     header: 'QA agent',
+    option: 'QA agent',
+    givesWay: 5,
     width: 128,
     cell: task => <AgentCell agent={qaAgents.get(task.id)} hint="ran QA on this task (not assigned)" />,
   },
   {
     id: 'type',
     header: 'Type',
+    option: 'Type',
+    givesWay: 2,
     width: 104,
     cell: ({ type_id, type_short_name }) => {
       const type = types.get(type_id);
@@ -155,6 +168,8 @@ export const buildListColumns = ({
   {
     id: 'due_date',
     header: 'Due',
+    option: 'Due date',
+    givesWay: 4,
     width: 84,
     tight: true,
     cell: task => <DueDate {...task} now={now} />,
@@ -164,6 +179,8 @@ export const buildListColumns = ({
   {
     id: 'story_point',
     header: 'SP',
+    option: 'Story points',
+    givesWay: 3,
     width: 44,
     tight: true,
     cell: task => <StoryPointsBadge points={task.story_point} shortName={task.type_short_name} />,
@@ -172,6 +189,8 @@ export const buildListColumns = ({
   {
     id: 'updated',
     header: 'Updated',
+    option: 'Updated',
+    givesWay: 1,
     width: 84,
     cell: task => <Updated {...task} now={now} />,
     tooltip: task => {
@@ -182,22 +201,7 @@ export const buildListColumns = ({
   },
 ];
 
-/** What the columns menu offers; the others always show. */
-export const LIST_COLUMN_OPTIONS = [
-  { id: 'priority', label: 'Priority' },
-  { id: 'assignee', label: 'Assignee' },
-  { id: 'agent', label: 'Dev agent' },
-  { id: 'qa_agent', label: 'QA agent' },
-  { id: 'type', label: 'Type' },
-  { id: 'due_date', label: 'Due date' },
-  { id: 'story_point', label: 'Story points' },
-  { id: 'updated', label: 'Updated' },
-];
-
-/** Columns are hidden in this order when the pane is too narrow. */
-const AUTO_HIDE_ORDER = ['updated', 'type', 'story_point', 'due_date', 'qa_agent', 'agent', 'priority'];
-
-type Sized = Pick<ListColumn, 'id' | 'width'>;
+type Sized = Pick<ListColumn, 'id' | 'width' | 'givesWay'>;
 
 export const widthOf = (columns: readonly Sized[], titleWidth = TITLE_WIDTH): number =>
   columns.reduce((sum, { width = titleWidth }) => sum + width, TRAILING_WIDTH);
@@ -206,11 +210,11 @@ export const widthOf = (columns: readonly Sized[], titleWidth = TITLE_WIDTH): nu
 export function fitColumns<Column extends Sized>(columns: readonly Column[], hidden: readonly string[], available: number) {
   let visible = columns.filter(column => !hidden.includes(column.id));
   const autoHidden: string[] = [];
-  for (const id of available > 0 ? AUTO_HIDE_ORDER : []) {
+  const yielding = visible.filter(column => column.givesWay).sort((a, b) => a.givesWay! - b.givesWay!);
+  for (const next of available > 0 ? yielding : []) {
     if (widthOf(visible) <= available) break;
-    if (!visible.some(column => column.id === id)) continue;
-    visible = visible.filter(column => column.id !== id);
-    autoHidden.push(id);
+    visible = visible.filter(column => column !== next);
+    autoHidden.push(next.id);
   }
   return { visible, autoHidden };
 }

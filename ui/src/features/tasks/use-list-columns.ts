@@ -1,0 +1,55 @@
+import { useMemo } from 'react';
+import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
+import type { Source } from '../../api/source.js';
+import { useTaskAgents, useTaskQaAgents } from '../../shared/agents/task-agents.js';
+import { useNow } from '../../shared/format/use-now.js';
+import { mergeColumnOrder, type ColumnPrefs } from './column-prefs.js';
+import { buildListColumns, fitColumns } from './list-columns.js';
+
+/** Room at the sides that the columns leave free. */
+const SIDE_ROOM = 26;
+/** In a pane narrower than this, in pixels, an assignee is shown by the avatar alone. */
+const NAMES_NEED = 670;
+
+interface Shown extends Pick<BacklogPage, 'members' | 'types' | 'statuses'> {
+  source: Source;
+  tasks: readonly BacklogTask[];
+}
+
+/** The columns in the user's order, and those of them that the user wants and the pane has room for. */
+export function useListColumns(
+  { source, members, types, statuses, tasks }: Shown,
+  { order, hidden }: ColumnPrefs,
+  paneWidth: number,
+) {
+  const ids = useMemo(() => tasks.map(task => task.id), [tasks]);
+  const agents = useTaskAgents(ids, source);
+  const qaAgents = useTaskQaAgents(ids, source);
+  const now = useNow(60_000);
+  const narrow = paneWidth > 0 && paneWidth < NAMES_NEED;
+  const all = useMemo(
+    () =>
+      buildListColumns({
+        members: new Map(members.map(member => [member.user_id, member])),
+        types: new Map(types.map(type => [type.id, type])),
+        statusColors: new Map(statuses.map(({ name, color }) => [name, color])),
+        agents,
+        qaAgents,
+        now,
+        narrow,
+      }),
+    [members, types, statuses, agents, qaAgents, now, narrow],
+  );
+  const columns = useMemo(() => {
+    const byId = new Map(all.map(column => [column.id, column]));
+    return mergeColumnOrder([...byId.keys()], order).map(id => byId.get(id)!);
+  }, [all, order]);
+  const fit = fitColumns(columns, hidden, paneWidth - SIDE_ROOM);
+  // While the pane is being resized, the rows are drawn anew only when a column comes or goes.
+  const shownIds = fit.visible.map(column => column.id).join();
+  // oxlint-disable-next-line react/exhaustive-deps, react/memo-dependencies
+  const visible = useMemo(() => fit.visible, [columns, shownIds]);
+  /** For the columns menu. */
+  const options = all.flatMap(({ id, option }) => (option ? [{ id, label: option }] : []));
+  return { columns, visible, autoHidden: fit.autoHidden, options };
+}
