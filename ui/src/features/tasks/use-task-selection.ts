@@ -9,7 +9,13 @@ import type { TaskActions } from './TaskGroupTable.js';
 
 const { setQuickTask } = useWorkbench.getState();
 
-const NONE: ReadonlySet<number> = new Set();
+interface Selection {
+  project: ProjectDetail | null;
+  selected: ReadonlySet<number>;
+  activeTaskId: number | null;
+}
+
+const nothingIn = (project: ProjectDetail | null): Selection => ({ project, selected: new Set(), activeTaskId: null });
 const idsOf = (tasks: readonly BacklogTask[]) => tasks.map(task => task.id);
 
 export const toggled = <T>(set: ReadonlySet<T>, values: readonly T[], on: boolean): ReadonlySet<T> =>
@@ -18,33 +24,34 @@ export const toggled = <T>(set: ReadonlySet<T>, values: readonly T[], on: boolea
 /** Which tasks of the project are ticked, which one has the cursor and which one is previewed, and how rows change that. */
 export function useTaskSelection(project: ProjectDetail | null) {
   const source = sourceOf(project);
-  const [selection, setSelection] = useState({ project, ids: NONE });
-  if (selection.project !== project) setSelection({ project, ids: NONE });
-  const [activeTaskId, setActiveTaskId] = useState<number | null>(null);
+  const [selection, setSelection] = useState(() => nothingIn(project));
+  if (selection.project !== project) setSelection(nothingIn(project));
   const previewedTaskId = useWorkbench(({ quickTask }) => (quickTask?.source === source ? quickTask.id : null));
 
   const actions = useMemo((): TaskActions => {
     // A bulk action may end after a switch of project, where its ids would mean other tasks.
-    const select = (change: (ids: ReadonlySet<number>) => ReadonlySet<number>) =>
-      setSelection(now => (now.project === project ? { project, ids: change(now.ids) } : now));
+    const change = (next: (now: Selection) => Partial<Selection>) =>
+      setSelection(now => (now.project === project ? { ...now, ...next(now) } : now));
+    const onActive = (activeTaskId: number) => change(() => ({ activeTaskId }));
     const onOpen: TaskActions['onOpen'] = task => {
-      setActiveTaskId(task.id);
+      onActive(task.id);
       openTaskTab(task, source);
     };
     const clicks = rowClicks<BacklogTask>(task => {
-      setActiveTaskId(task.id);
+      onActive(task.id);
       setQuickTask(task);
     }, onOpen);
     return {
       onOpen,
       onPreview: clicks.onRowClick,
       onClick: clicks.onListClickCapture,
-      onActive: setActiveTaskId,
-      onSelect: (tasks, on) => select(ids => toggled(ids, idsOf(tasks), on)),
-      onSelectOnly: ids => select(() => new Set(ids)),
+      onActive,
+      onSelect: (tasks, on) => change(({ selected }) => ({ selected: toggled(selected, idsOf(tasks), on) })),
+      onSelectOnly: ids => change(() => ({ selected: new Set(ids) })),
     };
   }, [project, source]);
 
-  return { selected: selection.ids, activeTaskId, previewedTaskId, actions };
+  const { selected, activeTaskId } = selection;
+  return { selected, activeTaskId, previewedTaskId, actions };
 }
 export type TaskSelection = ReturnType<typeof useTaskSelection>;
