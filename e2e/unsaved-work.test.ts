@@ -49,6 +49,24 @@ test.each([
   expect(desktop.log().filter(({ body }) => JSON.stringify(body ?? '').includes('Typed'))).toHaveLength(1);
 });
 
+test.each([
+  ['its tab is closed', () => press('ctrl+w')],
+  ['the page reloads', () => page.reload()],
+])('a text that could not be saved when %s is held until it is', async (_, leave) => {
+  await openTask();
+  await button(/^Edit Title/).click();
+  await page.keyboard.type('Typed');
+  desktop.fail({ method: 'PATCH', path: '/scrum/api/tasks/4/title' }, { status: 500, error: 'The disk is full.' });
+  await leave();
+  const toast = page.getByRole('listitem').filter({ hasText: 'The disk is full.' });
+  await toast.getByText('Typed').waitFor();
+  expect(stored().title).toBe('Fix login');
+  desktop.clearRules();
+  await toast.getByRole('button', { name: 'Try again' }).click();
+  await expect.poll(() => stored().title).toBe('Typed');
+  await toast.waitFor({ state: 'detached' });
+});
+
 test('a row of the spreadsheet stays while it is edited, although a reload would take it away', async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
   await button('Tasks').click();

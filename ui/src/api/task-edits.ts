@@ -1,54 +1,65 @@
-// How each field of a task is saved, wherever it is edited.
+// What each field of a task is saved as, wherever it is edited.
 import type { BacklogTask } from './backlog.js';
-import type { Source } from './source.js';
 import type { TaskDetail } from './task-detail.js';
 import { parseDuration } from './task-fields.js';
-import { notifyTaskUpdated, patchTaskField, setTaskStatus, type TaskStatus, type TaskType } from './tasks.js';
+import type { TaskStatus, TaskType } from './tasks.js';
 
 /** What a saved edit changes in the task that is shown, on its own or in a list. */
 export type TaskChange = Partial<TaskDetail & BacklogTask>;
 
 export interface TaskEdit {
-  send: (taskId: number, source: Source) => Promise<unknown>;
+  /** The last part of the path, such as "due-date". */
+  field: string;
+  body: object;
   change: TaskChange;
+  /** What was typed; missing for a choice. */
+  text?: string;
 }
-
-/** `field` is the last part of the path. Most fields are sent as the task then has them. */
-const edit = (field: string, change: TaskChange, body: object = change): TaskEdit => ({
-  send: (taskId, source) => patchTaskField(taskId, field, body, source),
-  change,
-});
 
 const idOf = (choice: string | null) => (choice === null ? null : Number(choice));
 
 /** Each takes what the field's control gives: the text, or the id of what was chosen, which is null for "none". */
 export const taskEdits = {
-  title: (text: string) => edit('title', { title: text.trim() }),
+  title(text: string): TaskEdit {
+    const change = { title: text.trim() };
+    return { field: 'title', body: change, change, text };
+  },
   status(choice: string | null, statuses: readonly TaskStatus[]): TaskEdit {
     const { id, name } = statuses.find(status => String(status.id) === choice)!;
-    return { send: (taskId, source) => setTaskStatus(taskId, id, source), change: { custom_status_id: id, status_name: name } };
+    return { field: 'status', body: { custom_status_id: id }, change: { custom_status_id: id, status_name: name } };
   },
-  priority: (choice: string | null) => edit('priority', { priority: Number(choice) }),
+  priority(choice: string | null): TaskEdit {
+    const change = { priority: Number(choice) };
+    return { field: 'priority', body: change, change };
+  },
   /** A single task is sent 0 for nobody. The call for several tasks wants null. */
-  assignee: (choice: string | null) => edit('assignee', { assign_to: idOf(choice) }, { assign_to: Number(choice) }),
+  assignee: (choice: string | null): TaskEdit => ({
+    field: 'assignee',
+    body: { assign_to: Number(choice) },
+    change: { assign_to: idOf(choice) },
+  }),
   type(choice: string | null, types: readonly TaskType[]): TaskEdit {
     const { id, short_name } = types.find(type => String(type.id) === choice)!;
-    return edit('type', { type_id: id, type_short_name: short_name }, { type_id: id });
+    return { field: 'type', body: { type_id: id }, change: { type_id: id, type_short_name: short_name } };
   },
-  sprint: (choice: string | null) => edit('sprint', { milestone_id: idOf(choice) }),
-  dueDate: (day: string | null) => edit('due-date', { due_date: day }, { due_date: day ?? '' }),
-  storyPoints: (text: string) => edit('story-point', { story_point: Number(text) }),
-  estimate: (text: string) => edit('estimate', { estimated_hours: parseDuration(text) }, { estimated_hours: text.trim() }),
+  sprint(choice: string | null): TaskEdit {
+    const change = { milestone_id: idOf(choice) };
+    return { field: 'sprint', body: change, change };
+  },
+  dueDate: (day: string | null): TaskEdit => ({
+    field: 'due-date',
+    body: { due_date: day ?? '' },
+    change: { due_date: day },
+    text: day ?? '',
+  }),
+  storyPoints(text: string): TaskEdit {
+    const change = { story_point: Number(text) };
+    return { field: 'story-point', body: change, change, text };
+  },
+  estimate: (text: string): TaskEdit => ({
+    field: 'estimate',
+    body: { estimated_hours: text.trim() },
+    change: { estimated_hours: parseDuration(text) },
+    text,
+  }),
 };
-
-/** `onSaved` patches what is shown, before the other screens are told to load the task again. */
-export async function saveTaskEdit(
-  taskId: number,
-  source: Source,
-  { send, change }: TaskEdit,
-  onSaved: (change: TaskChange) => void,
-): Promise<void> {
-  await send(taskId, source);
-  onSaved(change);
-  notifyTaskUpdated(taskId, source);
-}

@@ -1,7 +1,7 @@
 // The calls about one task that several screens share.
 import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, list, record, textOrNull, type Reader } from './readers.js';
-import { apiGet, requireRecord, requestApi } from './request.js';
+import { apiGet, requireRecord, requestApi, type ServerRequest } from './request.js';
 import type { Source } from './source.js';
 import { readTaskComment, readTaskDetail, type TaskComment, type TaskDetail } from './task-detail.js';
 
@@ -52,8 +52,14 @@ export const taskKeyOf = (task: { case_no: number; project?: { short_name?: stri
   task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
 
 /** `field` is the last part of the path, such as "due-date". */
-export const patchTaskField = (taskId: number, field: string, body: object, source: Source) =>
-  requestApi({ method: 'PATCH', path: `/scrum/api/tasks/${taskId}/${field}`, body, source });
+export const taskFieldRequest = (taskId: number, field: string, body: object, source: Source): ServerRequest => ({
+  method: 'PATCH',
+  path: `/scrum/api/tasks/${taskId}/${field}`,
+  body,
+  source,
+});
+
+const patchTaskField = (...field: Parameters<typeof taskFieldRequest>) => requestApi(taskFieldRequest(...field));
 
 export const saveTaskDescription = (taskId: number, html: string, source: Source) =>
   patchTaskField(taskId, 'description', { description: html, description_format: 'html', mention_ids: [] }, source);

@@ -3,9 +3,11 @@ import { useAutomationRunner } from '../features/automations/automation-runner.j
 import { useHandoffWatcher } from '../features/handoff/use-handoff-watcher.js';
 import { useInboxFeed } from '../features/inbox/use-inbox-feed.js';
 import { useNotificationRouting } from '../features/inbox/use-notification-routing.js';
+import { useLeftEdits } from '../shared/fields/use-left-edits.js';
 
 /** The listeners and polls that run for as long as the page is open. The first paint does not wait for their code. */
 export function BackgroundWork(): null {
+  useLeftEdits();
   useQaAutoStart();
   useNotificationRouting();
   useInboxFeed();

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { isV4, type Source } from '../../api/source.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
-import { saveTaskEdit, taskEdits, type TaskEdit } from '../../api/task-edits.js';
+import { taskEdits, type TaskEdit } from '../../api/task-edits.js';
 import { checkDuration, checkStoryPoints, formatDuration } from '../../api/task-fields.js';
 import { currentStatus, fetchSprints, fetchTaskTypes, type TaskStatus } from '../../api/tasks.js';
 import { Badge } from '../../kit/badge.js';
@@ -14,6 +14,7 @@ import { InlineTextField } from '../../shared/fields/InlineTextField.js';
 import { MemberAvatar } from '../../shared/tasks/MemberAvatar.js';
 import { TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { priorityOptions, statusOptions, typeOptions } from '../../shared/tasks/task-options.js';
+import { saveTaskEdit } from '../../shared/tasks/save-task-edit.js';
 import { projectMembers } from './project-members.js';
 import { formatShortDate } from './task-dates.js';
 

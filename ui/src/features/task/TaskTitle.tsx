@@ -1,7 +1,8 @@
 import { checkTaskTitle } from '../../api/task-fields.js';
-import { saveTaskEdit, taskEdits } from '../../api/task-edits.js';
+import { taskEdits } from '../../api/task-edits.js';
 import { cx } from '../../kit/cx.js';
 import { InlineTextField } from '../../shared/fields/InlineTextField.js';
+import { saveTaskEdit } from '../../shared/tasks/save-task-edit.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 
 interface Props {

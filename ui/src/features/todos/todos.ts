@@ -1,7 +1,8 @@
 // The user's own list. It lives on the desktop server, whatever project is current.
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { anyText, flagOf, integer, list, record, textOrNull } from '../../api/readers.js';
-import { apiGet, requireRecord, requestApi } from '../../api/request.js';
+import { apiGet, requireRecord, requestApi, type ServerRequest } from '../../api/request.js';
+import { sendFieldEdit } from '../../stores/field-edits.js';
 
 export const TODO_MAX_LENGTH = 500;
 
@@ -17,13 +18,20 @@ const readTodo = record({
 export type TodoItem = ReturnType<typeof readTodo>;
 
 const PATH = '/scrum/api/todos';
-const save = async (method: string, path: string, body: object) =>
-  readTodo(requireRecord(await requestApi({ method, path, body, source: SOURCE_DESKTOP })));
+const read = (answer: unknown) => readTodo(requireRecord(answer));
+const changeOf = (id: number, body: object): ServerRequest => ({
+  method: 'PATCH',
+  path: `${PATH}/${id}`,
+  body,
+  source: SOURCE_DESKTOP,
+});
 
 export const listTodos = async () => list(readTodo)(await apiGet(PATH, SOURCE_DESKTOP));
-export const addTodo = (label: string) => save('POST', PATH, { label });
-export const updateTodo = (id: number, change: { is_completed: boolean } | { label: string }) =>
-  save('PATCH', `${PATH}/${id}`, change);
+export const addTodo = async (label: string) =>
+  read(await requestApi({ method: 'POST', path: PATH, body: { label }, source: SOURCE_DESKTOP }));
+export const tickTodo = async (id: number, is_completed: boolean) => read(await requestApi(changeOf(id, { is_completed })));
+export const renameTodo = async (id: number, label: string) =>
+  read(await sendFieldEdit(`todo ${SOURCE_DESKTOP} ${id}`, changeOf(id, { label }), label));
 export const deleteTodo = (id: number) => requestApi({ method: 'DELETE', path: `${PATH}/${id}`, source: SOURCE_DESKTOP });
 
 /** What is wrong with a text, in words for the user. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useAnswer } from '../../api/answer.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import { addTodo, deleteTodo, listTodos, sortedTodos, updateTodo, validateTodo, type TodoItem } from './todos.js';
+import { addTodo, deleteTodo, listTodos, sortedTodos, tickTodo, renameTodo, validateTodo, type TodoItem } from './todos.js';
 
 const TODO_LINGER_MS = 700;
 
@@ -54,12 +54,12 @@ export function useTodos() {
     setTicked(now => [...now, shown]);
     if (is_completed) linger(id);
     else reopened.current.add(id);
-    await saveWithToast(async () => replace(await updateTodo(id, { is_completed })));
+    await saveWithToast(async () => replace(await tickTodo(id, is_completed)));
     setTicked(now => now.filter(other => other !== shown));
   }
 
   /** A failure is left to the inline field, which stays open. */
-  const rename = async ({ id }: TodoItem, label: string) => replace(await updateTodo(id, { label: label.trim() }));
+  const rename = async ({ id }: TodoItem, label: string) => replace(await renameTodo(id, label.trim()));
 
   async function remove({ id }: TodoItem) {
     setDeleting(ids => withId(ids, id));

@@ -1,4 +1,4 @@
-import { DateField } from '../../kit/date-field.js';
+import { DateField, restingDate } from '../../kit/date-field.js';
 import { useSavedValue } from './use-saved-value.js';
 
 export interface InlineDateFieldProps {
@@ -13,7 +13,7 @@ export interface InlineDateFieldProps {
 
 /** A date that is saved with every change. */
 export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className }: InlineDateFieldProps) {
-  const { shown, saving, choose } = useSavedValue(value?.slice(0, 10) || null, onSave);
+  const { shown, saving, choose } = useSavedValue(value?.slice(0, 10) || null, onSave, restingDate);
   return (
     <DateField
       quiet

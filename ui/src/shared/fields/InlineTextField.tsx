@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useNewest } from '../../api/answer.js';
 import { cx } from '../../kit/cx.js';
 import { focusIfLost } from '../../kit/focus-return.js';
 import { useOpenEditor } from '../../kit/open-editors.js';
 import { floating } from '../../kit/popover.js';
 import { Spinner } from '../../kit/spinner.js';
-import { toast } from '../../kit/toaster.js';
-import { saveWithToast } from './save-with-toast.js';
+import { holdInToast, saveEntered } from './save-with-toast.js';
 
 export interface InlineTextFieldProps {
   value: string | null | undefined;
@@ -55,14 +55,15 @@ export function InlineTextField({
   const [hadFocus, setHadFocus] = useState(false);
   /** Set before the state is: a field may be left and removed within one event. */
   const sending = useRef(false);
+  const { join } = useNewest();
   useOpenEditor(text !== null);
 
   // Closing the tab removes the input without a blur event.
   const saveWhenRemoved = useEffectEvent(() => {
     if (text === null || text === saved || text === before || sending.current) return;
     const found = validate?.(text);
-    if (found) toast.error(found);
-    else void saveWithToast(() => onSave(text));
+    if (found) holdInToast(found, text);
+    else void saveEntered(() => onSave(text), { text });
   });
   useEffect(() => () => saveWhenRemoved(), []);
 
@@ -103,7 +104,7 @@ export function InlineTextField({
     if (found) return;
     sending.current = true;
     setSaving(true);
-    const done = await saveWithToast(() => onSave(text));
+    const done = await saveEntered(() => onSave(text), { text, isShown: join() });
     setSaving(false);
     if (done) close(input);
     else sending.current = false;

@@ -74,6 +74,27 @@ test('a field that was only looked at does not undo what somebody else has saved
   expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
 });
 
+test('a text whose field has gone stays in a toast until it is saved', async () => {
+  const edit = () => {
+    const { unmount } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
+    fireEvent.change(screen.getByRole('textbox'), { target: { value: 'New' } });
+    return unmount;
+  };
+  edit()();
+  await saves[0]!.refuse(new Error('Asleep.'));
+  const unmount = edit();
+  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
+  unmount();
+  await saves[1]!.refuse(new Error('Asleep.'));
+  expect(errors.mock.calls).toMatchObject([1, 2].map(() => ['Asleep.', { description: 'New', duration: Infinity }]));
+
+  const { action } = errors.mock.lastCall![1] as unknown as { action: { onClick: () => void } };
+  action.onClick();
+  await saves[2]!.accept();
+  expect([sent(), errors.mock.calls.length]).toEqual([['New', 'New', 'New'], 2]);
+});
+
 test('whoever has moved on while a text was saved keeps the keyboard', async () => {
   document.execCommand = () => true;
   document.queryCommandState = () => false;
@@ -125,7 +146,7 @@ test('a choice shows at once, and goes back when it is refused', async () => {
   expect(field).toMatchObject({ shown: 'b', saving: true });
   await saves[0]!.refuse('no error');
   expect(field).toMatchObject({ shown: 'a', saving: false });
-  expect(errors.mock.calls).toEqual([['Could not save']]);
+  expect(errors.mock.lastCall?.[0]).toBe('Could not save');
 
   act(() => void field.choose('b'));
   rerender(<Field value="c" />);

@@ -1,11 +1,12 @@
 import { useRef, useState } from 'react';
-import { saveWithToast } from './save-with-toast.js';
+import { saveEntered } from './save-with-toast.js';
 
 /**
  * A value that is saved as soon as it is chosen. The new one shows at once, and the last saved one comes back if the server
- * refuses. Of the choices made during a save the last is saved afterwards, also when the field is gone by then.
+ * refuses. Of the choices made during a save the last is saved afterwards, also when the field is gone by then. `textOf` is for
+ * a value that was typed.
  */
-export function useSavedValue<T>(saved: T, save: (value: T) => Promise<unknown>) {
+export function useSavedValue<T>(saved: T, save: (value: T) => Promise<unknown>, textOf?: (value: T) => string) {
   const [followed, setFollowed] = useState(saved);
   const [accepted, setAccepted] = useState(saved);
   const [pending, setPending] = useState<{ value: T } | null>(null);
@@ -16,7 +17,9 @@ export function useSavedValue<T>(saved: T, save: (value: T) => Promise<unknown>)
   }
 
   async function send(choice: { value: T }): Promise<void> {
-    if (await saveWithToast(() => save(choice.value))) setAccepted(choice.value);
+    const { value } = choice;
+    const entered = { text: textOf?.(value), again: () => choose(value) };
+    if (await saveEntered(() => save(value), entered)) setAccepted(value);
     if (newest.current && newest.current !== choice) return send(newest.current);
     newest.current = null;
     setPending(null);

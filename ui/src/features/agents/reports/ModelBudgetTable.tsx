@@ -85,8 +85,7 @@ export function ModelBudgetTable({ report: { by_model, window_days } }: { report
                     placeholder="Not set"
                     aria-label={`Monthly token budget for ${model || 'unknown model'}, in millions`}
                     defaultValue={budget === undefined ? '' : budget / BUDGET_UNIT}
-                    onBlur={event => setBudget(model, event.target.value)}
-                    onKeyDown={event => event.key === 'Enter' && setBudget(model, event.currentTarget.value)}
+                    onChange={event => setBudget(model, event.target.value)}
                   />
                 </Cell>
                 <Cell>

@@ -1,0 +1,37 @@
+// A field that is left saves itself, also when the page ends at that moment. Such a page hears no answer any more, so each edit
+// is kept until its answer has come, and the next page finds what is left.
+import { recordOf } from '#contract/values.js';
+import { requestApi, type ServerRequest } from '../api/request.js';
+import { discardDraft, draftOf, putDraft, useDrafts } from './drafts.js';
+
+export interface FieldEdit {
+  request: ServerRequest;
+  /** What was typed; missing for a choice. */
+  text?: string | undefined;
+  sentAt: number;
+}
+
+const PREFIX = 'field ';
+const pageStart = Date.now();
+
+/** `record` is the edited one with its server, such as "task qd 4". The request has to be one that may arrive twice. */
+export async function sendFieldEdit(record: string, request: ServerRequest, text?: string): Promise<unknown> {
+  const key = `${PREFIX}${request.path} ${record}`;
+  const edit: FieldEdit = { request, text, sentAt: Date.now() };
+  const kept = { value: edit, from: null };
+  putDraft(key, kept);
+  try {
+    return await requestApi(request);
+  } finally {
+    if (draftOf(key) === kept) discardDraft(key);
+  }
+}
+
+/** Takes out the edits of former pages that got no answer. Ask once the owner of the drafts is known. */
+export function takeLeftEdits(): FieldEdit[] {
+  const left = Object.entries(useDrafts.getState().drafts).filter(
+    ([key, { value }]) => key.startsWith(PREFIX) && Number(recordOf(value)['sentAt']) < pageStart,
+  );
+  for (const [key] of left) discardDraft(key);
+  return left.map(([, { value }]) => value as FieldEdit);
+}
