@@ -1,10 +1,9 @@
 // The app's whole home on a file system that is really full. QV_TEST_FULL_DISK names a small one; ARCHITECTURE.md shows how.
-import { appendFileSync, readdirSync, rmSync, statfsSync } from 'node:fs';
+import { appendFileSync, rmSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { OPEN_TO_PAGES } from '../dev/pages.js';
 import * as day from './days-work.js';
-import { app, beforeStart, button, model, openTabs, page, startAppAgain } from './signed-in.js';
+import { app, button, model, openTabs, page, startAppAgain } from './signed-in.js';
 import { panes, shows } from './terminal.js';
 
 const DISK = process.env['QV_TEST_FULL_DISK'];
@@ -12,8 +11,6 @@ if (!DISK || statfsSync(DISK).blocks * statfsSync(DISK).bsize > 2 ** 30)
   throw new Error('QV_TEST_FULL_DISK has to name a file system of at most 1 GB, which this test fills.');
 
 day.withSampleProject();
-// Else the browser writes the page's storage once a minute, and would take ten minutes to give it up.
-beforeStart(env => void (env['QV_BROWSER_ARGS'] = `${OPEN_TO_PAGES} --enable-aggressive-domstorage-flushing`));
 
 /** Also takes whatever comes free later. Answers how to make room again. */
 function fillDisk(): () => void {
@@ -78,17 +75,6 @@ async function useTerminal(): Promise<void> {
   await shows('No space left on device');
 }
 
-/** Has the browser fail at its writes until it deletes the database that holds the page's storage. */
-async function wearBrowserOut(): Promise<void> {
-  const logs = () =>
-    readdirSync(join(app.dataDir, 'browser/Default/Storage/ext'), { recursive: true, encoding: 'utf8' }).filter(path =>
-      /def\/Local Storage\/.*\.(log|ldb)$/.test(path),
-    );
-  expect(logs()).not.toEqual([]);
-  const write = () => page.evaluate(() => localStorage.setItem('ballast', String(Math.random()).repeat(500)));
-  await expect.poll(() => write().then(logs), { interval: 500, timeout: 120_000 }).toEqual([]);
-}
-
 test('nothing that was saved is lost, and what is not saved is said', { timeout: 900_000 }, async () => {
   await day.askChatForTask();
   await day.startAgent();
@@ -119,7 +105,6 @@ test('nothing that was saved is lost, and what is not saved is said', { timeout:
   await chat('Never saved');
   await setNotifications(true);
   await warning().waitFor();
-  await wearBrowserOut();
   app.process.kill('SIGKILL');
   await expect.poll(() => app.processes()).toEqual([]);
   expect(await app.launchAgain()).toMatchObject({ code: 1, output: expect.stringContaining('is full. Free at least') });

@@ -168,8 +168,8 @@ test('widgets are resized, moved, removed and added for good, and open a task on
     await page.mouse.up();
   }
   const layout = async () => {
-    const stored = await page.evaluate(() => localStorage.getItem('qv.home.layout'));
-    return (JSON.parse(stored ?? '[]') as object[]).map(widget => Object.values(widget).join(' '));
+    const stored = await page.evaluate(() => qvStored['qv.home.layout']);
+    return (JSON.parse(String(stored ?? '[]')) as object[]).map(widget => Object.values(widget).join(' '));
   };
   const { width } = (await page.getByRole('region', { name: 'Overdue' }).boundingBox())!;
   await button('Remove Quick launch').click();
@@ -178,7 +178,7 @@ test('widgets are resized, moved, removed and added for good, and open a task on
   await drag('Resize Upcoming', -width / 3, -88);
   await button('Update the list of carriers').click();
   await expect.poll(() => openTabs()).toHaveLength(2);
-  expect(await page.evaluate(() => localStorage.getItem('qv.workbench'))).toContain('task-v4-');
+  expect(await page.evaluate(() => qvStored['qv.workbench'])).toContain('task-v4-');
   await button('Home').click();
   await drag('Move Overdue', width, 0);
   await expect.poll(layout).toEqual(['upcoming 2 3', 'overdue 3 4', 'agents 3 4', 'launch 3 4']);

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
 import { run } from '../src/system/run.js';
 import { TestApp, until } from './app.js';
+import { reloadWith } from '../dev/stored-values.js';
 
 declare const qv: Qv;
 
@@ -42,8 +43,7 @@ test('a click on a notification brings the minimised workbench back, at the righ
   const page = await app.page('/index.html');
   const task = { taskId: 4, key: 'ALP-4', title: 'Fix login', source: 'qd' };
   const items = [{ id: 'reply', source: 'task', title: 'Reply', at: Date.now(), read: false, archived: false, task }];
-  await page.evaluate(stored => localStorage.setItem('qv.inbox.v2', stored), JSON.stringify({ state: { items } }));
-  await page.reload();
+  await reloadWith(page, { 'qv.inbox.v2': JSON.stringify({ state: { items } }) });
   await page.getByLabel('1 unread').waitFor();
   const show = () =>
     page.evaluate(() => qv.notify.show({ title: 'Reply', body: 'Tests pass', target: { view: 'inbox', itemId: 'reply' } }));

@@ -21,7 +21,7 @@ beforeEach(() => startAnew());
 test('a task is found on the server and opens in a tab', async () => {
   await choose('login', 'ALP-4 Fix login');
   await expect.poll(() => selected()).toEqual(['Fix login']);
-  const stored = await page.evaluate(() => localStorage.getItem('qv.workbench'));
+  const stored = await page.evaluate(() => qvStored['qv.workbench']);
   expect(stored).toContain('"params":{"taskId":4,"source":"qd"}');
   await choose('open hom', 'Go to Home');
   await expect.poll(() => selected()).toEqual(['Home']);

@@ -10,6 +10,7 @@ import { sleep } from '../src/system/signal.js';
 import { uncaught } from './app.js';
 import { withSampleProject } from './days-work.js';
 import { app, button, desktop, openTask, page, v4, withSampleData } from './signed-in.js';
+import { reloadWith } from '../dev/stored-values.js';
 
 const SEED = Number(process.env['QV_TEST_SEED'] ?? 1);
 const RUN_MS = Number(process.env['QV_TEST_SECONDS'] ?? 120) * 1000;
@@ -127,21 +128,14 @@ async function act(): Promise<string> {
 
 /** Loads the workbench anew, in the middle of whatever it does, with one more tab in front. */
 async function showScreen({ kind, params, stored = {}, way = [] }: Screen): Promise<void> {
-  await page.evaluate(
-    ([tab, entries]) => {
-      addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true });
-      // As the page's last act, or what it still saves would take the place of this.
-      addEventListener('pagehide', () => {
-        const workbench = JSON.parse(localStorage.getItem('qv.workbench') ?? '{"state":{},"version":0}');
-        const others = (workbench.state.tabs ?? []).filter(({ kind }: typeof tab) => kind !== tab.kind).slice(-3);
-        Object.assign(workbench.state, { tabs: [...others, tab], activeTabId: tab.id, splitTabId: null });
-        localStorage.setItem('qv.workbench', JSON.stringify(workbench));
-        for (const [key, value] of entries) localStorage.setItem(key, value);
-      });
-    },
-    [{ id: kind, kind, title: kind, params }, Object.entries(stored)] as const,
-  );
-  await page.reload();
+  await page.evaluate(() => addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true }));
+  const workbench = JSON.parse(String(await page.evaluate(() => qvStored['qv.workbench'] ?? '{"state":{}}'))) as {
+    state: { tabs?: { kind: string }[] };
+  };
+  const others = (workbench.state.tabs ?? []).filter(tab => tab.kind !== kind).slice(-3);
+  const tabs = [...others, { id: kind, kind, title: kind, params }];
+  const state = { ...workbench.state, tabs, activeTabId: kind, splitTabId: null };
+  await reloadWith(page, { ...stored, 'qv.workbench': JSON.stringify({ state, version: 0 }) });
   await page.getByTestId('main').waitFor();
   try {
     for (const name of way)

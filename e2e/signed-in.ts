@@ -6,7 +6,7 @@ import { startModel, type Model } from '../dev/agents/model/model.js';
 import { prepareHome, type ToolId } from '../dev/agents/tools.js';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
-import { INTACT_KEY } from '../src/contract/storage.js';
+import { reloadWith } from '../dev/stored-values.js';
 import { TestApp, until } from './app.js';
 
 export let desktop: StandIn;
@@ -71,10 +71,10 @@ beforeEach(() => {
 export const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 export const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
 
-/** The page knows its projects and the user's tasks. Until then it may write to its storage, or use up a test's rule. */
+/** The page knows its projects and the user's tasks. Until then it may store more, or use up a test's rule. */
 async function isReady(): Promise<void> {
   await button(/^Alpha/).waitFor();
-  await until('the inbox to load my tasks', () => page.evaluate(() => 'qv.inbox.tasks' in localStorage));
+  await until('the inbox to load my tasks', () => page.evaluate(() => 'qv.inbox.tasks' in qvStored));
   // Home starts with the keyboard in its message box, where the shortcuts of one letter would only write.
   await page.evaluate(() => document.querySelector<HTMLElement>('[data-chat-composer]:focus')?.blur());
 }
@@ -82,18 +82,9 @@ async function isReady(): Promise<void> {
 /** The page loads itself anew: the browser's reload, which is playwright's, would ask first while a program runs. */
 export const reloadPage = () => Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
 
-/** The workbench as it starts with this in its storage and nothing else, but for the mark that nothing was lost. */
+/** The workbench as it starts when this is kept for it and nothing else. */
 export async function startAnew(stored: Record<string, string> = {}): Promise<void> {
-  await page.evaluate(
-    entries => {
-      localStorage.clear();
-      for (const [key, value] of entries) localStorage.setItem(key, value);
-      // Until it has gone, the old page would go on writing, for a late answer or on its way out.
-      Storage.prototype.setItem = Storage.prototype.removeItem = () => {};
-    },
-    Object.entries({ [INTACT_KEY]: '1', ...stored }),
-  );
-  await reloadPage();
+  await reloadWith(page, stored, { alone: true });
   await isReady();
 }
 

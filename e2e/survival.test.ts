@@ -1,5 +1,5 @@
 // One mishap after the other in the middle of a day's work: nothing that was saved is lost, and nothing works on unseen.
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
@@ -86,10 +86,7 @@ async function endSession(): Promise<void> {
   await findWorkbench();
 }
 
-/**
- * With a file size limit of nothing, the main process can create files but put no byte into them, as on a full disk.
- * There the browser also deletes the page's storage, which full-disk.test.ts has it do itself.
- */
+/** With a file size limit of nothing, the main process can create files but put no byte into them, as on a full disk. */
 async function fillDisk(): Promise<void> {
   const limit = await run('prlimit', [`--pid=${app.process.pid}`, '--fsize=0:']);
   expect(limit.ok).toBe(true);
@@ -100,7 +97,6 @@ async function fillDisk(): Promise<void> {
   await day.handToSelfForQa();
   await day.quit();
   expect(await savedSettings()).toBe(saved);
-  await rm(join(app.dataDir, 'browser/Default/Storage/ext'), { recursive: true });
   await startAppAgain();
 }
 

@@ -182,7 +182,7 @@ test('the New tab menu opens by key, finds by typing and closes with its choice'
   // The open tab goes to another section.
   await button(/^Ann Lee/).click();
   await item('Keyboard shortcuts').click();
-  const settings = await page.evaluate(() => localStorage.getItem('qv.workbench'));
+  const settings = await page.evaluate(() => qvStored['qv.workbench']);
   expect(settings).toContain('"section":"shortcuts"');
   expect(await openTabs()).toEqual(['Home', 'Quorvel', 'Settings']);
 });

@@ -1,6 +1,7 @@
 // The frame of the workbench in the running app.
 import { expect, test } from 'vitest';
 import { app, desktop } from './signed-in.js';
+import { reloadWith } from '../dev/stored-values.js';
 
 /** Ends the app as a user does; storage is written on the way out. */
 async function restart() {
@@ -22,7 +23,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   const v4Project = page.getByRole('menuitemradio').filter({ hasText: 'v4' }).first();
   const name = (await v4Project.innerText()).split('\n')[0]!;
   await v4Project.click();
-  await page.evaluate(() => localStorage.setItem('qv.theme', 'dark'));
+  await page.evaluate(() => window.qv.storage.save({ 'qv.theme': 'dark' }));
 
   page = await restart();
   await button('Show details pane').waitFor();
@@ -31,8 +32,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   await button(`${name} v4`).waitFor();
   expect(await page.evaluate(() => document.documentElement.classList.contains('dark'))).toBe(true);
 
-  await page.evaluate(() => localStorage.setItem('qv.workbench', '{"state":{"tabs":{},"activeTabId":7}}'));
-  await page.reload();
+  await reloadWith(page, { 'qv.workbench': '{"state":{"tabs":{},"activeTabId":7}}' });
   await page.getByRole('tab').first().waitFor();
   expect(await openTabs()).toEqual(['Home']);
 });
@@ -41,8 +41,7 @@ test('projects that could not be read at the start come when the list is opened'
   const page = await app.page('/index.html');
   await page.getByRole('button', { name: /^Alpha/ }).waitFor(); // or a late answer would store the project again
   desktop.fail({ path: '/projects/api/projects/switcher' }, { status: 500 });
-  await page.evaluate(() => localStorage.removeItem('qv.workbench'));
-  await page.reload();
+  await reloadWith(page, { 'qv.workbench': null });
   await page.getByRole('button', { name: 'Select a project' }).waitFor();
   desktop.clearRules();
   await page.getByRole('button', { name: 'Select a project' }).click();

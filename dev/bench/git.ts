@@ -11,6 +11,7 @@ import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
 import { quantile, type BenchRow } from './row.js';
 import { scrollingRate } from './scrolling.js';
+import { reloadWith } from '../stored-values.js';
 
 const FILES = 20_000;
 const UNTRACKED = 50_000;
@@ -143,8 +144,7 @@ export async function benchGit(): Promise<BenchRow[]> {
     await page.getByRole('button', { name: /^Alpha/ }).waitFor();
     const tabs = [{ id: 'task', kind: 'task', title: 'Task', params: { taskId: 4, source: 'qd' } }];
     const stored = JSON.stringify({ state: { tabs, activeTabId: 'task', rightCollapsed: true }, version: 0 });
-    await page.evaluate(text => localStorage.setItem('qv.workbench', text), stored);
-    await page.reload();
+    await reloadWith(page, { 'qv.workbench': stored });
     await page.getByText('uncommitted').waitFor();
 
     const home = checkoutAt(app.folder);

@@ -9,6 +9,7 @@ import { startStandIn } from '../server/stand-in.js';
 import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
 import { withSignedInPage } from './signed-in-page.js';
+import { reloadWith } from '../stored-values.js';
 
 const CHATS_KEY = 'qv.home.chats';
 const CHATS = 50;
@@ -69,8 +70,7 @@ async function timeOpening(page: Page): Promise<BenchRow[]> {
     look();
   });
   async function load(chats: typeof history): Promise<number> {
-    await page.evaluate(([key, json]) => localStorage.setItem(key, json), [CHATS_KEY, JSON.stringify(chats)] as const);
-    await page.reload();
+    await reloadWith(page, { [CHATS_KEY]: chats.map(chat => JSON.stringify(chat)) });
     const shown = await page.waitForFunction(() => performance.getEntriesByName('threads')[0]?.startTime);
     await page.getByRole('region', { name: 'Overdue' }).waitFor();
     return (await shown.jsonValue())!;
@@ -109,7 +109,8 @@ async function timeManyStreams(page: Page, tool: ScriptedTool): Promise<BenchRow
   if ((await answering.count()) < STREAMS) throw new Error('A reply ended before the keys were measured.');
   await answering.first().waitFor({ state: 'detached', timeout: 120_000 });
 
-  const stored = JSON.parse((await page.evaluate(key => localStorage.getItem(key), CHATS_KEY))!) as typeof history;
+  const kept = (await page.evaluate(key => qvStored[key], CHATS_KEY)) as string[];
+  const stored = kept.map(chat => JSON.parse(chat) as (typeof history)[number]);
   const replyOf = (stream: number) => stored.find(({ title }) => title === `Stream ${stream}`)?.messages[1]?.parts[0]?.text;
   const whole = replies.filter((pieces, stream) => replyOf(stream) === pieces.join('')).length;
   return [

@@ -54,7 +54,7 @@ export async function benchLeaks(): Promise<BenchRow[]> {
     const page = await app.page('/index.html');
     await page.getByRole('button', { name: /^Alpha/ }).waitFor();
     await page.evaluate(
-      url => localStorage.setItem('qv.preview.lastUrl', JSON.stringify({ 'p-alpha': url })),
+      url => void (qvStored['qv.preview.lastUrl'] = JSON.stringify({ 'p-alpha': url })),
       `http://127.0.0.1:${(site.address() as AddressInfo).port}/`,
     );
 

@@ -1,4 +1,5 @@
-import { flag, message, push, request, text } from './channel.js';
+import { flag, message, push, record, request, text } from './channel.js';
+import type { ValueChanges } from './value-changes.js';
 
 export interface FolderSize {
   path: string;
@@ -98,11 +99,8 @@ export interface CleanupReport {
   error: string | null;
 }
 
-/** In the page's storage from its first start on. When it is missing, the browser has lost that storage. */
-export const INTACT_KEY = 'qv.storage.intact';
-
-/** Values of the page's storage by their keys; null for one that was removed. */
-type StoredValues = Record<string, string | null>;
+/** Among the page's values after each sign-in, until the page knows who has signed in. */
+export const NEW_SIGN_IN_KEY = 'qv.signed-in-anew';
 
 export const storage = {
   usage: request('storage:usage', flag).as<(force?: boolean) => StorageUsage>(),
@@ -111,12 +109,14 @@ export const storage = {
   getTemplate: request('storage:get-template').as<() => TemplateInfo>(),
   /** The empty text brings back the built-in template. */
   setTemplate: request('storage:set-template', text).as<(text: string) => TemplateInfo>(),
-  /** For the copy that the main process keeps of the page's storage: a value, or the next piece of a long one. Null for one that was removed. */
-  copy: message('storage:copy').as<(key: string, piece: string | null, isLast: boolean) => void>(),
-  /** Asked once by each page. The answer is that copy when the browser may have lost something, and else empty. */
-  restore: request('storage:restore', flag).as<(isIntact: boolean) => StoredValues>(),
-  /** The last moment to send changes for that copy. */
+  /** What one step of the page has changed. It is stored as a whole or not at all. */
+  save: message('storage:save').as<(changes: ValueChanges) => void>(),
+  /** All that an earlier version has left in the browser's own storage. Answers whether the disk has it now. */
+  takeOver: request('storage:take-over', record).as<(values: ValueChanges) => boolean>(),
+  /** A change did not fit to what the main process has, so the page has to send all values. */
+  onMisfit: push('storage:misfit').of<undefined>(),
+  /** The last moment to send changes. */
   onQuitting: push('storage:quitting').of<undefined>(),
-  /** Why the settings or that copy cannot be saved, as a sentence; null once they are. */
+  /** Why the settings or the page's values cannot be saved, as a sentence; null once they are. */
   onUnsaved: push('storage:unsaved').of<string | null>(),
 };

@@ -1,7 +1,8 @@
 // What the app remembers from one run to the next: one JSON object in a file that the user may edit.
-import { readFileSync, renameSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { isRecord } from '../contract/values.js';
 import { createFileSaver } from '../system/file-saver.js';
+import { putAside } from '../system/put-aside.js';
 
 export interface Settings {
   /** The value may be anything, for people edit the file: readers test it and have a default. Never change it in place. */
@@ -20,10 +21,9 @@ function read(file: string): Record<string, unknown> {
     reason = e;
   }
   // The file is cut off or badly edited. It is kept under another name, since the user may want it back.
-  const aside = `${file}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`;
-  console.warn(`[settings] the settings cannot be read, so the app starts anew. The old file is ${aside}`, reason);
+  console.warn('[settings] the settings cannot be read, so the app starts anew', reason);
   try {
-    renameSync(file, aside);
+    console.warn(`[settings] the old file is now ${putAside(file)}`);
   } catch (e) {
     console.warn('[settings] could not keep the old settings', e);
   }

@@ -2,6 +2,7 @@
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { qvSignIn } from '../contract/signin.js';
+import { NEW_SIGN_IN_KEY } from '../contract/storage.js';
 import type { Platform } from '../platform/platform.js';
 import { createFileSaver } from '../system/file-saver.js';
 import { launch } from '../system/run.js';
@@ -39,7 +40,7 @@ import { PROTOCOL, createAuth, findDeepLink } from './sign-in/auth.js';
 import { signInHandlers } from './sign-in/handlers.js';
 import { createSessionController } from './sign-in/session-controller.js';
 import { storageHandlers } from './storage/handlers.js';
-import { openPageCopy } from './storage/page-copy.js';
+import { openPageValues } from './storage/page-values.js';
 import { createStorage } from './storage/storage.js';
 import { terminalHandlers } from './terminals/handlers.js';
 import { createTerminals } from './terminals/terminals.js';
@@ -123,6 +124,8 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     stopAllChats: () => chat.stopAllChats(),
     killAllTerminals: () => void terminals.killAllTerminals(),
   });
+  const pageValues = openPageValues(join(app.dataDir, 'page-values.jsonl'), saver, () => void push('storage:misfit', undefined));
+  app.serveScript('/page-values', pageValues.script);
   const windows = createWindows({
     windows: platform.windows,
     settings,
@@ -141,6 +144,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     windows,
     workbench,
     tracking: { start: applyTracking, stop: options => collector.stop(options) },
+    onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
     defaultServer,
     serverOrigin,
     version,
@@ -310,7 +314,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     ...windowHandlers({ workbench, notifications, info, openExternalSafely }),
     ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
     ...updateHandlers(updater, quitGuard),
-    ...storageHandlers(storage, openPageCopy(join(app.dataDir, 'page-storage'), saver)),
+    ...storageHandlers(storage, pageValues),
     ...voiceHandlers(createVoice({ env: process.env, home: homedir(), temp: tmpdir(), now: Date.now })),
     ...folderHandlers(folders),
     ...gitHandlers(folders, settings),

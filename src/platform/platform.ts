@@ -56,6 +56,8 @@ export interface App {
    * on this machine can ask for it, unlike the UI's files. Set it before windows open.
    */
   serve(path: string, f: (query: URLSearchParams) => Promise<Served | null>): void;
+  /** The same for a script that may be long. Each page gets it anew, never from the browser's cache. */
+  serveScript(path: string, pieces: () => Iterable<string>): void;
 }
 export interface Served {
   type: string;

@@ -1,21 +1,20 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
 import { createFileSaver } from './file-saver.js';
 
-test('the newest text is the one that stays, however it is written', async () => {
-  const file = join(newFolder(), 'file');
+test('what the disk refuses is written once it can be, in its newest form, and both are told', () => {
+  const folder = join(newFolder(), 'folder');
+  const file = join(folder, 'file');
+  writeFileSync(folder, 'in the way');
   const saver = createFileSaver();
-  const written = () => readFileSync(file, 'utf8');
-  const first = saver.saveInBackground(file, 'first');
-  await saver.saveInBackground(file, 'second');
-  saver.save(file, 'third');
-  await first;
-  expect(written()).toBe('third');
-
-  const last = saver.saveInBackground(file, 'last');
-  saver.finish(); // the app ends
-  expect(written()).toBe('last');
-  await last;
+  const told: string[] = [];
+  saver.onFailed(() => void told.push('failed'));
+  saver.onCaughtUp(() => void told.push('saved'));
+  saver.save(file, 'first');
+  saver.save(file, 'second');
+  rmSync(folder);
+  saver.finish();
+  expect([readFileSync(file, 'utf8'), told]).toEqual(['second', ['failed', 'failed', 'saved']]);
 });

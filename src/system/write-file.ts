@@ -1,6 +1,6 @@
 // Files that matter are written beside themselves and moved into place: a crash or a full disk leaves the old one whole.
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
-import { open, readdir, rename, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** Creates or replaces the file; nobody but the user can read it unless `mode` says otherwise. */
@@ -19,25 +19,6 @@ export function writeWhole(path: string, data: string | Uint8Array, mode = 0o600
     renameSync(beside, path);
   } catch (e) {
     rmSync(beside, { force: true });
-    throw e;
-  }
-}
-
-/** As `writeWhole`, without holding up the app. At the app's end both may write one file, so each has a name of its own beside it. */
-export async function writeWholeAsync(path: string, bytes: Uint8Array): Promise<void> {
-  const beside = `${path}.background.${process.pid}.new`;
-  try {
-    await rm(beside, { force: true });
-    const file = await open(beside, 'wx', 0o600);
-    try {
-      await file.writeFile(bytes);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-    await rename(beside, path);
-  } catch (e) {
-    await rm(beside, { force: true });
     throw e;
   }
 }

@@ -9,7 +9,7 @@ import { applyStoredThemeMode } from './stores/theme-mode.js';
 import { loadStoredTheme } from './stores/theme.js';
 
 subscribeChatAndActivity();
-void guardStorage();
+guardStorage();
 void closeForeignTabs();
 // The first paint has the user's colours.
 applyStoredThemeMode();

@@ -21,6 +21,8 @@ export function createSessionController(options: {
   workbench: Workbench;
   /** Agent tracking, which runs only while somebody is signed in. With `forget`, the device's token goes too. */
   tracking: { start(): void; stop(options?: { forget: boolean }): void };
+  /** Somebody has signed in, perhaps another person than before. */
+  onSignedIn: () => void;
   defaultServer: string;
   serverOrigin: () => string;
   version: string;
@@ -48,6 +50,7 @@ export function createSessionController(options: {
   }
 
   function markSignedIn(): void {
+    options.onSignedIn();
     if (settings.get('signedIn') !== true) settings.set({ signedIn: true });
   }
 

@@ -60,7 +60,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
   const pageGone = new Signal<Parameters<Parameters<App['onPageGone']>[0]>>();
   const childGone = new Signal<Parameters<Parameters<App['onChildGone']>[0]>>();
   const unresponsive = new Signal<[string]>();
-  const routes: Routes = new Map();
+  const routes: Routes = { answers: new Map(), scripts: new Map(), asked: new Map() };
   let browser: Browser | undefined;
   let sessions: ChromiumSessions | undefined;
   let ending = false;
@@ -122,7 +122,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       };
       if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
       let windows: ChromiumWindows | undefined;
-      const uiPort = await serveUi(ui, async () => windows?.ready);
+      const uiPort = await serveUi(ui, async () => windows?.ready, routes.asked);
       await Promise.all([removeSignedOutStores(), removeHalfWritten(dataDir)]);
       const themeFile = join(dataDir, 'theme.json');
       const lastTheme = readLastTheme(themeFile);
@@ -196,7 +196,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       if (!process.stderr.isTTY) await tell(message, ['Quit']);
     },
     startAgain: () => {},
-    serve: (path, f) => void routes.set(path, f),
+    serve: (path, f) => void routes.answers.set(path, f),
+    serveScript: (path, pieces) => void routes.scripts.set(path, pieces),
     onSecondInstance(f) {
       const off = second.on(f);
       for (const argv of early.splice(0)) f(argv);

@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import type { WorkbenchInfo } from '#contract/shell.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
+import { readStored } from './stored-values.js';
 
 /** A new page, as after each sign-in. Null is a server that does not say who has signed in. */
 async function signIn(email: string | null) {
@@ -28,18 +29,18 @@ async function signIn(email: string | null) {
 test('each person has an inbox of their own, which waits until they come back', async () => {
   const ann = await signIn('ann@quorvel.test');
   ann.add('for Ann', 'task');
-  localStorage.setItem('qv.inbox.tasks', '{"qd-4":{}}');
+  qvStored['qv.inbox.tasks'] = '{"qd-4":{}}';
   expect((await signIn(null)).titles()).toEqual(['for Ann']);
 
   const bo = await signIn('bo@quorvel.test');
-  expect([bo.titles(), localStorage.getItem('qv.inbox.tasks')]).toEqual([[], null]);
+  expect([bo.titles(), readStored('qv.inbox.tasks')]).toEqual([[], null]);
   bo.add('for Bo', 'task', 5);
   bo.add("Ann's agent", 'agent', Date.now() - 60_000);
   bo.add("Bo's agent", 'agent', Date.now() + 1);
   expect((await signIn('bo@quorvel.test')).titles()).toEqual(["Bo's agent", 'for Bo']);
 
   expect((await signIn('ann@quorvel.test')).titles()).toEqual(['for Ann']);
-  expect(localStorage.getItem('qv.inbox.tasks')).toBe('{"qd-4":{}}');
+  expect(readStored('qv.inbox.tasks')).toBe('{"qd-4":{}}');
   expect((await signIn('bo@quorvel.test')).titles()).toEqual(["Bo's agent", 'for Bo']);
 });
 
@@ -47,7 +48,7 @@ test('what somebody has begun to write waits for them, and never shows before it
   const ann = await signIn('ann@quorvel.test');
   ann.write("Ann's words");
 
-  localStorage.setItem('qv.signed-in-anew', '1');
+  qvStored['qv.signed-in-anew'] = '1';
   const unknown = await signIn(null);
   expect([unknown.written(), unknown.titles()]).toEqual([[], []]);
 

@@ -6,7 +6,7 @@ import { sharedLoad } from '../api/shared-load.js';
 import { useDrafts } from './drafts.js';
 import { useInbox } from './inbox.js';
 import { isOwnerKnown, ownerIsKnown } from './own-values.js';
-import { readStored, readStoredJson, tryWriteStored, writeStored } from './stored-values.js';
+import { readStored, readStoredJson, writeStored, writeStoredJson } from './stored-values.js';
 
 const ACCOUNT_KEY = 'qv.inbox.account';
 /** By account, the values of OWN_KEYS for everybody but the signed-in person. */
@@ -27,7 +27,7 @@ function openInboxOf(account: string): void {
   if (before !== null && before !== account) {
     const { [account]: own, ...others } = recordOf(readStoredJson(PUT_ASIDE_KEY));
     const putAside = { ...others, [before]: Object.fromEntries(OWN_KEYS.map(key => [key, readStored(key)])) };
-    if (!tryWriteStored(PUT_ASIDE_KEY, JSON.stringify(putAside))) throw new Error('The storage is full.');
+    writeStoredJson(PUT_ASIDE_KEY, putAside);
     if (isOwnerKnown()) useDrafts.setState({ drafts: {} }); // they were taken for this person's
     for (const key of OWN_KEYS) writeStored(key, textOf(recordOf(own)[key]) || null);
   }

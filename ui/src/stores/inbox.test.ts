@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import type { InboxEvent } from './inbox.js';
+import { readStored } from './stored-values.js';
 
 const KEY = 'qv.inbox.v2';
 const event = (id: string, at: number, more: Partial<InboxEvent> = {}): InboxEvent => ({
@@ -9,7 +10,7 @@ const event = (id: string, at: number, more: Partial<InboxEvent> = {}): InboxEve
 });
 
 async function load(stored = '') {
-  localStorage.setItem(KEY, stored);
+  qvStored[KEY] = stored;
   vi.resetModules();
   const { useInbox, inboxUnreadCount } = await import('./inbox.js');
   return { inbox: useInbox.getState, unread: () => inboxUnreadCount(useInbox.getState()) };
@@ -38,7 +39,7 @@ test('the 200 newest rows stay, also over a restart', async () => {
   for (let at = 1; at <= 201; at++) inbox().upsert(event(`e${at}`, at));
   inbox().upsert(event('old', 0));
   expect([inbox().items.length, inbox().items.at(-1)?.id]).toEqual([200, 'e2']);
-  const again = await load(localStorage.getItem(KEY)!);
+  const again = await load(readStored(KEY)!);
   expect(again.unread()).toBe(200);
 });
 
@@ -54,7 +55,7 @@ test('a cleared row stays away when a poll tells it again, also after a restart,
   first.inbox().upsert(event('a', 1));
   first.inbox().archive('a');
   first.inbox().clearArchived();
-  const { inbox, unread } = await load(localStorage.getItem(KEY)!);
+  const { inbox, unread } = await load(readStored(KEY)!);
   inbox().upsert(event('a', 1));
   expect(unread()).toBe(0);
   inbox().upsert(event('a', 2));

@@ -1,10 +1,8 @@
 // Values that belong to one person on one server, such as the inbox and what they have begun to write. After a sign-in nobody
 // knows yet whose the stored ones are, so until the server has said who signed in, they neither show nor change.
 import type { PersistStorage } from 'zustand/middleware';
+import { NEW_SIGN_IN_KEY } from '#contract/storage.js';
 import { persistedIn, readStored, writeStored } from './stored-values.js';
-
-/** The main process sets it at each sign-in. */
-const NEW_SIGN_IN_KEY = 'qv.signed-in-anew';
 
 let isKnown = readStored(NEW_SIGN_IN_KEY) === null;
 export const isOwnerKnown = (): boolean => isKnown;

@@ -2,12 +2,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { contrastRatio, cssDeclarations, normalizeHex } from './theme-colors.js';
 import { parseThemeFile } from './theme-file.js';
+import { readStored } from './stored-values.js';
 
 const styles = () => document.getElementById('qv-custom-theme')?.textContent ?? null;
 
 async function load(stored: Record<string, string> = {}) {
-  localStorage.clear();
-  for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
+  globalThis.qvStored = {};
+  for (const [key, value] of Object.entries(stored)) qvStored[key] = value;
   vi.resetModules();
   const theme = await import('./theme.js');
   theme.loadStoredTheme();
@@ -83,5 +84,5 @@ test('the accent of the workspace fills in where none is chosen, on dark only if
   theme.setCustomTheme({ version: 1, light: { accent: '#000000' }, dark: {} });
   expect(accents()).toEqual(['#000000', '#f47722']);
   theme.setWorkspaceAccent('orange');
-  expect(localStorage.getItem('qv.theme.workspace-accent')).toBeNull();
+  expect(readStored('qv.theme.workspace-accent')).toBeNull();
 });

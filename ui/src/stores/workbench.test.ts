@@ -3,19 +3,20 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import type { ProjectSummary } from '../api/projects.js';
 import type { NewTab } from './tabs.js';
+import { readStored } from './stored-values.js';
 
 const KEY = 'qv.workbench';
 const project = (uniqId: string, source: 'qd' | 'v4' = 'qd'): ProjectSummary => ({ uniqId, name: uniqId, shortName: '', source });
 
 /** A page that has just loaded, with what an earlier one left in storage. */
 async function load(stored?: unknown) {
-  localStorage.clear();
-  if (stored !== undefined) localStorage.setItem(KEY, typeof stored === 'string' ? stored : JSON.stringify(stored));
+  globalThis.qvStored = {};
+  if (stored !== undefined) qvStored[KEY] = typeof stored === 'string' ? stored : JSON.stringify(stored);
   vi.resetModules();
   const { useWorkbench } = await import('./workbench.js');
   return useWorkbench.getState;
 }
-const storedTabs = () => (JSON.parse(localStorage.getItem(KEY)!) as { state: { tabs: unknown[] } }).state.tabs;
+const storedTabs = () => (JSON.parse(readStored(KEY)!) as { state: { tabs: unknown[] } }).state.tabs;
 
 const killed: number[] = [];
 const cleared: unknown[][] = [];

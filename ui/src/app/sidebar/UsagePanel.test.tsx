@@ -6,6 +6,7 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
 import { UsagePanel } from './UsagePanel.js';
 import { formatRecordedAgo, formatResetsIn, usageSummary } from './usage-text.js';
+import { readStored } from '../../stores/stored-values.js';
 
 const MINUTE = 60_000;
 const NOW = Date.UTC(2026, 4, 10, 12);
@@ -21,7 +22,7 @@ const login = (more: Partial<LoginUsage> = {}): LoginUsage => ({
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW });
-  localStorage.clear();
+  globalThis.qvStored = {};
 });
 afterEach(() => {
   cleanup();
@@ -89,7 +90,7 @@ test('shows each login with its limits, keeps them when a later look fails, and 
 
   fireEvent.click(screen.getByRole('radio', { name: 'Compact' }));
   expect(rows()[0]).toBe('ClaudeResets in 1h 0m~/.claudewk70%');
-  expect(localStorage.getItem('qv.usage.density')).toBe('compact');
+  expect(readStored('qv.usage.density')).toBe('compact');
   fireEvent.click(screen.getByRole('button', { name: /Codex/ }));
   expect(onOpenReport).toHaveBeenCalledOnce();
 });

@@ -53,7 +53,7 @@ beforeEach(() => {
   [email, v4Error] = ['ann@quorvel.test', V4_NOT_CONNECTED];
   useInbox.setState({ items: [] });
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
-  localStorage.clear();
+  globalThis.qvStored = {};
   inboxClaim.forget();
   fakeQv({
     'api:request'(request) {
@@ -168,16 +168,6 @@ test('a handoff whose agent could not start stays unread', async () => {
   await pass(60_000);
   expect(toast.getHistory().at(-1)).toMatchObject({ title: 'The disk is full.' });
   expect(useInbox.getState().items).toMatchObject([{ read: false }]);
-});
-
-test('a full storage does not start the agent again at each poll', async () => {
-  await pass(0);
-  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
-    throw new Error('Quota exceeded');
-  });
-  handOver('ready_for_qa');
-  await pass(180_000);
-  expect(spinoffs).toHaveLength(1);
 });
 
 test('a merged pull request is told once, and its offer starts one deploy agent', async () => {

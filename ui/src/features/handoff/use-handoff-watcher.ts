@@ -9,7 +9,7 @@ import { fetchTaskDetail } from '../../api/tasks.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox, type MergedPullRequest } from '../../stores/inbox.js';
-import { readStoredJson, tryWriteStored } from '../../stores/stored-values.js';
+import { readStoredJson, writeStoredJson } from '../../stores/stored-values.js';
 import { announceHandoff, handoffInboxItem } from './announce.js';
 import { useHandoffSettings } from './handoff-settings.js';
 
@@ -23,21 +23,16 @@ const HANDOFF_MERGE_WATCH_STATES: readonly HandoffRecord['state'][] = ['ready_to
 
 const keyOf = ({ source, itemId }: HandoffRecord) => `${source}-${itemId}`;
 
-/** The keys of what has been announced. While the storage is full they are kept here, or each poll would start the agent again. */
-function announced(name: string) {
-  let unsaved: string[] | undefined;
-  return {
-    /** Null when there is no list yet. */
-    read(): Set<string> | null {
-      const stored = unsaved ?? readStoredJson(name);
-      return Array.isArray(stored) ? new Set(stored.filter(key => typeof key === 'string')) : null;
-    },
-    write(keys: Iterable<string>): void {
-      const newest = [...new Set(keys)].slice(-REMEMBERED_MAX);
-      unsaved = tryWriteStored(name, JSON.stringify(newest)) ? undefined : newest;
-    },
-  };
+const SEEN_KEYS = { [SOURCE_DESKTOP]: 'qv.handoff.seen', [SOURCE_V4]: 'qv.handoff.seen.v4' };
+const MERGED_KEY = 'qv.handoff.merged';
+
+/** The keys of what has been announced; null when there is no list yet. */
+function readAnnounced(name: string): Set<string> | null {
+  const stored = readStoredJson(name);
+  return Array.isArray(stored) ? new Set(stored.filter(key => typeof key === 'string')) : null;
 }
+const writeAnnounced = (name: string, keys: Iterable<string>): void =>
+  writeStoredJson(name, [...new Set(keys)].slice(-REMEMBERED_MAX));
 
 async function mergedPullRequest({ taskId, source }: HandoffRecord): Promise<MergedPullRequest | undefined> {
   if (!taskId) return undefined;
@@ -49,8 +44,6 @@ async function mergedPullRequest({ taskId, source }: HandoffRecord): Promise<Mer
 
 /** Answers the function that stops it. */
 export function watchHandoffs(): () => void {
-  const seenLists = { [SOURCE_DESKTOP]: announced('qv.handoff.seen'), [SOURCE_V4]: announced('qv.handoff.seen.v4') };
-  const mergedList = announced('qv.handoff.merged');
   const { upsert } = useInbox.getState();
   /** What each server has answered last. */
   const current = new Map<Source, HandoffRecord[]>();
@@ -67,20 +60,20 @@ export function watchHandoffs(): () => void {
     const isOwnList = await claim;
     if (stopped || !handoffs) return;
     current.set(source, handoffs);
-    const seen = seenLists[source].read();
+    const seen = readAnnounced(SEEN_KEYS[source]);
     for (const record of handoffs) {
       const row = handoffInboxItem(record);
       const isNew = seen !== null && !seen.has(keyOf(record));
       upsert(row, { renotify: isNew });
       if (isNew) announceHandoff(row, !isOwnList || isV4(record) || HANDOFF_ASK_FIRST_STATES.includes(record.state));
     }
-    seenLists[source].write([...(seen ?? []), ...handoffs.map(keyOf)]);
+    writeAnnounced(SEEN_KEYS[source], [...(seen ?? []), ...handoffs.map(keyOf)]);
     stopMergeChecks ??= startPoll(checkMerges, { every: MERGE_POLL_MS, first: 0 });
   }
 
   async function checkMerges(): Promise<void> {
     if (!useHandoffSettings.getState().watchMerges) return;
-    const told = mergedList.read() ?? new Set();
+    const told = readAnnounced(MERGED_KEY) ?? new Set();
     const watched = [...current.values()]
       .flat()
       .filter(record => !isV4(record) && HANDOFF_MERGE_WATCH_STATES.includes(record.state));
@@ -88,7 +81,7 @@ export function watchHandoffs(): () => void {
       const merged = await mergedPullRequest(record).catch(() => undefined); // the next check tries again
       if (stopped) return;
       if (!merged) continue;
-      mergedList.write(told.add(keyOf(record)));
+      writeAnnounced(MERGED_KEY, told.add(keyOf(record)));
       const row = handoffInboxItem(record, merged);
       upsert(row, { renotify: true });
       announceHandoff(row, true);

@@ -50,6 +50,8 @@ function answer({ path, source }: ApiRequest) {
   return name === broken ? { ok: false, status: 500, data: null } : { ok: true, status: 200, data: answers[name] };
 }
 
+const saved = vi.fn();
+
 async function start() {
   const { push } = fakeQv({
     'api:request': answer,
@@ -59,6 +61,7 @@ async function start() {
     'agents:sessions': () => ({ tracking: true, sessions: world.sessions }),
     'bridge:activity': () => world.log,
     'qa:status': () => world.qa,
+    'storage:save': saved,
     'notify:show': (input: NotificationInput) => world.shown.push(input) > 0,
   });
   vi.resetModules();
@@ -78,7 +81,7 @@ async function start() {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  localStorage.clear();
+  globalThis.qvStored = {};
   world = startWorld();
   running = new AbortController();
 });
@@ -126,8 +129,8 @@ test('tasks and their pages: the last day at first, then what changed, but not w
 });
 
 test('what another person has seen is no reason to keep a change from the one who signs in', async () => {
-  localStorage.setItem('qv.inbox.account', 'https://quorvel.test bo@quorvel.test');
-  localStorage.setItem('qv.inbox.tasks', '{}');
+  qvStored['qv.inbox.account'] = 'https://quorvel.test bo@quorvel.test';
+  qvStored['qv.inbox.tasks'] = '{}';
   expect((await start()).unread()).toEqual(['D-4 Login was updated', 'V-4 Map was updated']);
 });
 
@@ -146,14 +149,14 @@ test('a round that brings nothing new stores nothing and tells no subscriber', a
   world.qa.error = 'No gh.';
   const { useInbox, unread } = await start();
   expect(unread()).toHaveLength(5);
-  const [told, stored] = [vi.fn(), vi.spyOn(localStorage, 'setItem')];
+  const told = vi.fn();
+  saved.mockClear();
   useInbox.subscribe(told);
   await vi.advanceTimersByTimeAsync(11 * MINUTE);
-  expect([told.mock.calls.length, stored.mock.calls.length]).toEqual([0, 0]);
+  expect([told.mock.calls.length, saved.mock.calls.length]).toEqual([0, 0]);
   world.qa.error = 'No network.';
   await vi.advanceTimersByTimeAsync(MINUTE);
-  expect([told.mock.calls.length, stored.mock.calls.length]).toEqual([1, 1]);
-  stored.mockRestore();
+  expect([told.mock.calls.length, saved.mock.calls.length]).toEqual([1, 1]);
 });
 
 test('a failed QA check that was cleared comes back only with another error', async () => {

@@ -6,9 +6,10 @@ import type { RepoOverview } from '#contract/reposync.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { InSight } from '../../api/poll.js';
 import { useRepoSync } from './use-repo-sync.js';
+import { readStored } from '../../stores/stored-values.js';
 
 test('only Refresh fetches, only a choice is stored, and a return to the tab reads the list alone', async () => {
-  localStorage.setItem('qv.repoSync.project', 'unlinked');
+  qvStored['qv.repoSync.project'] = 'unlinked';
   let keys = ['a', 'b'];
   const asked: string[] = [];
   fakeQv({
@@ -23,13 +24,13 @@ test('only Refresh fetches, only a choice is stored, and a return to the tab rea
   const wrapper = ({ children }: { children: ReactNode }) => createElement(InSight, { value: inSight }, children);
   const { result, rerender } = renderHook(useRepoSync, { wrapper });
   await waitFor(() => expect(result.current.overview?.repo.root).toBe('/a'));
-  expect(localStorage.getItem('qv.repoSync.project')).toBe('unlinked');
+  expect(readStored('qv.repoSync.project')).toBe('unlinked');
 
   act(() => result.current.refresh());
   await waitFor(() => expect(result.current).toMatchObject({ error: 'Gone.', overview: { repo: { root: '/a' } } }));
   act(() => result.current.select('b'));
   await waitFor(() => expect(result.current.overview?.repo.root).toBe('/b'));
-  expect(localStorage.getItem('qv.repoSync.project')).toBe('b');
+  expect(readStored('qv.repoSync.project')).toBe('b');
 
   keys = ['a', 'b', 'c'];
   inSight = false;

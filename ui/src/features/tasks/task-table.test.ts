@@ -51,7 +51,7 @@ describe('the columns of the list', () => {
 });
 
 describe('what is stored about columns', () => {
-  beforeEach(() => localStorage.clear());
+  beforeEach(() => (globalThis.qvStored = {}));
   test.each([
     [{ 'qv.taskList.columns': '{"order":5,"hidden":["type",7]}' }, { order: [], hidden: ['type'] }],
     [
@@ -68,7 +68,7 @@ describe('what is stored about columns', () => {
     ],
     [{}, { order: [], hidden: [] }],
   ])('%j', (stored, prefs) => {
-    for (const [key, text] of Object.entries(stored)) localStorage.setItem(key, text);
+    for (const [key, text] of Object.entries(stored)) qvStored[key] = text;
     expect(readColumnPrefs()).toEqual(prefs);
   });
 });

@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ShortcutId } from './commands.js';
+import { readStored } from '../../stores/stored-values.js';
 
 /** The platform and the stored bindings are read when the page loads. */
 async function loadOn(platform: 'mac' | 'linux', stored?: Record<string, unknown>) {
   vi.resetModules();
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(platform === 'mac' ? 'Macintosh' : 'X11; Linux');
-  if (stored) localStorage.setItem('qv.shortcuts.bindings', JSON.stringify(stored));
+  if (stored) qvStored['qv.shortcuts.bindings'] = JSON.stringify(stored);
   return {
     ...(await import('./binding.js')),
     ...(await import('./commands.js')),
@@ -15,10 +16,10 @@ async function loadOn(platform: 'mac' | 'linux', stored?: Record<string, unknown
   };
 }
 
-const storedBindings = () => JSON.parse(localStorage.getItem('qv.shortcuts.bindings') ?? 'null') as unknown;
+const storedBindings = () => JSON.parse(readStored('qv.shortcuts.bindings') ?? 'null') as unknown;
 
 beforeEach(() => {
-  localStorage.clear();
+  globalThis.qvStored = {};
   document.body.innerHTML =
     '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="menu"><p id="menu"></p></div>';
 });
@@ -74,7 +75,7 @@ test('users change keys; what they change back leaves nothing behind', async () 
   resetBinding('tabs.close');
   expect([isCustomBinding('tabs.newMenu'), storedBindings()]).toEqual([false, { 'nav.home': 'Mod+H' }]);
   resetAllBindings();
-  expect([bindingOf('nav.home'), localStorage.length]).toEqual(['H', 0]);
+  expect([bindingOf('nav.home'), qvStored]).toEqual(['H', {}]);
 });
 
 test('keys that would get in the way are refused, and those that are taken are named', async () => {
@@ -143,7 +144,7 @@ test('single keys can be switched off, and the Agent Board keeps the search key 
   onShortcut('palette.open', () => {});
   expect([press(ctrlK), press(ctrlK, true), press({ key: 'h' }, true)]).toEqual([true, false, true]);
 
-  localStorage.setItem('qv.shortcuts.singleKey', '0');
+  qvStored['qv.shortcuts.singleKey'] = '0';
   expect(press({ key: 'h' })).toBe(false);
   setBinding('nav.home', 'Mod+Alt+H');
   expect(press({ key: 'h', code: 'KeyH', ctrlKey: true, altKey: true })).toBe(true);

@@ -9,6 +9,7 @@ import { loadChats } from './chat-storage.js';
 import { findChat } from './chat-store.js';
 import { flushChats, useHomeChat } from './home-chat.js';
 import { MAX_CHATS } from './records.js';
+import { readStored } from '../stored-values.js';
 
 const warnings = vi.spyOn(toast, 'warning').mockReturnValue(0);
 const IMAGE = { type: 'image/png', data: 'cGljdHVyZQ==' } as const;
@@ -27,7 +28,7 @@ function exchange(text: string) {
 beforeEach(() => {
   sent = [];
   flushChats();
-  localStorage.clear();
+  globalThis.qvStored = {};
   warnings.mockClear();
   useHomeChat.setState(useHomeChat.getInitialState());
   fakeQv({
@@ -108,7 +109,7 @@ test('a restart stops the turn, expires its card and drops the follow-up whose i
   tell({ type: 'prompt', promptId: 'p', kind: 'question', questions: [] });
   store().enqueue('look', [IMAGE]);
   store().enqueue('words');
-  expect(localStorage.getItem('qv.home.chats')).not.toContain(IMAGE.data);
+  expect(readStored('qv.home.chats')).not.toContain(IMAGE.data);
   restart();
   expect(active()).toMatchObject({
     running: false,
@@ -143,37 +144,22 @@ test('a fork of the end resumes the session as a fork; other copies send the tra
 test('neither a side chat nor a broken chat comes back, and the others do', () => {
   exchange('kept');
   store().sendTo(store().openSide(active().id)!, 'aside');
-  const stored = JSON.parse(localStorage.getItem('qv.home.chats')!) as unknown[];
+  const stored = JSON.parse(readStored('qv.home.chats')!) as unknown[];
   expect(stored).toHaveLength(1);
-  localStorage.setItem('qv.home.chats', JSON.stringify([null, { id: 'x', cli: 'claude', messages: 4 }, ...stored]));
+  qvStored['qv.home.chats'] = JSON.stringify([null, { id: 'x', cli: 'claude', messages: 4 }, ...stored]);
   expect(loadChats().map(({ title }) => title)).toEqual(['kept']);
 });
 
-test.each([
-  [1, 750],
-  [1_400_000, 2000],
-])('a reply that never pauses is saved all the same: beside %i characters every %i ms', (size, delay) => {
+test('a reply that never pauses is saved all the same', () => {
   vi.useFakeTimers();
-  store().send('x'.repeat(size), null);
+  store().send('hello', null);
   const saved = () => loadChats()[0]!.messages[1]!.parts;
   for (const delta of 'abc') {
     expect(saved()).toEqual([]);
     tell({ type: 'text', delta });
-    vi.advanceTimersByTime(delay / 3 + 1);
+    vi.advanceTimersByTime(251);
   }
   expect(saved()).toEqual([{ kind: 'text', text: 'abc' }]);
-});
-
-test('a full storage is told once, and the chat goes on', () => {
-  vi.stubGlobal('localStorage', {
-    setItem() {
-      throw new Error('full');
-    },
-  });
-  exchange('one');
-  exchange('two');
-  expect(active().messages).toHaveLength(4);
-  expect(warnings).toHaveBeenCalledOnce();
 });
 
 test('a thread keeps its login whatever was looked at since, and never gives its conversation to another by itself', () => {

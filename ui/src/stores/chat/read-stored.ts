@@ -98,7 +98,7 @@ const readUsage = ({ inputTokens, outputTokens, cacheRead, contextWindow }: Reco
   contextWindow: numberOf(contextWindow),
 });
 
-function readChat(stored: unknown): HomeChat | undefined {
+export function readChat(stored: unknown): HomeChat | undefined {
   const chat = recordOf(stored);
   const { id, cli, messages, usage, side, projectSource } = chat;
   if (typeof id !== 'string' || !isChatCli(cli) || !Array.isArray(messages) || side) return undefined;
@@ -124,5 +124,3 @@ function readChat(stored: unknown): HomeChat | undefined {
     forkFrom: textOf(chat['forkFrom']) || undefined,
   };
 }
-
-export const readChats = (stored: unknown): HomeChat[] => listOf(stored).flatMap(chat => readChat(chat) ?? []);

@@ -9,6 +9,7 @@ import { KitProvider } from '../../../kit/provider.js';
 import { toast } from '../../../kit/toaster.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { WorkspaceBoard } from './WorkspaceBoard.js';
+import { readStored } from '../../../stores/stored-values.js';
 
 const item = { id: 4, uniq_id: 'task-4', key: 'ALP-4', title: 'Fix login', project_name: 'Alpha', project_uniq_id: 'p-alpha' };
 const own = { uuid: 'own', user_id: 7, status: 'working' };
@@ -38,7 +39,7 @@ async function open(): Promise<void> {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  localStorage.clear();
+  globalThis.qvStored = {};
   [sessions, asked] = [[], []];
   useWorkbench.setState({ project: { uniqId: 'p-alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' }, resumeTarget: null });
   fakeQv({
@@ -102,7 +103,7 @@ test('a link that the server takes only in part is said to be so, and counts on 
   await pass(15_000);
   expect(warning.mock.lastCall?.[0]).toMatch(/^Linked 1 of 2 sessions to ALP-4\./);
   screen.getByText('ALP-4 Fix login');
-  expect(localStorage.getItem('qv.workspaceBoard')).toContain('"/code/shop|x":"task-4"');
+  expect(readStored('qv.workspaceBoard')).toContain('"/code/shop|x":"task-4"');
   expect(asked).toEqual(['work-items/search', 'sessions/a/link', 'sessions/unsynced/link', 'work-items/resolve']);
 });
 

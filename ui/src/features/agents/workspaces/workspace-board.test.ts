@@ -42,11 +42,11 @@ test('a chosen lane holds for good and outlasts a pin, and a drop on a lane unpi
 });
 
 test('foreign values in storage leave the workspace board empty', () => {
-  localStorage.setItem('qv.workspaceBoard', '{"lanes":[],"pinned":{},"links":null}');
+  qvStored['qv.workspaceBoard'] = '{"lanes":[],"pinned":{},"links":null}';
   expect(loadWorkspaceBoard()).toEqual(EMPTY_BOARD);
-  localStorage.setItem('qv.workspaceBoard', '{"lanes":{"/code/shop|main":"of another version"}}');
+  qvStored['qv.workspaceBoard'] = '{"lanes":{"/code/shop|main":"of another version"}}';
   expect(workspaceLane(grouped({})[0]!, loadWorkspaceBoard())).toBe('in_progress');
-  localStorage.setItem('qv.workspaceBoard.filters', '{"statuses":["idle","gone"],"agents":[3],"repos":"x"}');
+  qvStored['qv.workspaceBoard.filters'] = '{"statuses":["idle","gone"],"agents":[3],"repos":"x"}';
   expect(loadWorkspaceFilters()).toEqual({ statuses: ['idle'], agents: [], repos: [] });
 });
 

@@ -11,8 +11,8 @@ test.each([
   [{ widgets: '["agents","toString","overdue"]' }, 'agents 3x4, overdue 3x4'],
   [{ layout: '{broken' }, 'overdue 3x4, upcoming 3x4, launch 3x4, agents 3x4'],
 ])('%j is the layout "%s"', (stored, expected) => {
-  localStorage.clear();
-  for (const [name, json] of Object.entries(stored)) localStorage.setItem(`qv.home.${name}`, json);
+  globalThis.qvStored = {};
+  for (const [name, json] of Object.entries(stored)) qvStored[`qv.home.${name}`] = json;
   expect(
     loadHomeLayout()
       .map(({ kind, w, h }) => `${kind} ${w}x${h}`)

@@ -4,7 +4,7 @@ import { isRecord, recordOf } from '#contract/values.js';
 import type { AllMyTasks, MyTaskItem } from '../../../api/my-tasks.js';
 import type { Source } from '../../../api/source.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
-import { readStoredJson, writeChangedJson } from '../../../stores/stored-values.js';
+import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
@@ -39,7 +39,7 @@ function readTaskSnapshot(): InboxTaskSnapshot | null {
 /** Projects answer in any order, so the keys are sorted: the same tasks then give the same text, and nothing is written. */
 function saveInboxTaskSnapshot(snapshot: InboxTaskSnapshot): void {
   const sorted = Object.entries(snapshot).sort(([a], [b]) => (a < b ? -1 : 1));
-  writeChangedJson(INBOX_TASKS_KEY, Object.fromEntries(sorted));
+  writeStoredJson(INBOX_TASKS_KEY, Object.fromEntries(sorted));
 }
 
 const recentlyEditedHere = (ownChanges: OwnChanges, source: Source, taskId: number) =>

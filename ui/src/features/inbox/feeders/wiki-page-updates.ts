@@ -7,7 +7,7 @@ import type { LinkedPage } from '../../../api/wiki-records.js';
 import { fetchTaskWikiPages } from '../../../api/wiki-tasks.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import type { InboxEvent } from '../../../stores/inbox.js';
-import { readStoredJson, writeChangedJson } from '../../../stores/stored-values.js';
+import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
@@ -31,7 +31,7 @@ function readInboxWikiSnapshot(): InboxWikiSnapshot | null {
 
 function saveInboxWikiSnapshot(snapshot: InboxWikiSnapshot): void {
   const pages = Object.entries(snapshot).sort(([, a], [, b]) => newestFirst(a, b));
-  writeChangedJson(INBOX_WIKI_KEY, Object.fromEntries(pages.slice(0, WIKI_SNAPSHOT_MAX)));
+  writeStoredJson(INBOX_WIKI_KEY, Object.fromEntries(pages.slice(0, WIKI_SNAPSHOT_MAX)));
 }
 
 let cursor = 0;
