@@ -48,6 +48,8 @@ describe('finding tools', () => {
     state.now += 60_000;
     expect(await agents.findAgent('qwen')).toMatchObject({ name: 'Qwen Code', installed: true });
     expect(await found()).toHaveLength(3);
+    const late = scriptedTool(home, 'gemini');
+    expect((await agents.resolveLaunch('gemini')).file).toBe(late.path);
   });
 
   test("one that is only on the app's own search path is found, though the profile sets the path anew", async () => {

@@ -138,21 +138,27 @@ export function createDetection({ env, home, now }: DetectionOptions) {
   /** Answers as soon as this tool is found. Other tools may then count as missing although they are installed. */
   async function catalogueWith(toolId: string): Promise<ToolCatalogue> {
     const { atOnce, all } = recent() ?? look(false);
-    const catalogue = catalogueOf(await atOnce, env);
-    const isThere = Object.values(catalogue)
-      .flat()
-      .some(({ id, installed }: Tool) => id === toolId && installed);
-    return isThere ? catalogue : catalogueOf(await all, env);
+    for (const found of [atOnce, all]) {
+      const catalogue = catalogueOf(await found, env);
+      if (
+        Object.values(catalogue)
+          .flat()
+          .some(({ id, installed }: Tool) => id === toolId && installed)
+      )
+        return catalogue;
+    }
+    return detectTools(true); // the user may have installed it since
   }
 
-  /** A catalogue that is not recent is not made anew for this: on Windows that takes a program for every known tool. */
   async function findAgent(id: string): Promise<Tool> {
-    const known = recent() && (await catalogueWith(id)).agents.find(agent => agent.id === id);
-    if (known) return known;
     const { name = id, bin } = AGENTS.find(agent => agent.id === id) ?? {};
-    if (!bin) return { id, name, installed: false, path: null };
-    const path = (await findInstalled([bin], env)).get(bin) ?? (await askTerminal()).get(bin) ?? null;
-    return { id, name, installed: path !== null, path };
+    // A catalogue that is not recent is not made anew for one agent: on Windows that takes a program for every known tool.
+    if (bin && !recent()) {
+      const path = (await findInstalled([bin], env)).get(bin) ?? (await askTerminal()).get(bin);
+      if (path && existsSync(path)) return { id, name, installed: true, path };
+    }
+    const known = (await catalogueWith(id)).agents.find(agent => agent.id === id);
+    return known ?? { id, name, installed: false, path: null };
   }
 
   return { detectTools, catalogueWith, findAgent };

@@ -8,14 +8,14 @@ import type { Detection } from '../detection.js';
 import { claudeLogin, createClaudeUsage } from './claude.js';
 import { codexUsage } from './codex.js';
 
-interface UsageOptions extends Pick<Detection, 'findAgent'> {
+interface UsageOptions extends Pick<Detection, 'detectTools'> {
   listAccounts: () => AgentAccount[];
   env: NodeJS.ProcessEnv;
   home: string;
   now: () => number;
 }
 
-export function createProviderUsage({ findAgent, listAccounts, env, home: givenHome, now }: UsageOptions) {
+export function createProviderUsage({ detectTools, listAccounts, env, home: givenHome, now }: UsageOptions) {
   const home = resolve(givenHome);
   const claudeUsage = createClaudeUsage({ env, home, now });
   const shown = (folder: string) => (isInside(folder, home) ? `~${folder.slice(home.length)}` : folder);
@@ -32,7 +32,7 @@ export function createProviderUsage({ findAgent, listAccounts, env, home: givenH
   }
 
   async function claudeRows(): Promise<LoginUsage[]> {
-    const { path } = await findAgent('claude');
+    const path = (await detectTools()).agents.find(({ id }) => id === 'claude')?.path ?? null;
     const rows = foldersOf('claude').map(async (folder, index): Promise<LoginUsage[]> => {
       const isDefault = index === 0;
       const login = await claudeLogin(folder, home);
