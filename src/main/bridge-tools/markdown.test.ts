@@ -28,7 +28,7 @@ test('a page reads as text, rows and code by the line', () => {
 
 test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a text of nothing but %j is converted at once', piece => {
   const text = piece.repeat(200_000 / piece.length);
-  const started = performance.now();
+  const before = process.cpuUsage(); // unlike the clock, it does not count the work of others
   pageText(markdownToHtml(text));
-  expect(performance.now() - started).toBeLessThan(2000); // it took 20 s and more
+  expect(process.cpuUsage(before).user).toBeLessThan(2_000_000); // microseconds; it took 20 s and more
 });

@@ -56,7 +56,7 @@ const PropertyRow = ({ label, children }: { label: string; children: ReactNode }
 /** In line with the text of the fields. */
 const Fixed = ({ children }: { children: ReactNode }) => <span className="block px-[9px]">{children}</span>;
 
-const textOf = (value: unknown) => (value === null || value === undefined || value === '' ? null : String(value));
+const selectValue = (value: unknown) => (value === null || value === undefined || value === '' ? null : String(value));
 const idOrNull = (value: number | null | undefined) => (value ? String(value) : null);
 
 interface FieldsProps {
@@ -76,7 +76,7 @@ function Choices({ task, save, statuses, lists: { assignees, types = [], sprints
       <PropertyRow label="Status">
         <InlineSelectField
           ariaLabel="Status"
-          value={textOf(currentStatus(task, statuses)?.id)}
+          value={selectValue(currentStatus(task, statuses)?.id)}
           options={statusOptions(statuses)}
           placeholder={task.status_name || 'Status'}
           disabled={statuses.length === 0}
@@ -86,7 +86,7 @@ function Choices({ task, save, statuses, lists: { assignees, types = [], sprints
       <PropertyRow label="Priority">
         <InlineSelectField
           ariaLabel="Priority"
-          value={textOf(task.priority)}
+          value={selectValue(task.priority)}
           options={priorityOptions}
           onSave={choice => save(taskEdits.priority(choice))}
         />
@@ -166,7 +166,7 @@ const Amounts = ({ task, save }: FieldsProps) => (
       <InlineTextField
         ariaLabel="Story points"
         placeholder="0"
-        value={textOf(task.story_point)}
+        value={selectValue(task.story_point)}
         validate={checkStoryPoints}
         inputClassName="max-w-24 tabular-nums"
         onSave={text => save(taskEdits.storyPoints(text))}

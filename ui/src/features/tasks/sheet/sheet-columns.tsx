@@ -54,7 +54,7 @@ export interface SheetCell {
 const save = ({ task, sheet }: SheetCell, edit: TaskEdit) =>
   saveTaskEdit(task.id, sheet.source, edit, change => sheet.onPatched(task.id, change));
 
-const textOf = (id: number | null | undefined) => (id ? String(id) : null);
+const idText = (id: number | null | undefined) => (id ? String(id) : null);
 /** Read-only text gets the padding of the editors, so that both line up. */
 const plain = 'block px-[9px]';
 const dash = <span className={cx(plain, 'text-muted-foreground')}>-</span>;
@@ -119,7 +119,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
       return (
         <InlineSelectField
           ariaLabel="Status"
-          value={textOf(currentStatus(task, sheet.statuses)?.id)}
+          value={idText(currentStatus(task, sheet.statuses)?.id)}
           options={sheet.options.status}
           placeholder={task.status_name || 'Status'}
           onSave={choice => save(cell, taskEdits.status(choice, sheet.statuses))}
@@ -151,7 +151,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     cell: cell => (
       <InlineSelectField
         ariaLabel="Assignee"
-        value={textOf(cell.task.assign_to)}
+        value={idText(cell.task.assign_to)}
         options={cell.sheet.options.assignee}
         clearLabel="Unassigned"
         placeholder="-"
@@ -172,7 +172,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
       !isV4(sheet) ? (
         <InlineSelectField
           ariaLabel="Dev agent"
-          value={textOf(agent?.assigned === false ? null : agent?.id)}
+          value={idText(agent?.assigned === false ? null : agent?.id)}
           options={sheet.options.agent}
           clearLabel="No agent"
           placeholder="-"
@@ -203,7 +203,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     cell: cell => (
       <InlineSelectField
         ariaLabel="Type"
-        value={textOf(cell.task.type_id)}
+        value={idText(cell.task.type_id)}
         options={cell.sheet.options.type}
         placeholder="-"
         onSave={choice => save(cell, taskEdits.type(choice, cell.sheet.types))}
@@ -219,7 +219,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     cell: cell => (
       <InlineSelectField
         ariaLabel="Sprint"
-        value={textOf(cell.task.milestone_id)}
+        value={idText(cell.task.milestone_id)}
         options={cell.sheet.options.sprint}
         clearLabel="Backlog"
         placeholder="-"
@@ -246,7 +246,7 @@ export const SHEET_COLUMNS: readonly Column[] = [
     cell: cell => (
       <InlineTextField
         ariaLabel="Story points"
-        value={textOf(cell.task.story_point)}
+        value={idText(cell.task.story_point)}
         validate={checkStoryPoints}
         onSave={text => save(cell, taskEdits.storyPoints(text))}
       />
