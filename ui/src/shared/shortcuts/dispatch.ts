@@ -10,7 +10,7 @@ const TERMINAL = '.xterm';
 const TYPING_TARGETS = [
   'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
   TERMINAL,
-  ...['menu', 'listbox', 'dialog', 'alertdialog', 'combobox'].map(role => `[role="${role}"]`),
+  ...['menu', 'listbox', 'combobox'].map(role => `[role="${role}"]`),
   'qv-menu',
 ].join(',');
 
@@ -19,8 +19,11 @@ const OPEN_MENU = '[role="menu"], qv-menu, [data-radix-select-viewport]';
 
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
 
-/** The key belongs to what has the focus. */
-export const isTyped = (event: Event): boolean => inside(event, TYPING_TARGETS);
+/** Popovers count as dialogs. */
+const isDialogOpen = () => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null;
+
+/** The key belongs to what has the focus, or to an open dialog. */
+export const isTyped = (event: Event): boolean => isDialogOpen() || inside(event, TYPING_TARGETS);
 
 const handlers = new Map<ShortcutId, () => void>();
 
@@ -64,9 +67,6 @@ export function contextAllows(
       return boardShown;
   }
 }
-
-/** Popovers count as dialogs. */
-const isDialogOpen = () => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null;
 
 /**
  * Runs the first command that the key press fits, and answers whether there was one. None reaches behind an open dialog,
