@@ -74,7 +74,8 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
   const details = useRef<HTMLDivElement>(null);
   useDetailsByKey(details);
   return (
-    <Split className="relative isolate min-h-0 flex-1 [reading-flow:source-order]">
+    // With one pane in sight the page's own order is that of the Tab key.
+    <Split className={cx('relative isolate min-h-0 flex-1', split && '[reading-flow:source-order]')}>
       <SplitPane id="main" minSize="25%">
         <div className={cx('h-full', MAIN_PLACE)} />
       </SplitPane>

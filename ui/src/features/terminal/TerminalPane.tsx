@@ -38,16 +38,24 @@ export interface TerminalPaneProps {
 
 const exited = (exitCode: number) => `Exited (${exitCode})`;
 
-/** Holds the focus once it has left the terminal, so that Tab and Shift+Tab go on from here. */
-const FocusHolder = ({ ref }: { ref: Ref<HTMLDivElement> }) => (
-  <div
-    ref={ref}
-    role="group"
-    aria-label="Terminal"
-    tabIndex={-1}
-    className="pointer-events-none absolute inset-0 z-10 focus-inset"
-  />
-);
+/**
+ * Holds the focus once it has left the terminal, so that Tab and Shift+Tab go on from here. In a split view, Tab would lead
+ * from an element with a negative `tabindex` back into the terminal.
+ */
+function FocusHolder({ ref }: { ref: Ref<HTMLDivElement> }) {
+  const [focused, setFocused] = useState(false);
+  return (
+    <div
+      ref={ref}
+      role="group"
+      aria-label="Terminal"
+      tabIndex={focused ? 0 : -1}
+      onFocus={() => setFocused(true)}
+      onBlur={() => setFocused(false)}
+      className="pointer-events-none absolute inset-0 z-10 focus-inset"
+    />
+  );
+}
 
 function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, onCommand, onShare, onHandle }: TerminalPaneProps) {
   const frame = useRef<HTMLDivElement>(null);
