@@ -169,6 +169,17 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     }
   });
 
+  test('goes on in a new session, with the transcript and the attached image, when the old one is gone', async () => {
+    const history = 'User: The word is quince.';
+    const turn = await startTurn({ cli, resume: randomUUID(), history, images: [PICTURE] }, { say: 'I know.' });
+    await turn.endsWell();
+    expect([turn.said(), turn.all('done').length]).toEqual(['I know.', 1]);
+    expect(turn.all('notice')[0]!.text).toContain('could not reopen the earlier conversation');
+    const { body } = requestsOf(turn)[0]!;
+    expect([body.includes('quince'), body.includes('You are the Quorvel assistant')]).toEqual([true, true]);
+    if (cli !== 'claude') expect(body).toContain('image/png');
+  });
+
   if (!canAsk) return;
   test('a change waits for its card, and Deny leaves the server untouched', async () => {
     const turn = await startTurn(

@@ -71,7 +71,7 @@ export interface ChatRequest {
   resume?: string | undefined;
   /** The turn goes on with a copy of the session `resume`. Few agents can do that. */
   fork?: boolean | undefined;
-  /** A transcript carried over from another chat. */
+  /** The conversation so far: that of another chat, or with `resume` what a new session gets when that one is gone. */
   history?: string | undefined;
   project?: { uniqId: string; name: string; source?: Source | undefined } | null | undefined;
   images?: ChatImage[] | undefined;
@@ -143,8 +143,8 @@ export type TurnEvent =
   /** The first event of an id introduces the call. Later ones update its status and whatever else they carry, the name too. */
   | { type: 'tool'; id: string; status: ToolStatus; name?: string; input?: unknown; output?: string }
   | ({ type: 'usage' } & ChatUsage)
-  /** A line that is not the agent's text: a retry, a plan, a fallback. */
-  | { type: 'notice'; text: string }
+  /** A line that is not the agent's text: a retry, a plan, a fallback. A `lasting` one is about the whole reply. */
+  | { type: 'notice'; text: string; lasting?: true }
   | { type: 'commands'; cli: AcpCli; commands: AgentCommand[] }
   | {
       type: 'prompt';

@@ -1,6 +1,7 @@
 // The Home chat's turns: each message starts an agent tool in an empty folder, with the bridge as its MCP server.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { sentenceOf } from '../../contract/channel.js';
 import { isAcpCli, STOPPED, type ChatEvent, type ChatModelLists, type TurnEvent } from '../../contract/chat.js';
 import type { NotificationInput } from '../../contract/notify.js';
 import { isFolder } from '../../system/is-folder.js';
@@ -86,7 +87,7 @@ export function createChat(options: ChatOptions) {
     return drivers[cli]();
   }
 
-  function track(turn: ChatTurn, images: SavedImages | null): void {
+  function track(turn: ChatTurn): void {
     const { chatId } = turn.request;
     runs.set(chatId, turn);
     alive.add(turn);
@@ -95,8 +96,21 @@ export function createChat(options: ChatOptions) {
       if (runs.get(chatId) === turn) runs.delete(chatId);
       alive.delete(turn);
       cards.closePrompts(turn);
-      if (images) removeImages(images.folder);
     });
+  }
+
+  /** Answers once the tool runs. A refusal leaves nothing behind. */
+  async function begin(request: TurnRequest, info: BridgeInfo, images: SavedImages | null): Promise<void> {
+    const { chatId } = request;
+    starting.set(chatId, request);
+    try {
+      await startTurn(request, info, images);
+    } catch (error) {
+      if (images) removeImages(images.folder);
+      throw error;
+    } finally {
+      if (starting.get(chatId) === request) starting.delete(chatId);
+    }
   }
 
   async function startTurn(request: TurnRequest, info: BridgeInfo, images: SavedImages | null): Promise<void> {
@@ -113,10 +127,21 @@ export function createChat(options: ChatOptions) {
     const child = spawnTree(path, driver.args, { cwd, env: toolEnv(path, { ...wiring, ...account, ...driver.env }, env) });
 
     const page = currentPage;
-    const turn = new ChatTurn(request, agent.name, child, (event: TurnEvent) => {
+    const tell = (event: TurnEvent) => {
       if (page === currentPage) send({ chatId, ...event });
+    };
+    const turn = new ChatTurn(request, agent.name, child, tell);
+    track(turn);
+    let ownImages = images;
+    turn.sessionLost.on(() => {
+      if (page !== currentPage) return;
+      ownImages = null; // the next turn has them
+      const anew = { ...request, resume: '', fork: false };
+      begin(anew, info, images).catch((error: unknown) => tell({ type: 'done', ok: false, error: sentenceOf(error) }));
     });
-    track(turn, images);
+    turn.closed.on(() => {
+      if (ownImages) removeImages(ownImages.folder);
+    });
     driver.drive(turn);
   }
 
@@ -148,16 +173,8 @@ export function createChat(options: ChatOptions) {
       const info = bridge.bridgeInfo();
       if (!info) throw new Error('The Quorvel bridge is not running yet. Try again in a moment.');
       const images = saveChatImages(request.images, imagesFolder, chatId);
-      starting.set(chatId, request);
-      try {
-        await startTurn(request, info, images);
-        return { ok: true };
-      } catch (error) {
-        if (images) removeImages(images.folder);
-        throw error;
-      } finally {
-        if (starting.get(chatId) === request) starting.delete(chatId);
-      }
+      await begin(request, info, images);
+      return { ok: true };
     },
 
     stopChat(chatId: string): boolean {

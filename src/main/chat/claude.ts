@@ -1,11 +1,10 @@
 // A turn of Claude Code, which reads and writes JSON records, one on each line.
 import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
-import { RESUME_ID_PATTERN } from '../../contract/tools.js';
 import { isRecord, listOf, recordOf, textOf } from '../../contract/values.js';
 import { CLAUDE_ASKED_TOOLS, handleControlRequest } from './claude-control.js';
 import type { Driver, TurnPlan } from './driver.js';
 import { errorText, resultText, tokenCount } from './readers.js';
-import { knownEffort } from './request.js';
+import { attachedText, knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
 /** All of its own that it is offered. */
@@ -16,6 +15,7 @@ const CLAUDE_ENV = {
 };
 /** The model of what Claude Code says itself. */
 const NO_MODEL = '<synthetic>';
+const SESSION_GONE = 'resume_target_not_found';
 /** What "/compact" answers. */
 const COMMAND_OUTPUT = /^<local-command-stdout>(.+)<\/local-command-stdout>$/s;
 
@@ -42,7 +42,7 @@ function claudeArgs({ request, instructions, bridge, tools }: TurnPlan): string[
     ['--append-system-prompt', instructions],
     model ? ['--model', model] : [],
     effort ? ['--effort', effort] : [],
-    RESUME_ID_PATTERN.test(resume) ? ['--resume', resume, ...(fork ? ['--fork-session'] : [])] : [],
+    resume ? ['--resume', resume, ...(fork ? ['--fork-session'] : [])] : [],
   ].flat();
 }
 
@@ -69,12 +69,12 @@ function assistantMessage(message: OutputRecord, emit: Emit): void {
   emit({ type: 'usage', inputTokens, outputTokens: count('output_tokens'), cacheRead, contextWindow: null });
 }
 
-function result(record: OutputRecord, emit: Emit): void {
+/** `sessionId` is empty when none has opened: a failed result names the session that could not be reopened. */
+function result(record: OutputRecord, sessionId: string, emit: Emit): void {
   const models = Object.values(recordOf(record['modelUsage']));
   const contextWindow = Math.max(0, ...models.map(model => tokenCount(recordOf(model)['contextWindow']) ?? 0));
   if (contextWindow > 0) emit({ type: 'usage', inputTokens: null, outputTokens: null, cacheRead: null, contextWindow });
   const ok = record['is_error'] !== true;
-  const sessionId = textOf(record['session_id']);
   const cost = record['total_cost_usd'];
   const error = ok ? null : errorText(record['result'] || record['subtype']);
   emit({ type: 'done', ok, error, ...(sessionId && { sessionId }), costUsd: typeof cost === 'number' ? cost : null });
@@ -103,7 +103,9 @@ function claudeEvent(record: OutputRecord, emit: Emit): void {
 }
 
 /** Claude Code takes only the last block as typed by the user, and obeys commands and mentions of files in it. */
-function claudeContent({ request: { attached, message }, images }: TurnPlan): string | object[] {
+function claudeContent({ request, images }: TurnPlan): string | object[] {
+  const { message } = request;
+  const attached = attachedText(request);
   const files = images?.files.map(({ file }) => file).join('\n');
   const typed = files ? `${message}\n\nAttached images, open them with the Read tool:\n${files}` : message;
   return attached && typed ? [attached, typed].map(text => ({ type: 'text', text })) : attached || typed;
@@ -116,18 +118,21 @@ export function claudeDriver(plan: TurnPlan): Driver {
     env: CLAUDE_ENV,
     drive(turn) {
       let hasText = false;
+      let sessionId = '';
       const emit: Emit = event => {
         hasText ||= event.type === 'text';
+        if (event.type === 'session') ({ sessionId } = event);
         turn.emit(event);
       };
       turn.readRecords(record => {
         if (record['type'] === 'control_request') return handleControlRequest(turn, record, plan);
         if (record['type'] === 'control_cancel_request') return cards.withdraw(turn, String(record['request_id'] ?? ''));
         if (record['type'] !== 'result') return claudeEvent(record, emit);
+        if (record['startup_failure_reason'] === SESSION_GONE) return turn.loseSession();
         // The answer to a command such as "/cost" has not come in pieces.
         const answer = hasText || record['is_error'] === true ? '' : textOf(record['result']);
         if (answer) emit({ type: 'text', delta: answer, whole: true });
-        result(record, emit);
+        result(record, sessionId, emit);
         cards.closePrompts(turn);
         turn.child.stdin.end(); // it waits for further messages until then
       });

@@ -1,5 +1,4 @@
 // A turn of Codex, which reads its message as plain text and reports whole items as JSON lines. It cannot ask the user.
-import { RESUME_ID_PATTERN } from '../../contract/tools.js';
 import { isRecord, recordOf, textOf } from '../../contract/values.js';
 import { codexAccess, type CodexPlace } from './codex-access.js';
 import type { BridgeTools, Driver, TurnPlan } from './driver.js';
@@ -8,8 +7,10 @@ import { errorText, resultText, tokenCount } from './readers.js';
 import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
+const SESSION_GONE = /no rollout found for thread id/;
+
 function codexArgs({ request, images, bridge, codeFolder }: TurnPlan, place: CodexPlace): string[] {
-  const resume = RESUME_ID_PATTERN.test(request.resume) ? request.resume : '';
+  const { resume } = request;
   const effort = knownEffort(request);
   const readOnly = request.access === 'read' ? `,"${bridge.accessHeader}"="${bridge.readAccess}"` : '';
   const settings = [
@@ -88,6 +89,9 @@ export const codexDriver = (plan: TurnPlan, place: CodexPlace): Driver => ({
   args: codexArgs(plan, place),
   drive(turn) {
     turn.readRecords(record => codexEvent(record, plan.tools, turn.emit));
+    turn.closing.on(() => {
+      if (plan.request.resume && SESSION_GONE.test(turn.lastErrors)) turn.loseSession();
+    });
     turn.child.stdin.end(textWithInstructions(plan.request, plan.instructions));
   },
 });

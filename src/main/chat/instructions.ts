@@ -1,5 +1,5 @@
 import type { Source } from '../../contract/data.js';
-import { joinTexts, type TurnRequest } from './request.js';
+import { attachedText, joinTexts, type TurnRequest } from './request.js';
 
 const PROJECT_NAME_CHARS = 200;
 const PROJECT_ID_CHARS = 64;
@@ -35,5 +35,5 @@ export function chatInstructions({ access, project }: TurnRequest, codeFolder: s
 }
 
 /** For an agent that has no option for instructions: they head its first message, and its session keeps them. */
-export const textWithInstructions = ({ attached, message, resume }: TurnRequest, instructions: string) =>
-  joinTexts(resume ? '' : instructions, attached, message);
+export const textWithInstructions = (request: TurnRequest, instructions: string) =>
+  joinTexts(request.resume ? '' : instructions, attachedText(request), request.message);

@@ -5,13 +5,14 @@ import {
   CHAT_CLIS,
   CHAT_EFFORTS,
   CHAT_ID_PATTERN,
+  isAcpCli,
   isChatCli,
   MAX_PROMPT_CHARS,
   type ChatAccess,
   type ChatCli,
 } from '../../contract/chat.js';
 import { isSource, type Source } from '../../contract/data.js';
-import { MODEL_PATTERN } from '../../contract/tools.js';
+import { MODEL_PATTERN, RESUME_ID_PATTERN } from '../../contract/tools.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import { contextBlocks, historyBlock } from './blocks.js';
 
@@ -20,11 +21,12 @@ const IMAGE_ONLY_PROMPT = 'Look at the attached image(s) and help with what they
 export interface TurnRequest {
   chatId: string;
   cli: ChatCli;
-  /** The carried-over conversation and the context: text that others may have written. Empty when there is neither. */
-  attached: string;
+  /** The conversation so far, for a new session. */
+  history: string;
+  context: string;
   message: string;
   access: ChatAccess;
-  // Each of these texts is empty when the request has none. Protocols differ in which session ids they take.
+  // Each of these texts is empty when the request has none that can be used.
   model: string;
   effort: string;
   resume: string;
@@ -34,6 +36,13 @@ export interface TurnRequest {
   /** The images arrive unchecked, and are tested when they are saved. */
   images: unknown;
 }
+
+/** Protocols differ in which session ids they take. */
+const ACP_SESSION_PATTERN = /^(?!-)[A-Za-z0-9_.:-]{1,128}$/;
+const sessionPattern = (cli: ChatCli) => (isAcpCli(cli) ? ACP_SESSION_PATTERN : RESUME_ID_PATTERN);
+
+/** What goes with the message, and others may have written. */
+export const attachedText = ({ resume, history, context }: TurnRequest) => joinTexts(resume ? '' : history, context);
 
 /** The texts that are not empty, as paragraphs of one. */
 export const joinTexts = (...texts: string[]) => texts.filter(Boolean).join('\n\n');
@@ -46,7 +55,7 @@ export function readRequest(sent: unknown): TurnRequest {
   if (!CHAT_ID_PATTERN.test(textOf(chatId))) throw new Error('Invalid chat id.');
   if (!isChatCli(cli)) throw new Error(`Chat supports ${new Intl.ListFormat('en-GB').format(CHAT_CLIS.map(agentName))}.`);
   const blocks = contextBlocks(context);
-  const carriedOver = historyBlock(history);
+  const conversation = historyBlock(history);
   const message = textOf(text).trim() || (listOf(images).length > 0 ? IMAGE_ONLY_PROMPT : '');
   if ((!message && !blocks) || message.length > MAX_PROMPT_CHARS)
     throw new Error(`Write a message of at most ${MAX_PROMPT_CHARS} characters.`);
@@ -58,12 +67,13 @@ export function readRequest(sent: unknown): TurnRequest {
   return {
     chatId: textOf(chatId),
     cli,
-    attached: joinTexts(carriedOver, blocks),
+    history: conversation,
+    context: blocks,
     message,
     access: access === 'read' || access === 'ask' ? access : 'full',
     model: MODEL_PATTERN.test(textOf(model)) ? textOf(model) : '',
     effort: textOf(effort),
-    resume: textOf(resume),
+    resume: sessionPattern(cli).test(textOf(resume)) ? textOf(resume) : '',
     account: textOf(account),
     project: { uniqId: textOf(uniqId), name: textOf(name), source: isSource(source) ? source : null },
     fork: fork === true,

@@ -23,6 +23,8 @@ export class ChatTurn {
   readonly stopping = new Signal();
   /** The process has closed; `done` has yet to be sent, if it has not been. */
   readonly closing = new Signal();
+  /** The agent no longer has the session that it was to reopen, and has to be started anew. */
+  readonly sessionLost = new Signal();
   /** The process has closed and `done` has been sent. */
   readonly closed = new Signal();
 
@@ -54,6 +56,25 @@ export class ChatTurn {
   /** Nobody waits for an answer of the agent any more. */
   get isOver(): boolean {
     return this.#isDone || this.#isStopped;
+  }
+
+  /** The end of what the process has said on its error output. */
+  get lastErrors(): string {
+    return this.#stderrTail;
+  }
+
+  /** Says that the conversation goes on in a new session. */
+  tellNewSession(): void {
+    const text = `${this.name} could not reopen the earlier conversation, so this message starts a new one.`;
+    this.emit({ type: 'notice', text, lasting: true });
+  }
+
+  /** Another turn takes this one's place, so it ends without a `done` of its own. */
+  loseSession(): void {
+    if (this.isOver) return;
+    this.tellNewSession();
+    this.#isDone = true;
+    this.sessionLost.emit();
   }
 
   emit: Emit = event => {

@@ -105,10 +105,12 @@ test('what an agent cannot do is told, and the turn goes on', async () => {
     ...hello({ loadSession: true }),
     { until: 'session/load' },
     { print: { id: 2, error: {} } },
-    ...answers(3, 'session/new', { sessionId: 's2' }),
+    { until: 'session/load' },
+    { print: { id: 3, error: {} } },
+    ...answers(4, 'session/new', { sessionId: 's2' }),
     { until: 'session/prompt' },
     { print: { id: 'w', method: 'fs/write_text_file' } },
-    ...answers(4, '-32601', {}),
+    ...answers(5, '-32601', {}),
   );
   await send({ resume: 'gone', model: 'large' });
   expect(await closed()).toMatchObject([{ ok: true, sessionId: 's2' }]);

@@ -21,13 +21,14 @@ const ACP_EXIT_GRACE_MS = 500;
 const OK_STOPS = ['end_turn', 'max_tokens', 'max_turn_requests'];
 const ABOUT_SIGNING_IN = /auth|api key|login|sign in/i;
 
-async function promptBlocks({ request, instructions, images }: TurnPlan): Promise<object[]> {
+async function promptBlocks({ request, instructions, images }: TurnPlan, sessionId: string): Promise<object[]> {
+  const own = { ...request, resume: request.resume === sessionId ? sessionId : '' };
   const pictures = (images?.files ?? []).map(async ({ file, type }) => ({
     type: 'image',
     mimeType: type,
     data: await readFile(file, 'base64'),
   }));
-  return [{ type: 'text', text: textWithInstructions(request, instructions) }, ...(await Promise.all(pictures))];
+  return [{ type: 'text', text: textWithInstructions(own, instructions) }, ...(await Promise.all(pictures))];
 }
 
 /** Null when the turn has ended well. */
@@ -68,7 +69,7 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
 
   async function converse(): Promise<string | null> {
     await session.configure(await session.open(), cli, settings);
-    const prompt = await promptBlocks(plan);
+    const prompt = await promptBlocks(plan, session.id);
     if (turn.isOver) return STOPPED;
     const { usage, stopReason } = await connection.call('session/prompt', { sessionId: session.id, prompt });
     const { outputTokens, cachedReadTokens } = recordOf(usage);

@@ -12,7 +12,6 @@ import { BRIDGE_NAME } from './permissions.js';
 import { sessionModels } from './session-models.js';
 
 const ACP_PROTOCOL_VERSION = 1;
-const ACP_SESSION_PATTERN = /^(?!-)[A-Za-z0-9_.:-]{1,128}$/;
 const CLIENT_CAPABILITIES = { fs: { readTextFile: true, writeTextFile: false }, terminal: false };
 
 function bridgeServer({ bridge, request }: TurnPlan): object {
@@ -50,7 +49,7 @@ export class AcpSession {
       throw new Error(`${turn.name} cannot take images in chat.`);
 
     const setup = { cwd: plan.cwd, mcpServers: hasBridge ? [bridgeServer(plan)] : [] };
-    const reopened = loadSession === true && ACP_SESSION_PATTERN.test(plan.request.resume) && (await this.#reopen(setup));
+    const reopened = loadSession === true && plan.request.resume && (await this.#reopen(setup));
     if (reopened) return reopened;
     const opened = await connection.call('session/new', setup);
     this.id = textOf(opened['sessionId']);
@@ -80,13 +79,15 @@ export class AcpSession {
 
   async #reopen(setup: object): Promise<OutputRecord | null> {
     const sessionId = this.plan.request.resume;
+    const load = () => this.connection.call('session/load', { sessionId, ...setup });
     this.isLoading = true;
     try {
-      const loaded = await this.connection.call('session/load', { sessionId, ...setup });
+      // Its answer does not tell a session that is gone from another failure, which may pass.
+      const loaded = await load().catch(load);
       this.id = sessionId;
       return loaded;
     } catch {
-      this.#notice('could not reopen the earlier conversation, so this message starts a new one.');
+      this.turn.tellNewSession();
       return null;
     } finally {
       this.isLoading = false;

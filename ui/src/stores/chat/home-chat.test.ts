@@ -59,6 +59,7 @@ test('a chat resumes its session in its own project, until another agent is chos
     ['claude', 'session-1', 'Alpha', 'v4'],
     ['codex', undefined, 'Alpha', 'v4'],
   ]);
+  expect(sent.map(({ history }) => history)).toEqual([undefined, 'User: [2 images attached]', undefined]);
 });
 
 test('a chat that is started before the projects are listed waits for its project, and can be stopped meanwhile', async () => {
@@ -129,7 +130,7 @@ test('a fork of the end resumes the session as a fork; other copies send the tra
   expect(firstRequestAfter(store().forkChat(id, messages[2]!.id))).toMatchObject({
     resume: 'session-1',
     fork: true,
-    history: undefined,
+    history: expect.stringMatching(/About two$/), // for the case that the session is gone
   });
   expect(firstRequestAfter(store().forkChat(id, messages[0]!.id))).toMatchObject({
     resume: undefined,

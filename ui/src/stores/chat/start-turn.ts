@@ -1,6 +1,7 @@
 // A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
 import type { ChatAccess, ChatCli, ChatContext, ChatImage, ChatRequest } from '#contract/chat.js';
 import type { ProjectSummary } from '../../api/projects.js';
+import { transcriptSeed } from './transcript.js';
 import { MAX_CHAT_MESSAGES, MAX_TITLE_CHARS, newChatId, type ChatMessage, type EffortChoice, type HomeChat } from './records.js';
 
 const IMAGE_TITLE = 'Image';
@@ -71,6 +72,9 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
   };
 
   const resume = chat.sessionId ?? chat.forkFrom;
+  // The session may be gone. A thread that has not stored under which login it ran may not give its text to another one.
+  const hasLogin = before.account !== undefined;
+  const history = chat.seed ?? (resume && hasLogin ? transcriptSeed(before.messages) : undefined);
   const { projectUniqId, projectName, projectSource } = chat;
   const own = projectUniqId && { uniqId: projectUniqId, name: projectName ?? '', source: projectSource ?? undefined };
   const project = own || input.project;
@@ -82,7 +86,7 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
     access,
     resume,
     fork: resume && !chat.sessionId ? true : undefined,
-    history: resume ? undefined : chat.seed,
+    history: history || undefined,
     text: input.text,
     project: project ? { uniqId: project.uniqId, name: project.name, source: project.source } : undefined,
     images: input.images,

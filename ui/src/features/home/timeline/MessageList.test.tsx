@@ -34,15 +34,14 @@ test('the work of a finished reply folds away above its answer, and nothing in i
     name,
     status: name === 'shell' ? 'running' : 'done',
   }));
+  tell({ type: 'notice', text: 'Begun anew.', lasting: true }, { type: 'notice', text: 'Retried.' });
   tell({ type: 'text', delta: 'Looking.' }, ...calls, { type: 'text', delta: 'All is well.' }, { type: 'thinking' });
   expect(button(/^Read 2 tasks and ran a command/)!.textContent).toMatch(/2 of 3$/);
   expect(button('Fork from here')).toBeNull();
 
   tell({ type: 'done', ok: false, error: 'Stopped.' });
-  expect(['Looking.', 'Thinking', 'All is well.', 'Stopped.'].filter(text => screen.queryByText(text))).toEqual([
-    'All is well.',
-    'Stopped.',
-  ]);
+  const texts = ['Begun anew.', 'Retried.', 'Looking.', 'Thinking', 'All is well.', 'Stopped.'];
+  expect(texts.filter(text => screen.queryByText(text))).toEqual(['Begun anew.', 'All is well.', 'Stopped.']);
   expect(button('Fork from here')).not.toBeNull();
   await click(/^Worked for/);
   await click(/^Read 2 tasks/);

@@ -81,6 +81,7 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, message
   const { parts, at, doneAt, pending = false, thinking, error } = message;
   const { work, answer } = splitReply(parts);
   const items = timelineItems(work);
+  const shown = pending || open ? items : items.filter(item => item.kind === 'notice' && item.lasting);
   return (
     <div data-message-role="assistant" className="group/message flex flex-col gap-2">
       {pending && <WorkingFor since={at} />}
@@ -95,7 +96,7 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, message
           <ChevronRight className={cx('transition-transform', open && 'rotate-90')} />
         </button>
       )}
-      {(pending || open) && <TimelineItemsView chatId={chatId} items={items} live={pending} source={source} />}
+      <TimelineItemsView chatId={chatId} items={shown} live={pending} source={source} />
       {pending && thinking && (
         <p className="flex items-center gap-2 text-muted-foreground">
           <Spinner />
