@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ToolStep } from '../../../dev/agents/scripted-tool.js';
 import { PNG, scriptedChat } from '../../../dev/scripted-chat.js';
+import { chatInstructions } from './instructions.js';
+import { readRequest } from './request.js';
 
 const textRecord = (text: string) => ({
   type: 'stream_event',
@@ -242,4 +244,11 @@ test("Codex's listed models come by priority, and none for an account that does 
   writeFileSync(join(home, '.codex/models_cache.json'), JSON.stringify({ models }));
   expect(chat.chatModels().codex.map(({ value }) => value)).toEqual(['none', 'one', 'two']);
   expect(chat.chatModels('acct-000000000000')).toEqual({ codex: [], acp: { opencode: [], gemini: [], qwen: [] } });
+});
+
+test("today is the user's day, when it is still yesterday in Greenwich", () => {
+  vi.stubEnv('TZ', 'Pacific/Auckland');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const request = readRequest({ chatId: 'c1', cli: 'codex', text: 'Hello' });
+  expect(chatInstructions(request, null, new Date('2026-07-31T13:00:00Z'))).toContain('Today is 2026-08-01.');
 });

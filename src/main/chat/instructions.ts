@@ -10,6 +10,10 @@ const wikiRule = (source: Source | null) =>
     ? `Wiki references look like [wiki:<id> Title] and stand for pages on source "${source}" only; read them with get_wiki_page and that source.`
     : 'Wiki references look like [wiki:<id> Title]; read them with get_wiki_page.';
 
+/** The user's own day, such as "2026-07-31". */
+const dayOf = (date: Date) =>
+  [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(part => String(part).padStart(2, '0')).join('-');
+
 /** The rules that a chat's agent works under. */
 export function chatInstructions({ access, project }: TurnRequest, codeFolder: string | null, today: Date): string {
   return [
@@ -28,7 +32,7 @@ export function chatInstructions({ access, project }: TurnRequest, codeFolder: s
       : 'No project is selected; ask which project when it matters, or list the projects.',
     codeFolder &&
       `The project's code folder is ${codeFolder}. Paths the user writes as @path are relative to it; read them with the Read tool (the user approves each read).`,
-    `Today is ${today.toISOString().slice(0, 10)}.`,
+    `Today is ${dayOf(today)}.`,
   ]
     .filter(Boolean)
     .join('\n');
