@@ -45,8 +45,9 @@ function readImageFile(file: File): Promise<AttachedImage> {
   });
 }
 
-export const clipboardImages = (clipboard: DataTransfer | null): File[] =>
-  [...(clipboard?.files ?? [])].filter(file => file.type.startsWith('image/'));
+/** None where the clipboard also holds plain text: a spreadsheet offers its cells as a picture too. */
+export const clipboardImages = (clipboard: DataTransfer): File[] =>
+  clipboard.types.includes('text/plain') ? [] : [...clipboard.files].filter(file => file.type.startsWith('image/'));
 
 export const toRequestImages = (images: readonly AttachedImage[]): ChatImage[] | undefined =>
   images.length > 0 ? images.map(({ type, data }) => ({ type, data })) : undefined;

@@ -19,6 +19,7 @@ import { answerDraft } from '../../../stores/chat/thread-drafts.js';
 import { useDraft } from '../../../stores/drafts.js';
 import { normalizeToolName } from '../../../stores/chat/tool-summaries.js';
 import { focusMessageBox } from '../composer/message-box.js';
+import { useWorkbench } from '../../../stores/workbench.js';
 import { onFirstClick } from '../first-click.js';
 
 const PROMPT_OUTCOME_LABELS: Record<PromptOutcome, string> = {
@@ -67,7 +68,15 @@ function ActionsOrOutcome({ part: { state, answer }, children }: { part: PromptP
   );
 }
 
-function ApprovalCard({ prompt: { tool, target, description, detail }, part, sending, onAnswer }: CardProps<ApprovalPrompt>) {
+/** The agent knows a project by its id only, and the user by its name. */
+function useTargetLabel(target: string | null): string | null {
+  const project = useWorkbench(({ projects }) => projects.find(({ uniqId }) => target === `Project ${uniqId}`));
+  return project ? `Project ${project.name}` : target;
+}
+
+function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPrompt>) {
+  const { tool, description, detail } = prompt;
+  const target = useTargetLabel(prompt.target);
   const [open, setOpen] = useState(false);
   const label = approvalToolLabel(tool);
   return (
