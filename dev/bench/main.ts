@@ -29,7 +29,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   leaks: benchLeaks,
 };
 
-const digits = (value: number | undefined) => (value === undefined ? '' : value.toFixed(value < 10 ? 2 : 0));
+const digits = (value: number | undefined) => value?.toFixed(value < 10 ? 2 : 0) ?? '';
 const line = (cells: [string, string, string, string, string]) =>
   cells
     .map((cell, i) => (i % 4 ? cell.padStart(9) : cell.padEnd(52)))

@@ -40,13 +40,10 @@ export function NearScreen({ estimate, keep = false, children }: NearScreenProps
   }, [estimate]);
 
   const drawn = near || keep;
+  const height = measured?.estimate === estimate ? measured.height : estimate;
   // Contained, what was painted once is kept when a neighbour comes or goes.
   return (
-    <div
-      ref={box}
-      className="contain-paint"
-      style={drawn ? undefined : { height: measured?.estimate === estimate ? measured.height : estimate }}
-    >
+    <div ref={box} className="contain-paint" style={drawn ? undefined : { height }}>
       {drawn && children}
     </div>
   );

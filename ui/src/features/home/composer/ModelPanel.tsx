@@ -62,9 +62,10 @@ export function ModelPanel({ agents, chosen, onPick }: ModelPanelProps) {
   const candidates = onFavorites ? CHAT_CLIS.flatMap(cli => agents[cli].options).filter(isFavorite) : agents[rail].options;
   const found = candidates.filter(({ label, value }) => [label, value].some(text => text.toLowerCase().includes(search)));
   const legacy = onFavorites || search ? [] : found.filter(option => option.legacy);
+  const typedFor = onFavorites ? chosen.cli : rail;
   const custom: ModelOption | null =
     search && !found.some(({ value }) => value.toLowerCase() === search)
-      ? { cli: onFavorites ? chosen.cli : rail, value: typed.trim(), label: typed.trim() }
+      ? { cli: typedFor, value: typed.trim(), label: typed.trim() }
       : null;
   useDigitKeys(() => found, onPick);
 
