@@ -205,7 +205,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     bridge,
     settings,
     projectFolder: folders.projectFolder,
-    send: event => void push('chat:event', event),
+    send: event => push('chat:event', event),
     notify: notice => notifications.show(notice),
     dataDir: app.dataDir,
     env: process.env,

@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ToolStep } from '../../../dev/agents/scripted-tool.js';
 import { PNG, scriptedChat } from '../../../dev/scripted-chat.js';
+import { spawnTree } from '../../system/process-tree.js';
 import { chatInstructions } from './instructions.js';
 import { readRequest } from './request.js';
+import { ChatTurn } from './turn.js';
 
 const textRecord = (text: string) => ({
   type: 'stream_event',
@@ -251,4 +253,23 @@ test("today is the user's day, when it is still yesterday in Greenwich", () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   const request = readRequest({ chatId: 'c1', cli: 'codex', text: 'Hello' });
   expect(chatInstructions(request, null, new Date('2026-07-31T13:00:00Z'))).toContain('Today is 2026-08-01.');
+});
+
+test('an agent that reports without end waits for the page', async () => {
+  let take = () => {};
+  const taken = new Promise<void>(resolve => (take = resolve));
+  let sent = 0;
+  const child = spawnTree('/usr/bin/yes', ['{}'], { cwd: '/', env: {} });
+  const request = readRequest({ chatId: 'c1', cli: 'codex', text: 'Hello' });
+  const turn = new ChatTurn(request, 'Codex', child, () => {
+    sent++;
+    return taken;
+  });
+  turn.readRecords(() => turn.emit({ type: 'thinking' }));
+  await expect.poll(() => child.stdout.isPaused()).toBe(true);
+  const held = sent;
+  take();
+  await expect.poll(() => sent).toBeGreaterThan(held);
+  turn.stop();
+  await expect.poll(() => turn.isDone).toBe(true);
 });

@@ -31,7 +31,8 @@ export interface ChatOptions {
   settings: Settings;
   /** The code folder that is linked to a project, when it exists. */
   projectFolder: (projectKey: string) => string | null;
-  send: (event: ChatEvent) => void;
+  /** What it answers settles when the page has taken the event in. */
+  send: (event: ChatEvent) => unknown;
   notify: (notice: NotificationInput) => unknown;
   dataDir: string;
   /** The app's own environment, and the user's home and temporary folders. */
@@ -127,9 +128,7 @@ export function createChat(options: ChatOptions) {
     const child = spawnTree(path, driver.args, { cwd, env: toolEnv(path, { ...wiring, ...account, ...driver.env }, env) });
 
     const page = currentPage;
-    const tell = (event: TurnEvent) => {
-      if (page === currentPage) send({ chatId, ...event });
-    };
+    const tell = (event: TurnEvent) => page === currentPage && send({ chatId, ...event });
     const turn = new ChatTurn(request, agent.name, child, tell);
     track(turn);
     let ownImages = images;

@@ -12,6 +12,9 @@ const MAX_LINE_CHARS = 4 * 1024 * 1024;
 /** What the tools say of an option or a setting that their version does not have. */
 const UNKNOWN_OPTION = /unknown (?:option|argument|configuration field)|unexpected argument/i;
 
+/** As far as the page may lag behind: then the agent has to wait, or a flood of records would fill the memory of both. */
+const MAX_UNTAKEN_EVENTS = 100;
+
 export type Emit = (event: TurnEvent) => void;
 export type OutputRecord = Record<string, unknown>;
 
@@ -28,6 +31,7 @@ export class ChatTurn {
   /** The process has closed and `done` has been sent. */
   readonly closed = new Signal();
 
+  #untakenEvents = 0;
   #isDone = false;
   #isStopped = false;
   #stderrTail = '';
@@ -39,7 +43,8 @@ export class ChatTurn {
     /** Of the agent, such as "Claude Code". */
     readonly name: string,
     readonly child: ChildProcessWithoutNullStreams,
-    private readonly send: Emit,
+    /** What it answers settles when the page has taken the event in. */
+    private readonly send: (event: TurnEvent) => unknown,
   ) {
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#stderrTail = (this.#stderrTail + text).slice(-STDERR_TAIL_CHARS);
@@ -79,11 +84,22 @@ export class ChatTurn {
 
   emit: Emit = event => {
     if (this.#isDone && !PASS_AFTER_DONE.includes(event.type)) return;
-    if (event.type !== 'done') return this.send(event);
+    if (event.type !== 'done') return this.#deliver(event);
     this.#isDone = true;
     // A tool that is being stopped may still report an end in its own words.
-    this.send(this.#isStopped ? { ...event, ok: false, error: STOPPED } : event);
+    this.#deliver(this.#isStopped ? { ...event, ok: false, error: STOPPED } : event);
   };
+
+  #deliver(event: TurnEvent): void {
+    const { stdout } = this.child;
+    const onTaken = () => {
+      this.#untakenEvents--;
+      if (this.#untakenEvents < MAX_UNTAKEN_EVENTS && stdout.isPaused()) stdout.resume();
+    };
+    this.#untakenEvents++;
+    if (this.#untakenEvents >= MAX_UNTAKEN_EVENTS) stdout.pause();
+    Promise.resolve(this.send(event)).then(onTaken, onTaken);
+  }
 
   /** Hands over each line of the output that is a JSON object. The tools print warnings there too. */
   readRecords(onRecord: (record: OutputRecord) => void): void {
