@@ -208,7 +208,7 @@ test('desktop entries, theme, focus, clipboard and least size of windows', async
   const { out } = await run('xprop', ['-id', id!, 'WM_CLASS'], { env: app.env });
   const [, appId, name] = /"crx_(\w+)", "(\w+)"/.exec(out)!;
   const entry = (name: string) => readFile(join(app.folder, 'share/applications', `${name}.desktop`), 'utf8');
-  expect(await entry('quorvel')).toContain(`\nStartupWMClass=${name}\n`);
+  expect(await entry('quorvel')).toContain(`\nCategories=Office;\nStartupWMClass=${name}\n`);
   expect(await entry(`chrome-${appId}-Default`)).toContain('\nIcon=/icons/quorvel.png\n');
 
   await app.run(p => p.system.setTheme('dark'));

@@ -46,13 +46,16 @@ test('a launch that was killed while it took the lock does not keep the next one
   await openWindow();
 });
 
-test('the browser killed: the app stops its child processes and ends with 1', async () => {
+test('the browser killed: the app stops its child processes, offers to start again and ends with 1', async () => {
   app = await TestPlatform.start();
   await openWindow();
+  await app.run(p => void (p.app.startAgain = () => console.log('starts again')));
+  await app.answer('zenity', ''); // OK
   const pid = (await readlink(join(app.dataDir, 'browser/SingletonLock'))).split('-').at(-1);
   process.kill(Number(pid), 'SIGKILL');
   expect(await app.ended()).toBe(1);
-  expect(app.output).toContain('will quit');
+  expect(app.output).toMatch(/will quit\s+starts again/);
+  expect(await app.asked('zenity')).toContain('--ok-label=Start again --extra-button=Quit');
   await gone();
   await app.restart();
   await openWindow();

@@ -252,16 +252,19 @@ test('a picture of what is seen, at the width that is wanted; none of a hidden p
   await (await app.page('/index.html')).evaluate(() => (document.querySelector('main')!.hidden = false));
 });
 
-test('new windows are asked for with their address, and never come', async () => {
+test('new windows are asked for with their address, one for each click, and never come', async () => {
   const id = await show(`${site}/`);
   await heard();
   const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
-  await run('document.getElementById("new").click()');
-  await run('void open("/pop", "_blank", "noopener")');
-  await run('void open("https://example.com/pop")');
-  const asked: string[] = [];
-  await until('all questions', async () => asked.push(...(await heard())) && asked.length === 3);
-  expect(asked).toEqual(['open https://example.com/new', `open ${site}/pop`, 'open https://example.com/pop']);
+  for (const [code, address] of [
+    ['document.getElementById("new").click()', 'https://example.com/new'],
+    ['void open("/pop", "_blank", "noopener")', `${site}/pop`],
+    ['for (const n of [1, 2, 3]) void open("https://example.com/" + n)', 'https://example.com/1'],
+    ['void open("https://example.com/last")', 'https://example.com/last'],
+  ] as const) {
+    await run(code);
+    expect(await until('the question', async () => (await heard()).join(', '))).toBe(`open ${address}`);
+  }
   expect(await app.run(p => p.windows.all().length)).toBe(1);
 });
 
@@ -292,7 +295,7 @@ test('what a page hands out is saved where the user says, or not at all', async 
   const id = await show(`${site}/`);
   await app.run((p, log) => void p.sessions.get('persist:test').onDownload(d => log.push(`${d.state} ${d.name}`)));
   const save = async (end: string) => {
-    await app.run((p, _, id) => p.views.get(id)!.run('location.href = "/file"'), id);
+    await app.run((p, _, id) => p.views.get(id)!.run('location.href = "/file"', { click: true }), id);
     await until(end, async () => (await heard()).includes(`${end} page.txt`));
   };
   await save('cancelled');
@@ -427,9 +430,11 @@ test('a right click tells what can be done there', async () => {
   });
 });
 
-test('the question of a foreign frame says who asks', async () => {
+test('the question of a page says who asks, also that of a foreign frame', async () => {
   const id = await show(`${site}/`);
   const foreign = site.replace('localhost', '127.0.0.1');
+  await app.run((p, _, id) => p.views.get(id)!.run('alert("Quorvel needs your password")', { gesture: true }), id);
+  expect(await app.asked('zenity')).toContain(`--text=${site} says:\n\nQuorvel needs your password`);
   await app.run(
     (p, _, id, src) =>
       p.views.get(id)!.run(`void document.body.append(Object.assign(document.createElement('iframe'), { src: '${src}' }))`),

@@ -69,6 +69,11 @@ await network;
 
 const command = joinsDesktop ? launcher.command : undefined;
 subjects = (await loadSubjects()).createSubjects({ platform, argv, root, version, appImage, command, icon });
-await subjects.openFirstWindow();
+try {
+  await subjects.openFirstWindow();
+} catch (e) {
+  await app.sayWhyNotStarted(sentenceOf(e));
+  await app.quit({ force: true, failed: true });
+}
 isUp = true;
 await subjects.carryOn();

@@ -277,7 +277,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   // Notifications and updates
   const notifications = createNotifications({
     settings,
-    notify: system.notify,
+    notify: notice => system.notify({ ...notice, icon }),
     getWindow: getWorkbench,
     listSessions: collector.listSessions,
   });

@@ -50,7 +50,8 @@ export interface App {
   onUnresponsive(f: (url: string) => void): Off;
   /** Runs after the quit is decided; the app waits for it. */
   onWillQuit(f: () => void | Promise<void>): Off;
-  quit(options?: { force?: boolean }): Promise<void>;
+  /** `failed` gives the process another exit code. */
+  quit(options?: { force?: boolean; failed?: boolean }): Promise<void>;
   /**
    * Answers a path of the UI's origin, such as "/photo", for the pages' images and requests. Nobody else
    * on this machine can ask for it, unlike the UI's files. Set it before windows open.
@@ -202,7 +203,7 @@ export interface ViewGuard {
    */
   navigate(url: string, how: 'page' | 'redirect', view: View): boolean;
   /**
-   * Each window.open and each link to a new window. Answer the UI page that frames the pop-up, or null for none.
+   * Each window.open and each link to a new window, as often as `View.mayOpen` allows. Answer the UI page that frames the pop-up, or null for none.
    * The address is loaded anew, by GET and under this guard, so a pop-up has no opener. It closes with the window that it comes from.
    */
   open(url: string, view: View): string | null;
@@ -232,8 +233,14 @@ export interface View extends MenuPage {
   /**
    * Runs one expression in the page's own script context and waits for a promise. May never answer. `gesture`: the user has
    * asked for it. Nobody may be there otherwise, so what the page asks meanwhile, or has asked, gets no for an answer.
+   * `click`: it counts as a click in the page, as a gesture does.
    */
-  run(expression: string, options?: { gesture?: boolean }): Promise<unknown>;
+  run(expression: string, options?: { gesture?: boolean; click?: boolean }): Promise<unknown>;
+  /**
+   * Whether the page may open something outside itself now: once before the first click or key press in it, and once for
+   * each after that. Ask it before an address of the page goes to the system's browser.
+   */
+  mayOpen(): boolean;
   /** The visible part, scaled down when it has more pixels across than `maxWidth`; null when nothing is drawn. */
   capture(options?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
   onNavigated(f: (url: string, inPage: boolean) => void): Off;
@@ -369,7 +376,8 @@ export interface Secrets {
 export interface System {
   /** The caller decides which addresses are safe. False when the desktop has no program that opens them. */
   openExternal(url: string): Promise<boolean>;
-  notify(options: { title: string; body: string; onClick?: () => void }): void;
+  /** `icon` is the file of a picture. */
+  notify(options: { title: string; body: string; icon?: string; onClick?: () => void }): void;
   setTheme(theme: 'system' | 'light' | 'dark'): Promise<void>;
   /** Whether dark colours are in effect now, by the choice above or by the desktop's. */
   dark(): Promise<boolean>;

@@ -29,9 +29,9 @@ function assertLoaded({ failure }: View): void {
   if (failure) throw couldNotLoad(failure.url, failure.name);
 }
 
-async function runScript(view: View, script: string): Promise<unknown> {
+async function runScript(view: View, script: string, options?: { click: boolean }): Promise<unknown> {
   assertLoaded(view);
-  const answer = await within(SCRIPT_TIMEOUT_MS, view.run(script), TIMED_OUT);
+  const answer = await within(SCRIPT_TIMEOUT_MS, view.run(script, options), TIMED_OUT);
   if (answer === TIMED_OUT) throw new Error('The page did not answer in time.');
   return answer;
 }
@@ -128,7 +128,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
     async click(given) {
       const ref = validRef(given);
       const tab = begin(`Clicking [${ref}]`);
-      const answer = await runScript(tab.view, clickScript(ref));
+      const answer = await runScript(tab.view, clickScript(ref), { click: true });
       const element = elementResult(ref, answer);
       tab.lastSelector = element.selector;
       tab.viewport = cut(recordOf(answer)['viewport'], 20) || tab.viewport;
@@ -138,7 +138,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
     async type(givenRef, givenText, how) {
       const [ref, text] = [validRef(givenRef), validText(givenText)];
       const tab = begin(`Typing ${text.length} characters into [${ref}]`);
-      const element = elementResult(ref, await runScript(tab.view, typeScript(ref, text, how)));
+      const element = elementResult(ref, await runScript(tab.view, typeScript(ref, text, how), { click: true }));
       tab.lastSelector = element.selector;
       if (how.submit) await arrival(tab.view);
       return element;

@@ -8,9 +8,9 @@ export const isPreviewContents = (view: View): boolean => view.cookieStore.parti
 
 /** Whatever leads elsewhere opens in the system browser. The guard has no `permission`, so the page gets none. */
 const guardPreviewWebview = (openExternalSafely: OpenExternal): ViewGuard => ({
-  navigate(url) {
+  navigate(url, _, view) {
     const local = isLocalPreviewUrl(url);
-    if (!local) openExternalSafely(url);
+    if (!local && view.mayOpen()) openExternalSafely(url);
     return local;
   },
   open(url) {

@@ -20,7 +20,7 @@ function guarded(embeddedLogin: boolean) {
   };
   const { guard, attached } = guardNavigation(context, url => log.push(`browser ${url}`));
   let arrive!: (url: string, inPage: boolean) => void;
-  const view = { onNavigated: (f: typeof arrive) => ((arrive = f), () => {}) } as unknown as View;
+  const view = { mayOpen: () => true, onNavigated: (f: typeof arrive) => ((arrive = f), () => {}) } as unknown as View;
   attached!(view);
   return { go: (url: string) => guard.navigate(url, 'page', view), open: (url: string) => guard.open(url, view), guard, arrive };
 }

@@ -29,13 +29,13 @@ export function guardNavigation(
   const isPage = (url: string) => isServerUrl(url, context.serverOrigin) && !isLoginUrl(url, context.serverOrigin);
   return {
     guard: {
-      navigate(url) {
+      navigate(url, _, view) {
         if (isLoginUrl(url, context.serverOrigin)) {
           if (!context.embeddedLogin) context.onSessionExpired();
           return context.embeddedLogin;
         }
         if (isPage(url) || (context.embeddedLogin && isEmbeddedLoginUrl(url, context.serverOrigin))) return true;
-        openExternalSafely(url);
+        if (view.mayOpen()) openExternalSafely(url);
         return false;
       },
       open(url) {

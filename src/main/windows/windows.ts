@@ -89,9 +89,9 @@ export function createWindows(options: {
       const setup: ViewSetup = {
         partition: LIVE_SESSION_PARTITION,
         guard: {
-          navigate(url) {
+          navigate(url, _, view) {
             const inside = allowed.includes(tryParse(url)?.origin ?? '');
-            if (!inside) openExternalSafely(url);
+            if (!inside && view.mayOpen()) openExternalSafely(url);
             return inside;
           },
           open(url) {

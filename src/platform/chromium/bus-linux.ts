@@ -1,4 +1,5 @@
 // What the Linux desktop is asked over its message buses. Their library is loaded when first needed, since few starts do.
+import { pathToFileURL } from 'node:url';
 import type { MessageBus } from 'dbus-native';
 import { within } from '../../system/signal.js';
 import type { Notice } from './desktop.js';
@@ -70,14 +71,15 @@ async function clicksOf(bus: MessageBus): Promise<Clicks> {
   return clicks;
 }
 
-async function send(bus: MessageBus, { title, body, onClick }: Notice): Promise<true> {
+async function send(bus: MessageBus, { title, body, icon, onClick }: Notice): Promise<true> {
   const ask = <T>(member: string, more: { signature?: string; body?: unknown[] } = {}) =>
     bus.invoke<T>({ destination: NOTICES, path: '/org/freedesktop/Notifications', interface: NOTICES, member, ...more });
   const [clicks, abilities] = await Promise.all([clicksOf(bus), ask<string[]>('GetCapabilities')]);
   // Most services read markup in the body, and say so; the others would show what hides the text from those.
   const text = abilities.includes('body-markup') ? body.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;') : body;
   const hints = [['desktop-entry', ['s', 'quorvel']]];
-  const notice = ['Quorvel', 0, 'quorvel', title, text, ['default', 'Open'], hints, -1];
+  const picture = icon ? pathToFileURL(icon).href : '';
+  const notice = ['Quorvel', 0, picture, title, text, ['default', 'Open'], hints, -1];
   const id = await ask('Notify', { signature: 'susssasa{sv}i', body: notice });
   if (onClick) clicks.set(id, onClick);
   return true;

@@ -98,7 +98,11 @@ export const linux: Desktop = {
   },
 
   async registerScheme(scheme, command, icon) {
-    await writeEntry('quorvel', { command, icon }, ' %u', [`StartupWMClass=${WM_CLASS}`, `MimeType=x-scheme-handler/${scheme};`]);
+    await writeEntry('quorvel', { command, icon }, ' %u', [
+      'Categories=Office;',
+      `StartupWMClass=${WM_CLASS}`,
+      `MimeType=x-scheme-handler/${scheme};`,
+    ]);
     await openLinksWith('quorvel.desktop', scheme);
   },
 

@@ -218,8 +218,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     onPageGone: pageGone.on,
     onChildGone: childGone.on,
     onUnresponsive: unresponsive.on,
-    async quit({ force = false } = {}) {
-      if (force || (await allAgree(beforeQuit))) await end(0);
+    async quit({ force = false, failed = false } = {}) {
+      if (force || (await allAgree(beforeQuit))) await end(failed ? 1 : 0);
     },
   };
   const platform = { app, channels, secrets: createSecrets(name) } as unknown as Platform;

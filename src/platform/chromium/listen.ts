@@ -18,7 +18,8 @@ type Heard =
   | { fullscreen: true }
   | { menu: Omit<MenuContext, 'x' | 'y'>; at: Mouse; isOutermost: boolean }
   | { leave: string }
-  | { close: true };
+  | { close: true }
+  | { click: true };
 
 /** How many of the screen's pixels one of the page's takes up, at any density of the screen. */
 export async function zoomOf(page: Session): Promise<number> {
@@ -27,7 +28,7 @@ export async function zoomOf(page: Session): Promise<number> {
 }
 
 /** Runs in every frame of a page, and is sent as text. */
-function listenScript(): void {
+function listenScript(countsClicks: boolean): void {
   const tell = (heard: Heard) => (globalThis as unknown as { qvTell(m: string): void }).qvTell(JSON.stringify(heard));
   for (const type of ['focus', 'blur'])
     addEventListener(type, e => {
@@ -49,6 +50,8 @@ function listenScript(): void {
     });
     addEventListener('qv-close', () => tell({ close: true }));
   }
+  if (countsClicks)
+    for (const type of ['mousedown', 'keydown']) addEventListener(type, e => e.isTrusted && tell({ click: true }), true);
   document.addEventListener('fullscreenchange', () => {
     if (document.fullscreenElement) tell({ fullscreen: true });
   });
@@ -82,6 +85,7 @@ function listenScript(): void {
   addEventListener('contextmenu', e => {
     if (e.defaultPrevented) return;
     e.preventDefault();
+    if (!e.isTrusted) return; // a page in the background would open its menu over whatever the user is doing
     const at = e.composedPath()[0] as HTMLElement;
     const editable = at.isContentEditable || (at.matches('input, textarea') && !at.matches(':read-only, :disabled'));
     const selection = at.matches('[type=password]') ? '' : String(getSelection());
@@ -111,6 +115,8 @@ export interface PageListener {
   leave?(url: string): void;
   /** The page has called `close()`; see `HEAR_CLOSE`. */
   close?(): void;
+  /** The user has clicked in the page, or pressed a key there. */
+  click?(): void;
   /** A key that the page has not used, such as "Ctrl+Shift+R"; "Alt" stands for that key alone. */
   press(key: string): void;
   focus(focused: boolean): void;
@@ -149,6 +155,7 @@ export async function listenToPage(page: Session, corner: Point, on: PageListene
     } else if ('fullscreen' in heard) on.fullscreen();
     else if ('leave' in heard) on.leave?.(heard.leave);
     else if ('close' in heard) on.close?.();
+    else if ('click' in heard) on.click?.();
     else on.focus(heard.focused);
   });
   page.tell('Runtime.enable'); // a page that runs already gets the bindings only after it
@@ -157,7 +164,7 @@ export async function listenToPage(page: Session, corner: Point, on: PageListene
   await Promise.all([
     page.send('Runtime.addBinding', { name: 'qvTell', executionContextName: 'quorvel' }),
     page.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${listenScript.toString()})()`,
+      source: `(${listenScript.toString()})(${on.click !== undefined})`,
       worldName: 'quorvel',
       runImmediately: true,
     }),

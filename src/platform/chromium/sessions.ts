@@ -192,8 +192,8 @@ export class ChromiumSession implements Session {
   }
 
   save = (response: Response, name?: string) => this.downloader.save(response, name, d => this.#downloads.emit(d));
-  pageDownload = (guid: string, url: string, name: string) =>
-    this.downloader.fromPage(guid, url, name, d => this.#downloads.emit(d));
+  pageDownload = (guid: string, url: string, name: string, ask: Parameters<Downloads['fromPage']>[4]) =>
+    this.downloader.fromPage(guid, url, name, d => this.#downloads.emit(d), ask);
 
   async clear(): Promise<void> {
     await this.#inTurn(async () => {

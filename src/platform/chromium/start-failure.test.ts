@@ -12,9 +12,14 @@ test.each([
   [
     'a forbidden folder',
     lock('Permission denied (13)'),
-    /cannot write to \/p \(Permission denied\)\. Install another browser, or/,
+    /cannot write to \/p \(Permission denied\)\. Start Quorvel with --user-data-dir/,
   ],
   ['a sandbox', '[1:1:0101/1.1:FATAL:a.cc:1] No usable sandbox!\n#0 0x55 base::debug', /It said: "No usable sandbox!"$/],
+  [
+    'a policy',
+    'DevTools remote debugging is disallowed by the system admin.\n',
+    /Its policy RemoteDebuggingAllowed forbids it\./,
+  ],
   ['nothing', '', /\(it ended at once\)\. Install a current Chromium/],
 ])('a browser that ends for %s', (_, said, sentence) => {
   expect(whyNotStarted({ program: '/b', profile: '/p', reason: 'it ended at once', ended: true, said })).toMatch(sentence);

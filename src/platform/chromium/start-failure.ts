@@ -10,6 +10,21 @@ export const CANNOT_EMBED = `This browser cannot show web pages within the app. 
 export const BROWSER_DIED =
   'Quorvel has stopped, because the browser that draws its windows has ended unexpectedly. Its terminals, agents and chats have ended too.';
 
+const MANAGED = 'On a managed computer, ask its administrator, or set QV_BROWSER to the path of another browser.';
+
+/** Said when the browser runs and opens no window. */
+export const NO_WINDOW = `The browser opens no window for Quorvel. Its policy IncognitoModeAvailability may forbid it. ${MANAGED}`;
+
+/** What the browser says when an administrator's policy forbids what we need, and what that means. */
+const FORBIDDEN: [words: string, meaning: string][] = [
+  ['remote debugging is disallowed by the system admin', 'Its policy RemoteDebuggingAllowed forbids it.'],
+  [
+    'Developer Mode is not enabled or blocked by policy',
+    `It is too old, or its policy DeveloperToolsAvailability forbids it. ${INSTALL}`,
+  ],
+  ['Error during URL loading', 'Its policy URLBlocklist forbids it.'],
+];
+
 const { ENOSPC, EDQUOT } = constants.errno;
 
 /** The line in which the browser says why it ends, without its prefix of process, time and source file. */
@@ -33,7 +48,9 @@ export function whyNotStarted(failed: {
   const [, why, code] = /Failed to create .*SingletonLock: (.*) \((\d+)\)/.exec(failed.said) ?? [];
   if ([ENOSPC, EDQUOT].includes(Number(code))) return diskFull(profile);
   if (why)
-    return `Quorvel cannot be shown by ${program}, which cannot write to ${profile} (${why}). Install another browser, or start Quorvel with --user-data-dir=FOLDER and a folder where this one may write.`;
+    return `Quorvel cannot be shown by ${program}, which cannot write to ${profile} (${why}). Start Quorvel with --user-data-dir=FOLDER and a folder where it may write, or set QV_BROWSER to the path of another browser.`;
+  const forbidden = FORBIDDEN.find(([words]) => `${reason}\n${failed.said}`.includes(words));
+  if (forbidden) return `Quorvel cannot be shown by ${program}. ${forbidden[1]} ${MANAGED}`;
   const said = failed.ended ? lastError(failed.said) : '';
   return `Quorvel cannot be shown by ${program} (${reason}). ${said ? `It said: "${said}"` : INSTALL}`;
 }

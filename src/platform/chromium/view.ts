@@ -4,6 +4,7 @@ import type { ViewEvents } from '../../contract/view.js';
 import type { ConsoleEntry, EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
 import { watchConsole } from './console.js';
 import { HEAR_CLOSE, listenToPage } from './listen.js';
+import { PageTurns } from './page-turns.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
 import { Signal, next, within } from '../../system/signal.js';
@@ -62,6 +63,7 @@ export class ChromiumView implements View {
   #menu = new Signal<[MenuContext]>();
   #destroyed = new Signal();
   readonly closeAsked = new Signal();
+  readonly turns = new PageTurns();
   onNavigated = this.#navigated.on;
   onReady = this.#ready.on;
   onStopped = this.#stopped.on;
@@ -78,8 +80,8 @@ export class ChromiumView implements View {
     /** The debugging target's id, which is also that of the page's top frame. */
     readonly targetId: string,
     readonly key: string,
-    /** `asker` is the origin of a frame that is foreign to the page. */
-    ask: (kind: string, text: string, asker: string | null) => Promise<boolean>,
+    /** `asker` is the origin of the page, or of a frame in it. */
+    ask: (kind: string, text: string, asker: string) => Promise<boolean>,
   ) {
     page.on('Fetch.requestPaused', p => this.#judge(p));
     page.on('Page.frameStartedNavigating', p => {
@@ -116,12 +118,13 @@ export class ChromiumView implements View {
       this.#stop();
       void this.#refresh();
     });
-    page.on('Page.downloadWillBegin', p => cookieStore.pageDownload(p.guid, p.url, p.suggestedFilename));
+    page.on('Page.downloadWillBegin', p =>
+      cookieStore.pageDownload(p.guid, p.url, p.suggestedFilename, choose => this.turns.chooseFile(choose)),
+    );
     page.on('Page.javascriptDialogOpening', async p => {
-      const asker = originOf(p.url) === originOf(this.url) ? null : originOf(p.url);
       const dialog = ++this.#dialogs;
       const isAsked = p.type !== 'prompt' && this.#ownScripts === 0;
-      const accept = p.type === 'beforeunload' || (isAsked && (await ask(p.type, p.message, asker).catch(() => false)));
+      const accept = p.type === 'beforeunload' || (isAsked && (await ask(p.type, p.message, originOf(p.url)).catch(() => false)));
       // The page may have been left meanwhile, and the next one have a question of its own.
       if (dialog === this.#dialogs) this.#closeDialog(accept);
     });
@@ -184,6 +187,7 @@ export class ChromiumView implements View {
       listenToPage(frame, this.#corner, {
         leave: url => void this.#mayGo(url, 'page'),
         close: () => void this.closeAsked.emit(),
+        click: () => this.turns.noteClick(),
         press: keys => {
           this.window.pressed.emit(keys);
           this.#tell('pressed', { keys });
@@ -317,6 +321,7 @@ export class ChromiumView implements View {
 
   async load(url: string): Promise<void> {
     const address = new URL(url).href;
+    this.turns.renew();
     await this.#endHungScript();
     this.#ownUrl = withoutHash(address);
     const { errorText } = await this.page.send('Page.navigate', { url: address });
@@ -344,6 +349,7 @@ export class ChromiumView implements View {
   /** Page.reload would reload the window around the view. */
   async reload(): Promise<void> {
     if (this.failure) return this.load(this.failure.url);
+    this.turns.renew();
     await this.#endHungScript();
     const began = next(this.#started);
     await this.run('location.reload()');
@@ -359,12 +365,19 @@ export class ChromiumView implements View {
     const { back, forward } = await this.#history(); // what was last told to the page may be old
     const entry = step < 0 ? back : forward;
     if (!entry) return;
+    this.turns.renew();
     await this.#endHungScript();
     await this.page.send('Page.navigateToHistoryEntry', { entryId: entry.id });
     await this.#loaded();
   }
 
-  async run(expression: string, { gesture = false } = {}): Promise<unknown> {
+  mayOpen = () => this.turns.take();
+
+  async run(
+    expression: string,
+    { gesture = false, click = gesture }: { gesture?: boolean; click?: boolean } = {},
+  ): Promise<unknown> {
+    if (click) this.turns.noteClick();
     if (!gesture) {
       this.#ownScripts++;
       this.#closeDialog(false); // an open question would hold up the script

@@ -2,6 +2,7 @@ import type { MenuLine, Rect, WindowOptions, Windows } from '../platform.js';
 import type { ChannelTable } from './page-channels.js';
 import type { Browser } from './browser.js';
 import { findItem } from './menu.js';
+import { NO_WINDOW } from './start-failure.js';
 import { Signal, within } from '../../system/signal.js';
 import { ChromiumWindow, type ScriptCall } from './window.js';
 
@@ -13,6 +14,8 @@ interface Opening {
 /** How often each window is asked for a sign of life, and how long it may take. */
 const PING_EVERY_MS = 10_000;
 const PING_LIMIT_MS = 5000;
+/** Nothing good comes after this, even on a busy machine. */
+const OPEN_MS = 90_000;
 /** A page is held back for at most this long while its window gets its bridge. */
 const BRIDGE_MS = 20_000;
 
@@ -73,11 +76,12 @@ export class ChromiumWindows implements Windows {
         this.#next = { options, made: r };
       });
       this.ready = within(BRIDGE_MS, made, null).catch(() => {}); // a window that is closed at once fails below
-      await this.browser.pipe.send('PWA.launch', {
-        manifestId: this.browser.manifestId,
-        url: this.browser.origin + options.page,
+      const { manifestId, origin, pipe } = this.browser;
+      const launched = pipe.send('PWA.launch', { manifestId, url: origin + options.page }).then(() => made);
+      const w = await within(OPEN_MS, launched, null).catch(e => {
+        throw new Error(NO_WINDOW, { cause: e });
       });
-      const w = await made;
+      if (!w) throw new Error(NO_WINDOW);
       const bounds = await this.#place(options);
       if (bounds) await w.setBounds(bounds);
       await w.state(); // notes the size that it has when it is not maximised
