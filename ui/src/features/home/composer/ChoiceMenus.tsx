@@ -22,13 +22,24 @@ interface MenuSelectProps<Value> {
   note?: string | undefined;
   icon: ReactNode;
   label: string;
+  /** A third menu stands beside it, so its label gives way earlier. */
+  crowded?: boolean;
   value: Value;
   options: readonly { value: Value; label: string; hint?: string }[];
   onChange: (value: Value) => void;
 }
 
 /** With the divider before it. In a narrow composer only its icon is left. */
-const MenuSelect = <Value extends string>({ title, note, icon, label, value, options, onChange }: MenuSelectProps<Value>) => (
+const MenuSelect = <Value extends string>({
+  title,
+  note,
+  icon,
+  label,
+  crowded = false,
+  value,
+  options,
+  onChange,
+}: MenuSelectProps<Value>) => (
   <Menu.Root>
     <span aria-hidden className="mx-0.5 h-3.5 w-px flex-none bg-border @max-[432px]:hidden" />
     <Menu.Trigger asChild>
@@ -39,7 +50,11 @@ const MenuSelect = <Value extends string>({ title, note, icon, label, value, opt
         title={`${title}: ${label}`}
         icon={icon}
         trailing={<ChevronDown className="size-3 @max-[425px]:hidden" />}
-        className={cx('max-w-44 min-w-8 @max-[395px]:[&>span]:hidden', label.length > SHORT_LABEL_CHARS && 'shrink!')}
+        className={cx(
+          'max-w-44 min-w-8',
+          crowded ? '@max-[530px]:[&>span]:hidden' : '@max-[395px]:[&>span]:hidden',
+          label.length > SHORT_LABEL_CHARS && 'shrink!',
+        )}
       >
         {label}
       </Button>
@@ -83,11 +98,13 @@ export const ChoiceMenus = memo(function ChoiceMenus() {
   const access = useHomeChat(state => state.access);
   const setEffort = useHomeChat(state => state.setEffort);
   const setAccess = useHomeChat(state => state.setAccess);
+  const crowded = useAccountsOf().some(({ kind }) => kind === cli);
   return (
     <>
       <MenuSelect
         title="Reasoning effort"
         icon={<Brain />}
+        crowded={crowded}
         label={EFFORT_OPTIONS.find(({ value }) => value === effort)!.label}
         value={effort}
         options={EFFORT_OPTIONS}
@@ -96,6 +113,7 @@ export const ChoiceMenus = memo(function ChoiceMenus() {
       <MenuSelect
         title="Access"
         icon={ACCESS_ICONS[access]}
+        crowded={crowded}
         label={ACCESS_OPTIONS.find(({ value }) => value === access)!.label}
         value={access}
         options={ACCESS_OPTIONS.filter(({ value }) => !accessProblem(cli, value))}

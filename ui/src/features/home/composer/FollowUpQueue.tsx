@@ -118,7 +118,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
           </Button>
         )}
       </header>
-      <ul className="max-h-36 overflow-y-auto pb-1">
+      <ul className="max-h-[min(9rem,15vh)] overflow-y-auto pb-1">
         {queue.map(item => (
           <li key={item.id} className="flex min-h-7 items-center pr-1 pl-3">
             <CornerDownRight className="mr-2 size-3 text-faint" />

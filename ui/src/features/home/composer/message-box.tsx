@@ -6,7 +6,7 @@ import { COMPOSER_MARK } from '../chat-choices.js';
 import { onFirstClick } from '../first-click.js';
 
 export const messageBox = 'relative rounded-xl border border-edge bg-raised transition-colors has-[>textarea:focus]:border-faint';
-export const messageText = 'block field-sizing-content max-h-[min(18rem,35vh)] w-full resize-none px-3 pt-2.5 outline-none';
+export const messageText = 'block field-sizing-content max-h-[min(18rem,30vh)] w-full resize-none px-3 pt-2.5 outline-none';
 
 /** For an action whose button disappears with it, and the keyboard focus with that: what one does next is write. */
 export const focusMessageBox = (inSideChat = false) =>
