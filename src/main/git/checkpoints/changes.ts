@@ -1,7 +1,7 @@
 import type { CheckpointChanges } from '../../../contract/checkpoints.js';
 import { DIFF_COMMAND, MAX_DIFF_BYTES, wholeFilesOf } from '../diff-text.js';
 import { LITERAL_PATHSPECS, checkpointGit } from './run.js';
-import { changesBetween, takeSnapshot, type Snapshot } from './snapshot.js';
+import { changesSince, takeSnapshot, type Snapshot } from './snapshot.js';
 import type { Target } from './target.js';
 
 const MAX_LIST_FILES = 2000;
@@ -20,7 +20,7 @@ async function diffText({ top, pathspec }: Target, from: string, to: string): Pr
 export async function checkpointDiff(target: Target, checkpoint: Snapshot): Promise<CheckpointChanges> {
   const now = await takeSnapshot(target);
   const [changes, { diff, cut }] = await Promise.all([
-    changesBetween(target, checkpoint, now),
+    changesSince(target, checkpoint, now),
     diffText(target, checkpoint.tree, now.tree),
   ]);
   const files = changes.slice(0, MAX_LIST_FILES).map(({ path, status }) => ({ path, status }));

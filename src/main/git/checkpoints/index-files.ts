@@ -17,20 +17,29 @@ export interface FileOnDisk {
   permissions: number;
 }
 
-/** Those of the paths that are files or links. They are asked for one by one, as so many questions at once take ten times as long. */
-export async function filesOnDisk(top: string, paths: string[]): Promise<FileOnDisk[]> {
-  const found: FileOnDisk[] = [];
+interface Found {
+  /** Those of the paths that are files or links. */
+  files: FileOnDisk[];
+  /** Those where a folder stands now, or a file where a folder above them was. */
+  replaced: string[];
+}
+
+/** Asks for one path after the other, as so many questions at once take ten times as long. */
+export async function findOnDisk(top: string, paths: string[]): Promise<Found> {
+  const [files, replaced]: [FileOnDisk[], string[]] = [[], []];
   for (const [at, path] of paths.entries()) {
     if (at % FILES_IN_A_TURN === FILES_IN_A_TURN - 1) await nextTurn(); // the windows have to stay responsive
     try {
-      const stats = lstatSync(`${top}/${path}`);
+      const stats = lstatSync(`${top}/${path}`, { throwIfNoEntry: false });
+      if (!stats) continue;
       const isLink = stats.isSymbolicLink();
-      if (isLink || stats.isFile()) found.push({ path, isLink, size: stats.size, permissions: stats.mode & PERMISSIONS });
+      if (isLink || stats.isFile()) files.push({ path, isLink, size: stats.size, permissions: stats.mode & PERMISSIONS });
+      else replaced.push(path);
     } catch {
-      // It is not there, or a file stands where a folder of it was.
+      replaced.push(path);
     }
   }
-  return found;
+  return { files, replaced };
 }
 
 export interface IndexedFile extends FileOnDisk {
@@ -53,7 +62,7 @@ export async function indexedFiles(
     const path = entry.slice(tab + 1);
     if (!wanted || wanted.has(path)) ids.set(path, entry.slice(entry.indexOf(' ') + 1, tab - 2)); // "MODE ID STAGE"
   }
-  const files = (await filesOnDisk(top, [...ids.keys()])).filter(file => !file.isLink);
+  const files = (await findOnDisk(top, [...ids.keys()])).files.filter(file => !file.isLink);
   const input = files.map(({ path }) => `${ids.get(path)}\n`).join('');
   const sizes = (await checkpointGit(top, ['cat-file', '--buffer', '--batch-check=%(objectsize)'], { input })).split('\n');
   return files.map((file, at) => ({ ...file, id: ids.get(file.path)!, contentSize: Number(sizes[at]) }));

@@ -17,6 +17,8 @@ export interface FolderNotes extends LineEnds {
   ignored: string[];
   /** From permissions in octal digits to the files that have them, where git would give others. */
   permissions: Record<string, string[]>;
+  /** Files that are there, although git is told not to look at them. */
+  marked: string[];
 }
 
 async function ignoredPaths({ top, pathspec }: Target): Promise<string[]> {
@@ -35,7 +37,7 @@ function unusualPermissions(files: IndexedFile[]): Record<string, string[]> {
 }
 
 /** Changes the index where git would not keep what the file really holds. */
-export async function takeNotes(target: Target, index: IndexEnvironment): Promise<FolderNotes> {
+export async function takeNotes(target: Target, index: IndexEnvironment): Promise<Omit<FolderNotes, 'marked'>> {
   const [ignored, files] = await Promise.all([ignoredPaths(target), indexedFiles(target, index)]);
   return { ignored, permissions: unusualPermissions(files), ...(await recordLineEnds(target.top, index, files)) };
 }
@@ -59,6 +61,7 @@ export function readNotes(text: string): FolderNotes {
   const permissions = Object.entries(recordOf(notes['permissions'])).map(([octal, files]) => [octal, texts(files)] as const);
   return {
     ignored: texts(notes['ignored']),
+    marked: texts(notes['marked']),
     permissions: Object.fromEntries(permissions),
     crlf: texts(notes['crlf']),
     filtered: texts(notes['filtered']),

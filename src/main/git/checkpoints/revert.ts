@@ -12,7 +12,7 @@ import { createCheckpoint, readCheckpoint } from './refs.js';
 import { removeCreatedFiles } from './remove-created.js';
 import { rescueWhatIsInTheWay } from './rescue.js';
 import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
-import { GITLINK_MODE, changesBetween, snapshotOf, withSnapshot, type Snapshot } from './snapshot.js';
+import { GITLINK_MODE, changesSince, snapshotOf, withSnapshot, type Snapshot } from './snapshot.js';
 import type { Target } from './target.js';
 
 /** What a name's bytes become when they are no UTF-8. The file could then be neither saved nor restored by that name. */
@@ -60,8 +60,8 @@ export async function revertCheckpoint(target: Target, scope: string, n: number)
   // One snapshot serves as the plan and as the way back, so that no file is deleted which the way back lacks.
   const { restore, created, wayBack } = await withSnapshot(target, async index => {
     const now = await snapshotOf(target, index);
-    const plan = planRevert(await changesBetween(target, checkpoint, now));
-    const rescued = await rescueWhatIsInTheWay(top, index, plan.restore);
+    const plan = planRevert(await changesSince(target, checkpoint, now));
+    const rescued = await rescueWhatIsInTheWay(top, index.env, plan.restore);
     return { ...plan, wayBack: rescued ? await snapshotOf(target, index) : now };
   });
   const safety = await createCheckpoint(top, scope, wayBack, `Before revert to checkpoint ${n}`);

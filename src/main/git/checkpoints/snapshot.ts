@@ -3,7 +3,7 @@ import { sentenceOf } from '../../../contract/channel.js';
 import { joinWithZeros, splitAtZeros } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
-import { filesOnDisk } from './index-files.js';
+import { findOnDisk } from './index-files.js';
 import { takeNotes, type FolderNotes } from './notes.js';
 import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
 import type { Target } from './target.js';
@@ -42,28 +42,35 @@ async function addAll({ top, pathspec }: Target, index: IndexEnvironment): Promi
   if (withoutCommit.length > 0) await addLinks(top, index, withoutCommit);
 }
 
-/** Records files and links as they are on the disk, whatever the rules and marks of the repository say about them. */
-export async function recordFiles(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
+async function updateIndex(top: string, index: IndexEnvironment, flags: string[], paths: string[]): Promise<void> {
   if (paths.length === 0) return;
   const options = { env: index, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
-  await checkpointGit(top, ['update-index', '--force-remove', '-z', '--stdin'], options); // drops their marks
-  await checkpointGit(top, ['update-index', '--add', '--replace', '-z', '--stdin'], options);
+  await checkpointGit(top, ['update-index', ...flags, '-z', '--stdin'], options);
+}
+
+const forgetFiles = (top: string, index: IndexEnvironment, paths: string[]): Promise<void> =>
+  updateIndex(top, index, ['--force-remove'], paths);
+
+/** Records files and links as they are on the disk, whatever the rules and marks of the repository say about them. */
+export async function recordFiles(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
+  await forgetFiles(top, index, paths); // with their marks
+  await updateIndex(top, index, ['--add', '--replace'], paths);
 }
 
 /**
  * Git does not look at files that are marked as unchanged or as left out of the checkout. Those that are there are recorded all the
- * same. The others stay as the index has them, or they would count as created since, once the checkout is widened.
+ * same. The others stay as the index has them, or they would count as created since, once the checkout is widened. Answers the
+ * paths of the first.
  */
-async function addMarked({ top, pathspec }: Target, index: IndexEnvironment): Promise<void> {
+async function addMarked({ top, pathspec }: Target, index: IndexEnvironment): Promise<string[]> {
   const args = ['ls-files', '-v', '-z', '--', pathspec];
   const listing = splitAtZeros(await checkpointGit(top, args, { env: { ...index, ...LITERAL_PATHSPECS } }));
   const marked = listing.filter(entry => /^[a-zS] /.test(entry)).map(entry => entry.slice(2));
-  const present = await filesOnDisk(top, marked);
-  await recordFiles(
-    top,
-    index,
-    present.map(({ path }) => path),
-  );
+  const { files, replaced } = await findOnDisk(top, marked);
+  const present = files.map(({ path }) => path);
+  await forgetFiles(top, index, replaced);
+  await recordFiles(top, index, present);
+  return present;
 }
 
 export interface Snapshot {
@@ -71,32 +78,49 @@ export interface Snapshot {
   notes: FolderNotes;
 }
 
+interface SnapshotIndex {
+  env: IndexEnvironment;
+  marked: string[];
+}
+
 /** Runs `work` with a temporary index that holds every tracked and untracked file of the target, but no ignored one. */
-export const withSnapshot = <T>(target: Target, work: (index: IndexEnvironment) => Promise<T>): Promise<T> =>
-  withIndexCopy(target.top, async index => {
-    await addMarked(target, index); // first, as git refuses to add a folder in which all files are marked
-    await addAll(target, index);
-    return work(index);
+export const withSnapshot = <T>(target: Target, work: (index: SnapshotIndex) => Promise<T>): Promise<T> =>
+  withIndexCopy(target.top, async env => {
+    const marked = await addMarked(target, env); // first, as git refuses to add a folder in which all files are marked
+    await addAll(target, env);
+    return work({ env, marked });
   });
 
 /** The index as a tree, once it holds what is really in the files. */
-export async function snapshotOf(target: Target, index: IndexEnvironment): Promise<Snapshot> {
-  const notes = await takeNotes(target, index);
-  return { notes, tree: (await checkpointGit(target.top, ['write-tree'], { env: index })).trim() };
+export async function snapshotOf(target: Target, { env, marked }: SnapshotIndex): Promise<Snapshot> {
+  const notes = { ...(await takeNotes(target, env)), marked };
+  return { notes, tree: (await checkpointGit(target.top, ['write-tree'], { env })).trim() };
 }
 
 export const takeSnapshot = (target: Target): Promise<Snapshot> => withSnapshot(target, index => snapshotOf(target, index));
 
-/** Files whose line ends have changed and nothing else, which git takes for unchanged. */
-function turnedLineEnds(from: Snapshot, to: Snapshot, changed: TreeChange[]): TreeChange[] {
-  const [before, after] = [new Set(from.notes.crlf), new Set(to.notes.crlf)];
-  const others = new Set(changed.map(({ path }) => path));
-  const turned = [...before, ...after].filter(path => before.has(path) !== after.has(path) && !others.has(path));
-  return turned.map(path => ({ path, status: 'M', oldMode: FILE_MODE, newMode: FILE_MODE, oldId: '', newId: '' }));
+const fileChange = (path: string, status: string): TreeChange => ({
+  path,
+  status,
+  oldMode: FILE_MODE,
+  newMode: FILE_MODE,
+  oldId: '',
+  newId: '',
+});
+
+/** Files that only have other line ends now, and marked ones that are no longer there. The trees do not tell. */
+async function hiddenChanges(top: string, from: FolderNotes, now: FolderNotes): Promise<TreeChange[]> {
+  const [before, after] = [new Set(from.crlf), new Set(now.crlf)];
+  const turned = [...before, ...after].filter(path => before.has(path) !== after.has(path));
+  const present = new Set((await findOnDisk(top, from.marked)).files.map(({ path }) => path));
+  const deleted = from.marked.filter(path => !present.has(path));
+  return [...turned.map(path => fileChange(path, 'M')), ...deleted.map(path => fileChange(path, 'D'))];
 }
 
-export async function changesBetween({ top, pathspec }: Target, from: Snapshot, to: Snapshot): Promise<TreeChange[]> {
-  const args = ['diff-tree', '-r', '--no-renames', '--raw', '-z', from.tree, to.tree, '--', pathspec];
+/** What has happened since a checkpoint. */
+export async function changesSince({ top, pathspec }: Target, from: Snapshot, now: Snapshot): Promise<TreeChange[]> {
+  const args = ['diff-tree', '-r', '--no-renames', '--raw', '-z', from.tree, now.tree, '--', pathspec];
   const changes = parseTreeChanges(await checkpointGit(top, args, { env: LITERAL_PATHSPECS }));
-  return [...changes, ...turnedLineEnds(from, to, changes)];
+  const known = new Set(changes.map(({ path }) => path));
+  return [...changes, ...(await hiddenChanges(top, from.notes, now.notes)).filter(({ path }) => !known.has(path))];
 }

@@ -38,17 +38,22 @@ async function stageFrom(checkout: string, tree: string, paths: ReadonlySet<stri
   );
 }
 
+async function updateIndex(checkout: string, env: IndexEnvironment, flags: string[], paths: string[]): Promise<void> {
+  if (paths.length === 0) return;
+  const options = { env, input: joinWithZeros(paths), timeLimit: NETWORK_TIMEOUT_MS }; // a filter may send large files to a server
+  const { ok, err } = await runRaw('git', checkout, ['update-index', ...flags, '-z', '--stdin'], options);
+  if (ok) return;
+  const [, clash] = /'(.*)' appears as both a file and as a directory/s.exec(err) ?? [];
+  if (clash)
+    throw new Error(`${clash} cannot be committed: the branch has something else there, which this checkout leaves out.`);
+  throw new Error(gitErrorLine(err));
+}
+
 /** Makes the index that of the last commit with the choice applied, and answers its tree. */
 async function applyChoice(checkout: string, env: IndexEnvironment, { removed, written }: CommitChoice): Promise<string> {
-  const update = (flags: string[], paths: string[]) =>
-    gitOutput(checkout, ['update-index', ...flags, '-z', '--stdin'], {
-      env,
-      input: joinWithZeros(paths),
-      timeLimit: NETWORK_TIMEOUT_MS, // a filter may send large files to a server
-    });
   await gitOutput(checkout, ['read-tree', '--reset', 'HEAD'], { env });
-  if (removed.length > 0) await update(['--force-remove'], removed);
-  if (written.length > 0) await update(['--add', '--remove'], written);
+  await updateIndex(checkout, env, ['--force-remove'], removed);
+  await updateIndex(checkout, env, ['--add', '--remove'], written);
   return writeTree(checkout, env);
 }
 

@@ -97,7 +97,8 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
         disabled={making !== null && making !== key}
         onClick={() => void makeFollowUp(check)}
       >
-        Create follow-up task
+        <span className="@max-[240px]:hidden">Create follow-up task</span>
+        <span className="@min-[240px]:hidden">Follow-up task</span>
       </Button>
     );
   }
@@ -111,7 +112,9 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
         {value.checks.toSorted(byBucket).map((check, at) => (
           <li key={at}>
             <CheckLine check={check} />
-            {check.bucket === 'fail' && <div className="flex flex-wrap items-center gap-x-2 pb-1 pl-5">{followUpOf(check)}</div>}
+            {check.bucket === 'fail' && (
+              <div className="flex flex-wrap items-center gap-x-2 pb-1 pl-5 @max-[240px]:pl-0">{followUpOf(check)}</div>
+            )}
           </li>
         ))}
       </ul>
