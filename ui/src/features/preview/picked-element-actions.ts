@@ -10,7 +10,6 @@ import { toast } from '../../kit/toaster.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { addContextChip } from '../../stores/chat/context-chips.js';
-import { HOME_TAB } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { describePickedElement, describePickedElementHtml, type PickedElement } from './picked-element.js';
 
@@ -20,7 +19,7 @@ const BUG_TYPE_PATTERN = /bug|defect/i;
 export function sendToChat(element: PickedElement): void {
   const label = `<${element.tag}> from ${URL.parse(element.url)?.host ?? element.url}`;
   addContextChip({ source: 'preview', label, text: describePickedElement(element) });
-  useWorkbench.getState().openTab(HOME_TAB);
+  useWorkbench.getState().openTab({ kind: 'home' });
 }
 
 /** Never fails: the comment or the task is there already. */

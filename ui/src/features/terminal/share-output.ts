@@ -10,7 +10,6 @@ import { appendToWikiDoc } from '../../api/wiki.js';
 import { toast } from '../../kit/toaster.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { addContextChip, contextChips } from '../../stores/chat/context-chips.js';
-import { HOME_TAB } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { fenceText, lineCount, tailText, type TerminalOutput } from './terminal-text.js';
 
@@ -37,7 +36,7 @@ function sendToChat(name: string, output: string): void {
   const lines = `${count} ${count === 1 ? 'line' : 'lines'}`;
   addContextChip({ source: 'terminal', label: `${name} output (${lines})`, text });
   if (text.length < output.length) toast.warning(`Only the newest ${lines} fit in the chat context.`);
-  useWorkbench.getState().openTab(HOME_TAB);
+  useWorkbench.getState().openTab({ kind: 'home' });
 }
 
 async function addOutputComment(task: TaskDetail, name: string, text: string): Promise<void> {

@@ -1,6 +1,5 @@
 // The Home chat: every thread, the choices for the next message, and the turns that run.
 import { create } from 'zustand';
-import { HOME_TAB } from '../tabs.js';
 import { useWorkbench } from '../workbench.js';
 import { createChatSaver, loadChatPrefs, loadChats, saveChatPrefs } from './chat-storage.js';
 import { createChatStore, findChat, type ChatStore, type ChoiceActions, type HomeChatStore } from './chat-store.js';
@@ -51,7 +50,7 @@ export const { flushChats } = saver;
 
 /** Brings the Home tab to the front, and in it that chat if it still exists. */
 export function openHomeChat(chatId?: string): void {
-  useWorkbench.getState().openTab(HOME_TAB);
+  useWorkbench.getState().openTab({ kind: 'home' });
   const store = useHomeChat.getState();
   if (chatId && findChat(store, chatId)) store.select(chatId);
 }

@@ -12,7 +12,6 @@ import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
 import { openTaskTerminal } from '../../../shared/tabs/open-terminal.js';
 import { addContextChip, contextChips } from '../../../stores/chat/context-chips.js';
-import { HOME_TAB } from '../../../stores/tabs.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { AgentMenu } from '../AgentMenu.js';
 import { taskLabel } from '../task-label.js';
@@ -47,7 +46,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     setNotes(dropped);
     if (dropped.length > 0)
       toast.warning(`${counted(dropped.length, 'note')} did not fit in the chat context and stayed in the list.`);
-    useWorkbench.getState().openTab(HOME_TAB); // it need not be among the open tabs
+    useWorkbench.getState().openTab({ kind: 'home' });
     onLeave();
   }
 
