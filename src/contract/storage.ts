@@ -1,5 +1,5 @@
 import { flag, message, push, record, request, text } from './channel.js';
-import type { ValueChanges } from './value-changes.js';
+import type { StoredValue, ValueChanges } from './value-changes.js';
 
 export interface FolderSize {
   path: string;
@@ -111,8 +111,8 @@ export const storage = {
   setTemplate: request('storage:set-template', text).as<(text: string) => TemplateInfo>(),
   /** What one step of the page has changed. It is stored as a whole or not at all. */
   save: message('storage:save').as<(changes: ValueChanges) => void>(),
-  /** All that an earlier version has left in the browser's own storage. Answers whether the disk has it now. */
-  takeOver: request('storage:take-over', record).as<(values: ValueChanges) => boolean>(),
+  /** All values, in place of what the main process has. Answers whether the disk has them now. */
+  replace: request('storage:replace', record).as<(values: Record<string, StoredValue>) => boolean>(),
   /** A change did not fit to what the main process has, so the page has to send all values. */
   onMisfit: push('storage:misfit').of<undefined>(),
   /** The last moment to send changes. */

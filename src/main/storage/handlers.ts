@@ -9,5 +9,5 @@ export const storageHandlers = (storage: Storage, pageValues: PageValues): Handl
   'storage:get-template': storage.getTemplate,
   'storage:set-template': storage.setTemplate,
   'storage:save': pageValues.save,
-  'storage:take-over': pageValues.takeOver,
+  'storage:replace': pageValues.replace,
 });

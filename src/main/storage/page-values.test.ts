@@ -33,6 +33,8 @@ test('a change of another value than the one that is there changes nothing, and 
   values.save({ chats: old, tabs: '1' });
   values.save({ chats: changeOf(other, `${other}!`), tabs: '2' });
   expect([values.stored(), values.misfits]).toEqual([{ chats: old, tabs: '1' }, ['misfit']]);
+  expect(values.replace({ chats: other })).toBe(true);
+  expect(values.stored()).toEqual({ chats: other });
 });
 
 test('a file that cannot be read is put aside, and what was read of it is used', () => {

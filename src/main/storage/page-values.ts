@@ -8,8 +8,8 @@ import { changedValue, type StoredValue, type ValueChanges } from '../../contrac
 import type { FileSaver } from '../../system/file-saver.js';
 import { putAside } from '../../system/put-aside.js';
 
-/** Longer changes would slow down the next start. */
-const MAX_CHANGES_BYTES = 500_000;
+/** The next start has to go through all of them: about 250, while a reply streams in. */
+const MAX_CHANGES_BYTES = 100_000;
 /** A power cut takes no more than the changes of this time. */
 const SYNC_DELAY_MS = 500;
 
@@ -150,11 +150,12 @@ export function openPageValues(file: string, saver: FileSaver, onMisfit: () => v
 
   return {
     save,
-    /** For what an earlier version has left to the browser. Answers whether the disk has it now. */
-    takeOver(all: ValueChanges): boolean {
-      save(all);
+    /** Answers whether the disk has them now. */
+    replace(all: Record<string, StoredValue>): boolean {
+      save({ ...Object.fromEntries([...values.keys()].map(key => [key, null])), ...all });
       if (unwritten) return false;
-      void rm(join(dirname(file), 'page-storage'), { recursive: true, force: true }); // that version's copy of the same
+      // Earlier versions kept a copy of the browser's storage, from which these values may have come.
+      void rm(join(dirname(file), 'page-storage'), { recursive: true, force: true });
       return true;
     },
     /** Hands the values to a page that starts. */

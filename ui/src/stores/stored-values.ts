@@ -27,14 +27,14 @@ function write(key: string, value: StoredValue | undefined): void {
 }
 
 /** For a main process that has other values than this page took its changes from. */
-export const sendAllStored = (): void => window.qv.storage.save(qvStored);
+export const sendAllStored = (): Promise<boolean> => window.qv.storage.replace(qvStored);
 
 /** Earlier versions left the values to the browser, whose storage is emptied once they are safe. */
 async function takeOverBrowserStorage(): Promise<void> {
   const { 'qv.storage.intact': _, ...values } = localStorage as unknown as Record<string, string>;
   if (Object.keys(values).length === 0) return;
   Object.assign(qvStored, values);
-  if (await window.qv.storage.takeOver(values)) localStorage.clear();
+  if (await sendAllStored()) localStorage.clear();
 }
 // Every page stores its tabs, so without them none has run since the update.
 if (!('qv.workbench' in qvStored) && globalThis.window?.qv) void takeOverBrowserStorage();
