@@ -17,6 +17,8 @@ export interface TerminalRequest {
   spinoffRef?: string | undefined;
   /** The agent may use its tools without asking. */
   autoApprove?: boolean | undefined;
+  /** The agent starts by itself, and nobody may be looking. */
+  unasked?: boolean | undefined;
   account?: string | undefined;
   cols?: number | undefined;
   rows?: number | undefined;
@@ -30,6 +32,8 @@ export interface CreatedTerminal {
   name: string;
   /** Where it really started. */
   cwd: string;
+  /** Tells the user what the agent has to do without. */
+  notice?: string | undefined;
 }
 
 export const terminal = {

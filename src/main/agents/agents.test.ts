@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { scriptedTool } from '../../../dev/agents/scripted-tool.js';
@@ -11,6 +12,8 @@ import { childEnv } from './child-env.js';
 import { resolveCommand } from './detection.js';
 import type { LaunchOptions } from './launch.js';
 
+const RULES = '.claude/task-agent.md';
+const OUTSIDE = "is a link that leads out of the repository's own files";
 const bridge = infoOf({ port: 4300, token: 'the-token', userData: '/data' });
 
 function machineWith(...commands: string[]) {
@@ -150,6 +153,51 @@ describe('starting a tool in a terminal', () => {
     expect(launches[0]!.slice(-2)).toEqual(['--setting-sources', 'user']);
     expect(readdirSync(join(cwd, '.quorvel'))).toHaveLength(2);
     expect(repo.git('-C', cwd, 'status', '--porcelain')).toBe('');
+  });
+
+  test.each<[string, (folder: string, outside: string) => void, string]>([
+    ['leads out', (folder, outside) => symlinkSync(join(outside, 'key'), join(folder, RULES)), OUTSIDE],
+    ['leads into .git', folder => symlinkSync('../.git/config', join(folder, RULES)), OUTSIDE],
+    ['leads nowhere', folder => symlinkSync('../gone', join(folder, RULES)), 'is a link to a file that is not there'],
+    ['is a named pipe', folder => void execFileSync('mkfifo', [join(folder, RULES)]), 'is not a regular file'],
+  ])('rules that cannot be read, as their file %s, are named, and no agent starts by itself', async (_, place, reason) => {
+    const { agents } = machineWith('claude');
+    const outside = writeFiles(newFolder(), { key: 'PRIVATE KEY' });
+    const { folder: cwd } = localRepository({ '.claude/settings.json': '{}' });
+    place(cwd, outside);
+    const { args, notice } = await agents.resolveLaunch('claude', { prompt: 'Go', cwd });
+    expect([args[0], notice]).toEqual(['Go', expect.stringContaining(`${RULES} ${reason}`)]);
+    const unasked = agents.resolveLaunch('claude', { prompt: 'Go', cwd, unasked: true });
+    await expect(unasked).rejects.toThrow(`No agent starts by itself without the repository's rules: ${RULES} ${reason}`);
+    expect(await agents.unaskedStartProblem(cwd)).toContain(reason);
+  });
+
+  test('rules behind a link that stays in the repository are read', async () => {
+    const { agents } = machineWith('claude');
+    const { folder: cwd } = localRepository({ 'docs/task-agent.md': 'Test first.' });
+    symlinkSync('docs', join(cwd, '.claude'));
+    const { args, notice } = await agents.resolveLaunch('claude', { prompt: 'Go', cwd, unasked: true });
+    const [, brief] = /(\.quorvel\S+)/.exec(args[0]!)!;
+    expect([readFileSync(join(cwd, brief!), 'utf8'), notice]).toEqual([expect.stringMatching(/Test first\.$/), undefined]);
+  });
+
+  test('nothing is written or deleted through a link that the repository brings', async () => {
+    const { agents, argsOf } = machineWith('claude', 'opencode');
+    const { folder: cwd, git } = localRepository({ 'docs/a.md': 'A' });
+    symlinkSync('docs', join(cwd, '.quorvel'));
+    for (const prompt of ['One\ntwo', 'One'])
+      await expect(argsOf('claude', { prompt, cwd })).rejects.toThrow('.quorvel is a link');
+    rmSync(join(cwd, '.quorvel'));
+
+    symlinkSync('docs', join(cwd, '.opencode'));
+    await expect(argsOf('opencode', { cwd, bridge })).rejects.toThrow('.opencode is a link');
+    rmSync(join(cwd, '.opencode'));
+    await argsOf('opencode', { cwd, bridge });
+    renameSync(join(cwd, '.opencode'), join(cwd, 'kept'));
+    symlinkSync('kept', join(cwd, '.opencode'));
+    agents.cleanupOpenCodeConfigs();
+    expect(readdirSync(join(cwd, 'kept')).sort()).toEqual(['.quorvel-managed', 'opencode.json']);
+    expect(git('status', '--porcelain', 'docs')).toBe('');
   });
 
   test("OpenCode's configuration holds no token and goes at the clean-up, unless it is the user's", async () => {

@@ -1,24 +1,40 @@
 // An agent's first prompt: the repository's rules for it, and the file that holds it when a command line cannot.
-import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { lstatSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isFolder } from '../../system/is-folder.js';
 import { hideFromGit } from '../git/hide-from-git.js';
+import { AGENT_FILES_DIR } from '../git/marker.js';
+import { ownFolder, readRepositoryFile, type FileProblem } from '../git/repository-files.js';
 import { run } from '../git/run.js';
 
 const TASK_RULES_FILE = '.claude/task-agent.md';
 const TASK_RULES_MAX_CHARS = 8000;
 const LOOKUP_TIMEOUT_MS = 4000;
-const BRIEF_DIR = '.quorvel';
 const BRIEF_PREFIX = 'agent-brief-';
 const BRIEF_KEEP_MS = 7 * 24 * 60 * 60 * 1000;
 
-/** Empty when the folder's repository has none. */
-export async function taskAgentRules(folder: string | undefined): Promise<string> {
-  if (!folder) return '';
-  const top = await run('git', folder, ['rev-parse', '--show-toplevel'], LOOKUP_TIMEOUT_MS);
-  const rules = top.ok ? await readFile(join(top.stdout, TASK_RULES_FILE), 'utf8').catch(() => '') : '';
-  return rules.trim().slice(0, TASK_RULES_MAX_CHARS);
+const REFUSALS: Record<Exclude<FileProblem, 'missing'>, string> = {
+  'broken link': 'is a link to a file that is not there',
+  elsewhere: "is a link that leads out of the repository's own files",
+  'no regular file': 'is not a regular file',
+  'too large': 'is too large',
+  unreadable: 'cannot be read',
+};
+
+export interface TaskRules {
+  /** Empty when the folder's repository has none. */
+  text: string;
+  /** Says which rules are there and were not read, and why. */
+  refusal?: string;
+}
+
+export async function taskAgentRules(folder: string | undefined): Promise<TaskRules> {
+  const top = folder ? await run('git', folder, ['rev-parse', '--show-toplevel'], LOOKUP_TIMEOUT_MS) : null;
+  if (!top?.ok) return { text: '' };
+  const file = await readRepositoryFile(top.stdout, TASK_RULES_FILE);
+  if (file.problem === undefined) return { text: file.bytes.toString().trim().slice(0, TASK_RULES_MAX_CHARS) };
+  if (file.problem === 'missing') return { text: '' };
+  return { text: '', refusal: `${TASK_RULES_FILE} ${REFUSALS[file.problem]}` };
 }
 
 export const withRules = (prompt: string, rules: string) =>
@@ -26,7 +42,7 @@ export const withRules = (prompt: string, rules: string) =>
 
 function removeOldBriefs(briefs: string, now: number): void {
   for (const name of readdirSync(briefs).filter(entry => entry.startsWith(BRIEF_PREFIX))) {
-    const file = statSync(join(briefs, name), { throwIfNoEntry: false });
+    const file = lstatSync(join(briefs, name), { throwIfNoEntry: false });
     if (file?.isFile() && now - file.mtimeMs > BRIEF_KEEP_MS) rmSync(join(briefs, name), { force: true });
   }
 }
@@ -48,10 +64,9 @@ function writeBrief(briefs: string, text: string, now: number): string {
 export async function commandLinePrompt(prompt: string, folder: string | undefined, now: number): Promise<string> {
   if (!prompt.includes('\n')) return prompt;
   if (!folder || !isFolder(folder)) return prompt.replace(/\s*\n\s*/g, ' ');
-  const briefs = join(folder, BRIEF_DIR);
-  mkdirSync(briefs, { recursive: true });
+  const briefs = ownFolder(folder, AGENT_FILES_DIR);
   removeOldBriefs(briefs, now);
   const name = writeBrief(briefs, prompt, now);
-  await hideFromGit(folder, [`/${BRIEF_DIR}/`]);
-  return `Read your full brief in ${BRIEF_DIR}/${name} (in this folder) and follow it now, step by step.`;
+  await hideFromGit(folder, [`/${AGENT_FILES_DIR}/`]);
+  return `Read your full brief in ${AGENT_FILES_DIR}/${name} (in this folder) and follow it now, step by step.`;
 }

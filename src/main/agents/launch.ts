@@ -7,7 +7,9 @@ import { isFolder } from '../../system/is-folder.js';
 import { launch } from '../../system/run.js';
 import { validAgentToolset } from '../bridge-tools/agent-settings.js';
 import type { BridgeInfo } from '../bridge/info.js';
-import { commandLinePrompt, taskAgentRules, withRules } from './brief.js';
+import { AGENT_FILES_DIR } from '../git/marker.js';
+import { assertOwnFolder } from '../git/repository-files.js';
+import { commandLinePrompt, taskAgentRules, withRules, type TaskRules } from './brief.js';
 import { toolEnv } from './child-env.js';
 import type { Detection } from './detection.js';
 import { knownShells, knownWorkspaces } from './known-tools.js';
@@ -16,6 +18,8 @@ import type { OpenCodeConfigs } from './opencode-config.js';
 export interface LaunchSpec extends Command {
   name: string;
   kind: 'shell' | 'agent' | 'workspace';
+  /** Tells the user what the agent has to do without. */
+  notice?: string | undefined;
 }
 
 export interface LaunchOptions {
@@ -31,6 +35,8 @@ export interface LaunchOptions {
   model?: string | undefined;
   cwd?: string | undefined;
   autoApprove?: boolean | undefined;
+  /** The agent starts by itself: the user is not there to read a notice. */
+  unasked?: boolean | undefined;
   /** The file of hooks through which Claude Code reports its status. */
   claudeSettings?: string | null | undefined;
 }
@@ -78,6 +84,10 @@ export function installedPath({ name, path }: Tool): string {
   return path;
 }
 
+/** Without its rules, an agent may do what they forbid, such as push to the main branch. */
+const unaskedRefusal = ({ refusal }: TaskRules): string | null =>
+  refusal ? `No agent starts by itself without the repository's rules: ${refusal}.` : null;
+
 export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeConfig'>, Pick<Detection, 'catalogueWith'> {
   env: NodeJS.ProcessEnv;
   home: string;
@@ -85,28 +95,34 @@ export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeCon
 }
 
 export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
-  async function agentArgs(agent: KnownAgent, options: LaunchOptions): Promise<string[]> {
-    const { cwd, resume, autoApprove, claudeSettings } = options;
-    const reopening = resume ? resumeArgs(agent, resume) : []; // it may refuse, so it comes before any file is written
+  async function agentStart(agent: KnownAgent, options: LaunchOptions): Promise<{ args: string[]; notice?: string }> {
+    const { cwd, resume, autoApprove, claudeSettings, unasked } = options;
+    // Whatever may refuse the start comes before any file is written.
+    const reopening = resume ? resumeArgs(agent, resume) : [];
+    if (cwd) assertOwnFolder(cwd, AGENT_FILES_DIR);
+    const asked = resume ? undefined : options.prompt;
+    const rules: TaskRules = asked ? await taskAgentRules(cwd) : { text: '' };
+    const refusal = unasked && unaskedRefusal(rules);
+    if (refusal) throw new Error(refusal);
+
     const toolset = validAgentToolset(options.toolset) ?? 'full';
     const bridge = toolset === 'off' ? undefined : options.bridge;
     const model = options.model && MODEL_PATTERN.test(options.model) ? options.model : undefined;
     if (agent.mcp === 'opencode' && cwd && (toolset !== 'off' || model))
       await writeOpenCodeConfig(cwd, { model: agent.modelInConfig && model, mcpUrl: bridge && mcpUrlOf(bridge, toolset) });
 
-    const asked = resume ? undefined : options.prompt;
-    const rules = asked ? await taskAgentRules(cwd) : '';
-    const prompt = asked ? await commandLinePrompt(withRules(asked, rules), cwd, now()) : '';
+    const prompt = asked ? await commandLinePrompt(withRules(asked, rules.text), cwd, now()) : '';
     const { modelArg, autoArgs = [], taskArgs = [], rulesArgs = [] } = agent;
-    return [
+    const args = [
       model && modelArg ? [modelArg, model] : [],
       autoApprove ? autoArgs : [],
       withMcpArgs(agent, promptArgs(agent, prompt), bridge, toolset),
       prompt ? taskArgs : [],
-      rules ? rulesArgs : [],
+      rules.text ? rulesArgs : [],
       agent.id === 'claude' && claudeSettings ? ['--settings', claudeSettings] : [],
       reopening,
     ].flat();
+    return { args, ...(rules.refusal && { notice: `${agent.name} works without the repository's rules: ${rules.refusal}.` }) };
   }
 
   return {
@@ -128,8 +144,12 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
       if (!agent) throw new Error(`Unknown tool: ${toolId}`);
       const path = agents.find(isAsked)?.path;
       if (!path) throw new Error(`${agent.name} is not installed. Install it and try again.`);
-      return { ...commandOf(path, await agentArgs(agent, options)), name: agent.name, kind: 'agent' };
+      const { args, notice } = await agentStart(agent, options);
+      return { ...commandOf(path, args), name: agent.name, kind: 'agent', notice };
     },
+
+    /** Why no agent may start by itself in the folder. Null when one may. */
+    unaskedStartProblem: async (folder: string): Promise<string | null> => unaskedRefusal(await taskAgentRules(folder)),
 
     async launchExternal(toolId: string, folder?: string): Promise<{ name: string }> {
       const tool = (await catalogueWith(toolId)).workspaces.find(({ id, mode }) => id === toolId && mode === 'external');

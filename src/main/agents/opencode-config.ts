@@ -1,11 +1,12 @@
 // OpenCode takes its MCP server and its model only from a file in the project. The app writes one, and removes it
 // when it quits: the bridge that the file names is gone then.
-import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { existsSync, rmdirSync, rmSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { listOf, textOf } from '../../contract/values.js';
 import { isFolder } from '../../system/is-folder.js';
 import { writeWhole } from '../../system/write-file.js';
 import { hideFromGit } from '../git/hide-from-git.js';
+import { isOwnFolder, ownFolder, readRepositoryFile } from '../git/repository-files.js';
 import type { Settings } from '../settings.js';
 
 const SETTING = 'openCodeConfigs';
@@ -19,10 +20,17 @@ const SCHEMA_URL = 'https://opencode.ai/config.json';
 /** OpenCode fills the variable in, so that the token never lies in the user's repository. */
 const AUTHORIZATION = 'Bearer {env:QUORVEL_API_TOKEN}';
 
+/** OpenCode also reads a file that the app does not, such as one behind a link to the user's home folder. That one may name it. */
+async function mayNameBridge(folder: string, name: string): Promise<boolean> {
+  const file = await readRepositoryFile(folder, name);
+  if (file.problem === undefined) return /"quorvel"\s*:/.test(file.bytes.toString());
+  return file.problem !== 'missing' && file.problem !== 'broken link';
+}
+
 /** The user's own configuration, when it would get in the way of ours. */
-function ownConfigIn(folder: string): string | undefined {
-  const namesBridge = (file: string) => existsSync(file) && /"quorvel"\s*:/.test(readFileSync(file, 'utf8'));
-  const rootFile = OPENCODE_ROOT_FILES.find(name => namesBridge(join(folder, name)));
+async function ownConfigIn(folder: string): Promise<string | undefined> {
+  const inTheWay = await Promise.all(OPENCODE_ROOT_FILES.map(name => mayNameBridge(folder, name)));
+  const rootFile = OPENCODE_ROOT_FILES.find((_, i) => inTheWay[i]);
   const has = (name: string) => existsSync(join(folder, OPENCODE_DIR, name));
   return rootFile ?? (has(OPENCODE_FILE) && !has(OPENCODE_MARKER) ? `${OPENCODE_DIR}/${OPENCODE_FILE}` : undefined);
 }
@@ -36,15 +44,14 @@ export function createOpenCodeConfigs({ settings, home }: { settings: Settings; 
     async writeOpenCodeConfig(folder: string, { model, mcpUrl }: { model: string | undefined; mcpUrl: string | undefined }) {
       // In the home folder, a plain OpenCode keeps the user's own set-up.
       if (!isFolder(folder) || resolve(folder).toLowerCase() === resolve(home).toLowerCase()) return;
-      const own = ownConfigIn(folder);
+      const own = await ownConfigIn(folder);
       if (own)
         throw new Error(
           `This folder keeps its own OpenCode config (${own}), so OpenCode would not report to this Quorvel. Start another agent here, or move that file aside.`,
         );
       const quorvel = { type: 'remote', url: mcpUrl, enabled: true, headers: { Authorization: AUTHORIZATION } };
       const config = { $schema: SCHEMA_URL, model, mcp: mcpUrl ? { quorvel } : undefined };
-      const dir = join(folder, OPENCODE_DIR);
-      mkdirSync(dir, { recursive: true });
+      const dir = ownFolder(folder, OPENCODE_DIR);
       // The marker comes first: a configuration without one would pass for the user's.
       writeWhole(join(dir, OPENCODE_MARKER), 'Written by the Quorvel desktop app for agents it starts here.\n');
       writeWhole(join(dir, OPENCODE_FILE), JSON.stringify(config, null, 2));
@@ -54,7 +61,8 @@ export function createOpenCodeConfigs({ settings, home }: { settings: Settings; 
 
     cleanupOpenCodeConfigs(): void {
       const dirs = recorded();
-      for (const dir of dirs.filter(each => existsSync(join(each, OPENCODE_MARKER)))) {
+      const isOurs = (dir: string) => isOwnFolder(dirname(dir), OPENCODE_DIR) && existsSync(join(dir, OPENCODE_MARKER));
+      for (const dir of dirs.filter(isOurs)) {
         try {
           for (const name of [OPENCODE_FILE, OPENCODE_MARKER]) rmSync(join(dir, name), { force: true });
           rmdirSync(dir);

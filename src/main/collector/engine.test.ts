@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { localRepository } from '../../../dev/test-repository.js';
@@ -217,13 +218,23 @@ describe('links', () => {
     ['x/AB-1/CD-2', 'AB-1'],
     ['feature/ABC-12x', null],
     ['a-1', null],
-  ])('the branch %s names the task %s', (branch, key) => expect(resolveTaskRef(null, branch)).toBe(key));
+  ])('the branch %s names the task %s', async (branch, key) => expect(await resolveTaskRef(null, branch)).toBe(key));
 
-  test('a marker up to four folders above wins over the branch', () => {
+  test('a marker up to four folders above wins over the branch', async () => {
     const { home, append } = trackedHome();
     append('.quorvel/session.json', '{"task_ref":" t-7 "}');
     append('a/.quorvel/session.json', '{"task_ref":" "}');
-    expect(['a/b/c/d', 'a/b/c/d/e'].map(below => resolveTaskRef(join(home, below), 'ABC-12'))).toEqual(['t-7', 'ABC-12']);
+    const found = ['a/b/c/d', 'a/b/c/d/e'].map(below => resolveTaskRef(join(home, below), 'ABC-12'));
+    expect(await Promise.all(found)).toEqual(['t-7', 'ABC-12']);
+  });
+
+  test('a marker that never ends, as a link to a device or a named pipe, is passed over', async () => {
+    const { home } = trackedHome();
+    for (const folder of ['device', 'pipe']) mkdirSync(join(home, folder, '.quorvel'), { recursive: true });
+    symlinkSync('/dev/zero', join(home, 'device/.quorvel/session.json'));
+    execFileSync('mkfifo', [join(home, 'pipe/.quorvel/session.json')]);
+    const found = ['device', 'pipe'].map(folder => resolveTaskRef(join(home, folder), 'ABC-12'));
+    expect(await Promise.all(found)).toEqual(['ABC-12', 'ABC-12']);
   });
 
   test('a launch links the session that starts in its folder and time, and that one its subagents', async () => {

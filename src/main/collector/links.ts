@@ -77,7 +77,8 @@ export function createLinks({
         const branch = await branchOf(session.cwd);
         if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile
       }
-      learn(session, { taskRef: resolveTaskRef(session.cwd, session.branch) ?? session.taskRef ?? inheritedTaskRef(session) });
+      const named = await resolveTaskRef(session.cwd, session.branch);
+      learn(session, { taskRef: named ?? session.taskRef ?? inheritedTaskRef(session) });
       if (!session.taskRef && session.cwd) learn(session, { projectRef: projectRefFor(session.cwd, projectFolders()) });
       if (!session.spinoffRef) learn(session, { spinoffRef: launchHint(session)?.spinoffRef });
     },

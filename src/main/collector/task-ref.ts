@@ -1,25 +1,25 @@
 // Which task a folder is for: the app's marker says so, or else the name of its branch.
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { parseRecord, textOf } from '../../contract/values.js';
 import { MARKER_RELATIVE_PATH } from '../git/marker.js';
+import { repositoryText } from '../git/repository-files.js';
 import { run } from '../git/run.js';
 import { GIT_TIMEOUT_MS } from './constants.js';
-import { textIn } from './sources/files.js';
 
 /** The folder itself and four of its parents. */
 const MARKER_SEARCH_DEPTH = 5;
 const TASK_KEY_PATTERN = /(?:^|[/_.-])([A-Za-z][A-Za-z0-9]{1,15}-\d+)(?=$|[/_.-])/;
 
-function readMarker(cwd: string): string | null {
+async function readMarker(cwd: string): Promise<string | null> {
   for (let folder = cwd, depth = 0; depth < MARKER_SEARCH_DEPTH; folder = dirname(folder), depth++) {
-    const ref = textOf(parseRecord(textIn(join(folder, MARKER_RELATIVE_PATH)))?.['task_ref']).trim();
+    const ref = textOf(parseRecord(await repositoryText(folder, MARKER_RELATIVE_PATH))?.['task_ref']).trim();
     if (ref) return ref;
   }
   return null;
 }
 
-export const resolveTaskRef = (cwd: string | null, branch: string | null): string | null =>
-  (cwd && readMarker(cwd)) || TASK_KEY_PATTERN.exec(branch ?? '')?.[1]?.toUpperCase() || null;
+export const resolveTaskRef = async (cwd: string | null, branch: string | null): Promise<string | null> =>
+  (cwd && (await readMarker(cwd))) || TASK_KEY_PATTERN.exec(branch ?? '')?.[1]?.toUpperCase() || null;
 
 /** Null outside a repository, on a detached head, and when git fails. */
 export async function currentBranch(cwd: string): Promise<string | null> {

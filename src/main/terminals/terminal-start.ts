@@ -31,6 +31,7 @@ export function readTerminalRequest(sent: TerminalRequest): TerminalRequest {
     model: text(sent.model),
     spinoffRef: text(sent.spinoffRef),
     autoApprove: Boolean(sent.autoApprove),
+    unasked: Boolean(sent.unasked),
     account: text(sent.account),
     cols: sent.cols,
     rows: sent.rows,
@@ -67,12 +68,12 @@ async function toolIdFor(asked: string, agents: StartOptions['agents']): Promise
 /** Fails with a sentence for the user. */
 export async function prepareStart(request: TerminalRequest, options: StartOptions): Promise<TerminalStart> {
   const { agents, settings, bridgeInfo, claudeSettings, env } = options;
-  const { prompt, session, resume, model, autoApprove } = request;
+  const { prompt, session, resume, model, autoApprove, unasked } = request;
   const toolset = toolsetFor({ ...request, spinoff: request.spinoffRef }, settings.get('agentQuorvelTools'));
   const bridge = toolset === 'off' ? undefined : bridgeInfo();
   const cwd = request.cwd && isAbsolute(request.cwd) && isFolder(request.cwd) ? request.cwd : agents.defaultCwd();
   const toolId = await toolIdFor(request.toolId, agents);
-  const wanted = { prompt, session, bridge, toolset, resume, model, cwd, autoApprove, claudeSettings: claudeSettings() };
+  const wanted = { prompt, session, bridge, toolset, resume, model, cwd, autoApprove, unasked, claudeSettings: claudeSettings() };
   const launch = await agents.resolveLaunch(toolId, wanted);
   // A shell takes the account of any agent, for the one that will be started in it.
   const account = agents.accountEnv(launch.kind === 'shell' ? null : toolId, request.account);

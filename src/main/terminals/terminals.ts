@@ -52,7 +52,10 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
 
   async function createTerminal(request: TerminalRequest): Promise<CreatedTerminal> {
     const asked = generation;
-    const [{ name, kind, ...start }, spawn] = await Promise.all([prepareStart(request, startOptions), loadPseudoTerminals()]);
+    const [{ name, kind, notice, ...start }, spawn] = await Promise.all([
+      prepareStart(request, startOptions),
+      loadPseudoTerminals(),
+    ]);
     if (asked !== generation) throw new Error('The terminal was closed while it started.');
 
     // Nothing is awaited from here on: the page has to know the id before the first output reaches it.
@@ -68,7 +71,7 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
       void push('term:exit', { id, exitCode });
     });
     if (request.taskUniqId) hintLaunch(request.toolId, start.cwd, request.taskUniqId, request.spinoffRef);
-    return { id, name, cwd: start.cwd };
+    return { id, name, cwd: start.cwd, notice };
   }
 
   function killTerminal(id: number): void {

@@ -46,7 +46,8 @@ function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'termina
     const timer = setTimeout(() => setMounted(true), LOOKED_AT_MS);
     return () => clearTimeout(timer);
   }, [active, mounted]);
-  return mounted && <TerminalView {...request} tabId={id} toolId={toolId} autoApprove={autoApprove === 1} active={active} />;
+  const flags = { autoApprove: autoApprove === 1, unasked: startHidden === 1 };
+  return mounted && <TerminalView {...request} {...flags} tabId={id} toolId={toolId} active={active} />;
 }
 
 function SettingsTab({ tab: { id, params } }: TabViewProps<'settings'>) {

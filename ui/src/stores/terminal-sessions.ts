@@ -1,6 +1,7 @@
 // What must outlive the view of a terminal: views come and go when a tab moves or a pane is laid out anew.
 import type { TerminalRequest } from '#contract/terminal.js';
 import { sentenceOf } from '../api/sentence.js';
+import { toast } from '../kit/toaster.js';
 import { KeptOutput } from './kept-output.js';
 
 /** Parsed output is acknowledged in batches, far smaller than what the main process lets be outstanding. */
@@ -83,7 +84,8 @@ function subscribe(): void {
 
 async function start(key: string, session: TerminalSession, request: TerminalRequest): Promise<TerminalSession> {
   try {
-    const { id, name, cwd } = await window.qv.terminal.create(request);
+    const { id, name, cwd, notice } = await window.qv.terminal.create(request);
+    if (notice) toast.warning(notice);
     Object.assign(session, { ptyId: id, name, cwd });
     // Closed while it was starting: nobody would ever see this process, or end it.
     if (sessions.get(key) !== session) window.qv.terminal.kill(id);

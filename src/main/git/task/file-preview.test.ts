@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -35,11 +36,23 @@ test('a file comes byte for byte, with its edits from the checkout and without t
 test('only files inside the checkout are read', async () => {
   const { repo, read } = onTaskBranch({ 'src/a.txt': 'a' });
   repo.write({ '../shop-secret.txt': 'secret' });
-  symlinkSync('../shop-secret.txt', join(repo.folder, 'link.txt'));
+  const links = {
+    'link.txt': '../shop-secret.txt',
+    'to-git.txt': '.git/config',
+    'inside.txt': 'src/a.txt',
+    'gone-link.txt': 'gone',
+  };
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(repo.folder, name));
+  execFileSync('mkfifo', [join(repo.folder, 'pipe')]);
+  expect(String(await read('inside.txt'))).toBe('a');
   for (const path of ['', '../shop-secret.txt', 'src\\..\\..\\x', '/etc/passwd', 'C:x', 'src//a.txt', 'src/', 'a\0'])
     await expect(read(path)).rejects.toThrow('This file path cannot be previewed.');
   for (const [path, mode, refusal] of [
     ['link.txt', 'working', 'This file is outside the repository.'],
+    ['to-git.txt', 'working', 'This file is outside the repository.'],
+    ['.git/config', 'working', 'This file is outside the repository.'],
+    ['gone-link.txt', 'working', 'This file is a link to one that is not there.'],
+    ['pipe', 'working', 'Only files can be previewed.'],
     ['src', 'working', 'Only files can be previewed.'],
     ['src', 'branch', 'git could not read this file.'],
     ['gone.txt', 'working', 'This file is not in the checkout (it may have been deleted).'],

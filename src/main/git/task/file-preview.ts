@@ -1,12 +1,8 @@
 // One file of a task's branch, for the preview: as it lies in the checkout, or as it was committed.
-import { createReadStream } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
 import { PREVIEW_MAX_BYTES, TOO_LARGE_MESSAGE } from '../../../contract/data.js';
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { RepoFilePreview } from '../../../contract/taskgit.js';
-import { isInside } from '../../../system/inside.js';
+import { readRepositoryFile, type FileProblem } from '../repository-files.js';
 import { run, runRaw } from '../run.js';
 import { NO_TASK_BRANCH, refOf, taskCheckout } from './branch.js';
 
@@ -21,18 +17,20 @@ function assertSize(bytes: number): void {
   if (bytes > PREVIEW_MAX_BYTES) throw new Error(TOO_LARGE_MESSAGE);
 }
 
+const REFUSALS: Record<FileProblem, string> = {
+  missing: 'This file is not in the checkout (it may have been deleted).',
+  'broken link': 'This file is a link to one that is not there.',
+  elsewhere: 'This file is outside the repository.',
+  'no regular file': 'Only files can be previewed.',
+  'too large': TOO_LARGE_MESSAGE,
+  unreadable: 'This file cannot be read.',
+};
+
 async function readCheckoutFile(checkout: string | null, path: string): Promise<Buffer> {
   if (!checkout) throw new Error('The task branch is not checked out anywhere.');
-  const root = await realpath(checkout);
-  const file = await realpath(join(root, path)).catch(() => null);
-  if (!file) throw new Error('This file is not in the checkout (it may have been deleted).');
-  if (!isInside(file, root)) throw new Error('This file is outside the repository.');
-  const facts = await stat(file);
-  if (!facts.isFile()) throw new Error('Only files can be previewed.');
-  assertSize(facts.size);
-  const bytes = await buffer(createReadStream(file, { end: PREVIEW_MAX_BYTES })); // one byte more, for it may have grown
-  assertSize(bytes.length);
-  return bytes;
+  const file = await readRepositoryFile(checkout, path, PREVIEW_MAX_BYTES);
+  if (file.problem !== undefined) throw new Error(REFUSALS[file.problem]);
+  return file.bytes;
 }
 
 async function readRefFile(root: string, ref: string, path: string): Promise<Buffer> {

@@ -52,6 +52,16 @@ test.each<[Partial<AllHandlers>, string]>([
   expect(await launch({ purpose: 'review' }, handlers)).toEqual({ recorded: [], params: undefined, error });
 });
 
+test('an agent that may not start by itself leaves no record and no tab', async () => {
+  const handlers = { 'tools:unasked-start': () => 'Its rules cannot be read.' };
+  expect(await launch({ inBackground: true }, handlers)).toEqual({
+    recorded: [],
+    params: undefined,
+    error: 'Its rules cannot be read.',
+  });
+  expect((await launch({}, handlers)).error).toBeUndefined();
+});
+
 test('a blank model means the default, and a tool without prompts finds its brief on the clipboard', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText');
   const { recorded, params } = await launch({ model: ' ', extra: ' Hurry ', profile: { ...profile, cli: 'aider' } });

@@ -41,6 +41,9 @@ export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spin
   const extra = options.extra?.trim() || null;
 
   const cwd = await agentWorkFolder(task, purpose, localFrom);
+  // Its terminal would refuse too, but only after the server has recorded the start.
+  const problem = inBackground && (await window.qv.unaskedStartProblem(cwd));
+  if (problem) throw new Error(problem);
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
     agent_profile_id: profile.id,

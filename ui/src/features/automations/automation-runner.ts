@@ -54,7 +54,7 @@ function terminalReport(tabId: string): RunReport | null {
   if (!useWorkbench.getState().tabs.some(({ id }) => id === tabId)) return { status: 'closed' };
   const end = terminalEnd(tabId);
   if (!end) return null;
-  if ('error' in end) return { status: 'failed', note: 'The agent could not start.' };
+  if ('error' in end) return { status: 'failed', note: `The agent could not start. ${end.error}` };
   if (end.exitCode === 0) return { status: 'finished' };
   return { status: 'failed', note: `The agent exited with code ${end.exitCode}.` };
 }

@@ -36,8 +36,8 @@ export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
   const { pickup } = useHandoffSettings.getState();
   if (pickup === 'off' || !rowOf(id)) return;
 
-  const pickUp = () => void startAgentFromInboxItem(item);
-  if (pickup === 'auto' && !askOnly) return pickUp();
-  const action = { label: handoff?.merged ? 'Start deploy agent' : 'Start agent', onClick: pickUp };
+  if (pickup === 'auto' && !askOnly) return void startAgentFromInboxItem(item, true);
+  const label = handoff?.merged ? 'Start deploy agent' : 'Start agent';
+  const action = { label, onClick: () => void startAgentFromInboxItem(item) };
   toast(title, { id, description: body, duration: PICKUP_TOAST_MS, action });
 }

@@ -1,5 +1,5 @@
 // Starting an agent on work that was handed to the user.
-import type { HandoffRecord, HandoffState } from '#contract/handoff-text.js';
+import type { HandoffState } from '#contract/handoff-text.js';
 import { fetchTaskAgent, fetchTaskQaAgents } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { handoffPageTask, handoffSenderLabel } from '../../api/handoffs.js';
@@ -37,7 +37,8 @@ function deployRequest({ number, base, url }: MergedPullRequest): string {
 }
 
 /** Resolves to the name of the agent's profile. */
-async function startAgentFromHandoff(record: HandoffRecord, merged?: MergedPullRequest | null): Promise<string> {
+async function startAgentFromHandoff(record: NonNullable<InboxEvent['handoff']>, inBackground: boolean): Promise<string> {
+  const { merged } = record;
   // The poll that found the handoff may have failed to read its page.
   const taskId = record.taskId ?? (await handoffPageTask(record.pageId, record.source));
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
@@ -53,16 +54,19 @@ async function startAgentFromHandoff(record: HandoffRecord, merged?: MergedPullR
     'When your part is done, hand the task on with create_handoff: the state, who is next, what you did and the next step.',
   ];
   const extra = lines.filter(Boolean).join('\n');
-  await launchTaskAgent({ task, purpose, profile, extra });
+  await launchTaskAgent({ task, purpose, profile, extra, inBackground });
   return profile.name;
 }
 
-/** Tells in a toast how it went. Does nothing for a row without a handoff, or while its start is under way. */
-export async function startAgentFromInboxItem({ id, handoff }: InboxEvent): Promise<void> {
+/**
+ * Tells in a toast how it went. `inBackground` is for a start that the user did not ask for.
+ * Does nothing for a row without a handoff, or while its start is under way.
+ */
+export async function startAgentFromInboxItem({ id, handoff }: InboxEvent, inBackground = false): Promise<void> {
   if (!handoff) return;
   await startOnce(id, async () => {
     try {
-      toast.success(`${await startAgentFromHandoff(handoff, handoff.merged)} started on ${handoff.taskKey}`);
+      toast.success(`${await startAgentFromHandoff(handoff, inBackground)} started on ${handoff.taskKey}`);
       toast.dismiss(id); // the offer to start, which would now start a second agent
       useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
     } catch (e) {
