@@ -2,7 +2,7 @@
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { logIn } from './log-in.js';
-import { app, button, desktop, findWorkbench, openTask, page, restartApp, startAnew } from './signed-in.js';
+import { app, button, desktop, findWorkbench, openTask, page, restartApp, startAnew, startAppAgain } from './signed-in.js';
 
 const textbox = (name: string) => page.getByRole('textbox', { name, exact: true }).filter({ visible: true });
 const closeDialog = () => page.keyboard.press('Escape');
@@ -63,7 +63,7 @@ test('a text that is not saved yet waits for its writer on every way out', async
     await at().fill(text);
     await leave?.();
   }
-  for (const [way, leave] of Object.entries({ closeTabs, reload: startPageAgain, restartApp, endSession })) {
+  for (const [way, leave] of Object.entries({ closeTabs, reload: startPageAgain, restartApp, killApp, endSession })) {
     await leave();
     for (const field of FIELDS) {
       await field.show();
@@ -85,6 +85,12 @@ test('a text that is not saved yet waits for its writer on every way out', async
   await textbox('Task description').press('Control+Enter');
   await expect.poll(() => desktop.world.tasks.need(4).message).toContain('Half a description');
 });
+
+async function killApp(): Promise<void> {
+  app.process.kill('SIGKILL');
+  await expect.poll(() => app.processes(), { timeout: 60_000 }).toEqual([]);
+  await startAppAgain();
+}
 
 async function startPageAgain(): Promise<void> {
   await page.reload();
