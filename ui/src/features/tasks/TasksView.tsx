@@ -100,7 +100,7 @@ export function TasksView() {
               {...table}
               sprints={sprints}
               grouped={groupedBy !== 'none'}
-              onPatched={backlog.patchTask}
+              onPatched={backlog.editTask}
               onOpenTask={actions.onPreview}
             />
           </OpenEditors>

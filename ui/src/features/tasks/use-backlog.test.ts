@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { tellPage } from '../../api/page-events.js';
@@ -8,8 +8,11 @@ import { DEFAULT_FILTERS } from './backlog-query.js';
 import { useBacklog, type BacklogChoice } from './use-backlog.js';
 
 interface Call {
+  path: string;
   query: Record<string, unknown>;
   answer: (groups: Record<string, number[]>, more?: Record<string, number>) => Promise<void>;
+  /** For another request than that of the list. */
+  give: (data: object) => Promise<void>;
   fail: (error: string) => Promise<void>;
 }
 let calls: Call[];
@@ -17,11 +20,13 @@ const takeCalls = () => calls.splice(0);
 
 beforeEach(() => {
   calls = [];
-  const api = ({ query }: ApiRequest) =>
+  const api = ({ path, query }: ApiRequest) =>
     new Promise<ApiResult>(resolve => {
       const settle = (status: number, body: object) => act(async () => resolve({ ok: status === 200, status, data: body }));
       calls.push({
+        path,
         query: query!,
+        give: data => settle(200, data),
         answer(groups, offsets = {}) {
           const tasksByGroup = Object.fromEntries(Object.entries(groups).map(([key, ids]) => [key, ids.map(id => ({ id }))]));
           const hasMore = Object.fromEntries(Object.keys(offsets).map(key => [key, true]));
@@ -32,7 +37,10 @@ beforeEach(() => {
     });
   fakeQv({ 'api:request': api });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 const choice: BacklogChoice = {
   projectId: 11,
@@ -104,13 +112,51 @@ test('answers to an earlier choice are dropped; the rows of the same project sta
   expect(result.current).toMatchObject({ data: null, loading: true });
 });
 
-test('a change of many tasks loads once, and what was saved here shows at once', async () => {
+async function tell(...ids: number[]): Promise<void> {
+  act(() => {
+    for (const taskId of ids) tellPage('qv:task-updated', { taskId, source: 'qd' });
+  });
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+}
+
+test('a burst of writes loads once, and takes no row away that was loaded', async () => {
+  vi.useFakeTimers();
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2 });
+  act(() => void result.current.loadMore('a'));
+  await takeCalls()[0]!.answer({ a: [3, 4] }, { a: 4 });
+  await tell(1, 2, 99);
+  const [first, ...others] = takeCalls();
+  expect(others).toEqual([]);
+  await first!.answer({ a: [9, 1], b: [5] }, { a: 2 });
+  expect(shown(result)).toEqual({ a: [1, 2, 3, 4], b: [5] });
+  const [second] = takeCalls();
+  expect(second!.query).toMatchObject({ 'offsets[a]': 2 });
+  await second!.answer({ a: [2, 3], b: [5] }, { a: 4 });
+  expect([shown(result), calls]).toEqual([{ a: [9, 1, 2, 3], b: [5] }, []]);
+});
+
+test('a task with a new comment is read alone; one that may belong elsewhere by now loads the list', async () => {
+  vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2] });
-  act(() => result.current.patchTask(2, { title: 'New' }));
+  await tell(2);
+  const [detail] = takeCalls();
+  expect(detail!.path).toBe('/scrum/api/tasks/2/detail');
+  await detail!.give({ id: 2, comments: [{ id: 7 }] });
+  expect([result.current.data!.tasksByGroup['a']![1]!.comment_count, calls]).toEqual([1, []]);
+
+  await tell(2);
+  await takeCalls()[0]!.give({ id: 2, milestone_id: 12 });
+  expect(takeCalls().map(call => call.path)).toEqual(['/scrum/api/backlog']);
+});
+
+test('what was saved here shows at once, and the server says where it belongs', async () => {
+  vi.useFakeTimers();
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1, 2] });
+  act(() => result.current.editTask(2, { title: 'New' }));
   expect(result.current.data!.tasksByGroup['a']).toMatchObject([{ id: 1 }, { id: 2, title: 'New' }]);
-  act(() => {
-    for (const taskId of [1, 2, 99]) tellPage('qv:task-updated', { taskId, source: 'v4' });
-  });
-  expect(calls).toHaveLength(1);
+  await tell(2);
+  expect(takeCalls().map(call => call.path)).toEqual(['/scrum/api/backlog']);
 });

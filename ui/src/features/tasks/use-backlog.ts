@@ -1,11 +1,11 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
-import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
+import { useChangedTasks } from './use-changed-tasks.js';
 
 export interface BacklogChoice {
   /** Null while no project is known. */
@@ -21,7 +21,7 @@ export interface BacklogState {
   data: BacklogPage | null;
   /** How the data is grouped: the choice may have changed since it was asked for. */
   groupedBy: GroupBy;
-  /** The first pages are on their way. */
+  /** The pages are on their way. */
   loading: boolean;
   error: string | null;
   /** By group. */
@@ -44,14 +44,16 @@ interface Loaded extends Omit<BacklogState, 'loading' | 'groupedBy'> {
 }
 const nothing: Loaded = { by: null, data: null, error: null, loadingMore: {} };
 
-/** The first pages of all groups, read again whenever the choice or any task changes, and further pages of single groups. */
+/** The first pages of all groups, and further ones of single groups. A change of a task keeps all that were loaded. */
 export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pageSize }: BacklogChoice) {
   const [state, setState] = useState(nothing);
   const [round, setRound] = useState(0);
   const [pauses, setPauses] = useState(0);
   const newest = useNewest();
-  /** Where Load more has begun in each group since the first pages were asked for. */
+  /** Where Load more has begun in each group since the last load. */
   const offsets = useRef<Record<string, number>>({});
+  /** The tasks that were edited here since then. */
+  const edited = useRef(new Set<number>());
   const project = `${source} ${projectId}`;
 
   // Equal filters may come as another object, which is no reason to load.
@@ -66,10 +68,12 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
 
   const { by, data, error, loadingMore } = state;
   const loading = by !== load && !(pauses > 0 && by?.ask === ask);
+  const rowsOf = useEffectEvent((choice: Load) => (by?.ask === choice.ask && data ? data.tasksByGroup : {}));
   useEffect(() => {
     const isNewest = newest.begin();
     if (!load || !loading) return;
     offsets.current = {};
+    edited.current.clear();
     // After a failed reload the rows stay. Those of another choice would pass for what was asked for.
     const failed = (e: unknown) => (old: Loaded) => ({
       ...nothing,
@@ -77,14 +81,13 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
       data: old.by?.ask === load.ask ? old.data : null,
       error: sentenceOf(e),
     });
-    load.ask().then(
+    askAsFar(load.ask, rowsOf(load)).then(
       page => isNewest() && setState({ ...nothing, by: load, data: page }),
       (e: unknown) => isNewest() && setState(failed(e)),
     );
   }, [load, loading, newest]);
 
   const reload = useCallback(() => setRound(n => n + 1), []);
-  useTaskUpdated(reload);
 
   /** Reloads wait until the returned function is called: one could take away the row that the user is typing in. */
   const pauseReloads = useCallback(() => {
@@ -115,6 +118,19 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
       setState(old => (old.data && old.by?.project === project ? { ...old, data: withPatch(old.data, taskId, fields) } : old)),
     [project],
   );
+  const editTask = useCallback<typeof patchTask>(
+    (taskId, fields) => {
+      edited.current.add(taskId);
+      patchTask(taskId, fields);
+    },
+    [patchTask],
+  );
+  useChangedTasks({
+    source,
+    find: id => (edited.current.has(id) ? undefined : rowsIn(data).find(task => task.id === id)),
+    patch: patchTask,
+    reload,
+  });
 
   const shown: BacklogState = {
     data: by?.project === project ? data : null,
@@ -123,7 +139,24 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     error: loading ? null : error,
     loadingMore,
   };
-  return { ...shown, loadMore, reload, pauseReloads, patchTask };
+  return { ...shown, loadMore, reload, pauseReloads, editTask };
+}
+
+const rowsIn = (data: BacklogPage | null): BacklogTask[] => Object.values(data?.tasksByGroup ?? {}).flat();
+
+/** Asks for as many rows of each group as are shown already, so that a reload takes none away from under the user. */
+async function askAsFar(ask: Load['ask'], shown: BacklogPage['tasksByGroup']): Promise<BacklogPage> {
+  let page = await ask();
+  let reached: Record<string, number> = {};
+  for (;;) {
+    const next = Object.entries(page.offsets).filter(
+      ([group, at]) => page.hasMore[group] && at < (shown[group]?.length ?? 0) && at > (reached[group] ?? 0),
+    );
+    if (next.length === 0) return page;
+    reached = Object.fromEntries(next);
+    const more = await ask(reached);
+    for (const [group] of next) page = withMore(page, group, more);
+  }
 }
 
 function withMore(data: BacklogPage, group: string, more: BacklogPage): BacklogPage {
