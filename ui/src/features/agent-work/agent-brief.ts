@@ -4,6 +4,7 @@ import { sourceRule } from '#contract/data.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
+import { wordsOf } from '../../shared/markup/html-text.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -44,15 +45,11 @@ export interface BriefInput {
 
 /** One line without tags, of at most `max` characters and an ellipsis; never half an emoji. */
 export function shortText(html: string, max: number): string {
-  const text = html
-    .replace(/<[^>]*>/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
+  const text = wordsOf(html).replace(/\s+/g, ' ').trim();
   return text.length > max ? `${text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '')}...` : text;
 }
 
-const briefPlainText = (html: string | null | undefined, max = BRIEF_DESCRIPTION_MAX): string =>
-  shortText((html ?? '').replaceAll('&nbsp;', ' '), max);
+const briefPlainText = (html: string | null | undefined, max = BRIEF_DESCRIPTION_MAX): string => shortText(html ?? '', max);
 
 /** The name with which the agent signs its handoffs. */
 export function agentDisplayName({ name, cli }: Pick<AgentProfile, 'name' | 'cli'>): string {

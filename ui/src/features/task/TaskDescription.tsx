@@ -1,15 +1,14 @@
 import { fetchTaskDetail, notifyTaskUpdated, saveTaskDescription } from '../../api/tasks.js';
 import { RichTextField } from '../../shared/fields/RichTextField.js';
+import { wordsOf } from '../../shared/markup/html-text.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
-
-/** Attributes may differ each time, such as the address of a picture. */
-const wordsOf = (html: string | null | undefined): string => (html ?? '').replace(/<[^>]*>/g, '');
 
 export function TaskDescription({ task, onTaskPatched }: { task: TaskDetail; onTaskPatched: PatchTask }) {
   const { id, message, source } = task;
   const save = async (html: string) => {
     const { message: latest } = await fetchTaskDetail(id, source);
-    if (wordsOf(latest) !== wordsOf(message)) {
+    // Attributes may differ each time, such as the address of a picture.
+    if (wordsOf(latest ?? '') !== wordsOf(message ?? '')) {
       onTaskPatched({ message: latest ?? null });
       throw new Error('Somebody has changed the description meanwhile. Choose which text to keep.');
     }
@@ -17,5 +16,5 @@ export function TaskDescription({ task, onTaskPatched }: { task: TaskDetail; onT
     onTaskPatched({ message: html });
     notifyTaskUpdated(id, source);
   };
-  return <RichTextField draftKey={`description task ${source} ${id}`} html={message} onSave={save} />;
+  return <RichTextField draftKey={`description task ${source} ${id}`} source={source} html={message} onSave={save} />;
 }

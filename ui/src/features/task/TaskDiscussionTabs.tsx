@@ -7,16 +7,12 @@ import { Button } from '../../kit/button.js';
 import { KeyHint } from '../../kit/key-hint.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../kit/tabs.js';
 import { TextArea } from '../../kit/text-area.js';
-import { ChatMarkdown } from '../../shared/markup/ChatMarkdown.js';
-import { CleanHtml } from '../../shared/markup/CleanHtml.js';
+import { WrittenText } from '../../shared/markup/WrittenText.js';
 import { MOD_KEY_LABEL } from '../../shared/shortcuts/platform-keys.js';
 import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { formatCommentTime } from './task-dates.js';
 import type { TaskActivity, TaskComment } from '../../api/task-detail.js';
-
-const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
-const isHtml = (body: string): boolean => HTML_TAG.test(body);
 
 const nameInitials = (first: string | null | undefined, last: string | null | undefined): string =>
   [first, last]
@@ -53,7 +49,7 @@ const Comment = memo(function Comment({ comment, source }: { comment: TaskCommen
           <span className="font-medium">{fullName(person)}</span>{' '}
           <span className="pl-1 text-sm text-muted-foreground">{formatCommentTime(comment.dt_created || comment.created)}</span>
         </p>
-        {isHtml(body) ? <CleanHtml html={body} /> : <ChatMarkdown text={body} source={source} lineBreaks />}
+        <WrittenText text={body} source={source} />
       </div>
     </li>
   );

@@ -23,6 +23,12 @@ test('what was left out is left to the server', () => {
   });
 });
 
+test('a description is sent as HTML that reads as it was typed', () => {
+  expect(sent({ description: ' Steps:\n\n1. open <Login>\n  & wait\n' })).toMatchObject({
+    description: '<p>Steps:</p><p><br></p><p>1. open &lt;Login&gt;</p><p>&nbsp;&nbsp;&amp; wait</p>',
+  });
+});
+
 test.each<[Partial<NewTaskForm>, boolean, string | undefined]>([
   [{}, true, undefined],
   [{ title: ' ', estimate: '1:5' }, false, 'Title cannot be empty'],

@@ -3,6 +3,7 @@ import { SOURCE_V4 } from '#contract/data.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
 import { addTask, notifyTaskUpdated, type NewTask, type TaskType } from '../../api/tasks.js';
+import { typedToHtml } from '../../shared/markup/html-text.js';
 import { toast } from '../../kit/toaster.js';
 import { assignTaskAgent } from '../../shared/agents/task-agents.js';
 
@@ -42,7 +43,7 @@ const chosenId = (value: string) => (value === NONE ? undefined : Number(value))
 export const newTaskBody = (projectId: number, form: NewTaskForm) => ({
   project_id: projectId,
   title: form.title.trim(),
-  description: form.description.trim(),
+  description: typedToHtml(form.description),
   type_id: chosenId(form.typeId),
   priority: form.priority,
   assign_to: chosenId(form.assignee),

@@ -2,7 +2,9 @@ import { useMemo, useState } from 'react';
 import { Pencil } from 'lucide-react';
 import { Button } from '../../kit/button.js';
 import { focusIfLost } from '../../kit/focus-return.js';
-import { CleanHtml } from '../markup/CleanHtml.js';
+import type { Source } from '../../api/source.js';
+import { isHtml } from '../markup/html-text.js';
+import { WrittenText } from '../markup/WrittenText.js';
 import { useEditorPlace, useNewerValue } from '../../stores/drafts.js';
 import { NewerValueNote, UnsureNote } from './DraftNotes.js';
 import { RichTextEditor } from './RichTextEditor.js';
@@ -12,16 +14,22 @@ import { sanitizeHtml } from '../markup/sanitize-html.js';
 export interface RichTextFieldProps {
   /** See `useDraft`. */
   draftKey: string;
+  /** Of the record: what the text refers to is looked for there. */
+  source: Source;
   /** As it is stored. */
   html: string | null | undefined;
   onSave: (html: string) => Promise<unknown>;
 }
 
 /** Editors leave empty paragraphs behind, which count as no text. A picture counts as content although it is not shown. */
-const isBlank = (html: string) => !/<img\b/i.test(html) && sanitizeHtml(html).replace(/<(?!hr)[^>]*>|&nbsp;|\s/g, '') === '';
+function isBlank(stored: string): boolean {
+  if (/<img\b/i.test(stored)) return false;
+  const text = isHtml(stored) ? sanitizeHtml(stored).replace(/<(?!hr)[^>]*>/g, '') : stored;
+  return text.replace(/&nbsp;|\s/g, '') === '';
+}
 
 /** The description of a task, and its editor in the same place. */
-export function RichTextField({ draftKey, html, onSave }: RichTextFieldProps) {
+export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldProps) {
   const stored = html ?? '';
   const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(draftKey, stored);
   const newer = useNewerValue(draftKey, stored);
@@ -44,7 +52,7 @@ export function RichTextField({ draftKey, html, onSave }: RichTextFieldProps) {
     return (
       <div className="flex flex-col gap-2">
         <NewerValueNote newer={newer && { ...newer, take: close }} what="the description">
-          <CleanHtml html={stored} />
+          <WrittenText text={stored} source={source} />
         </NewerValueNote>
         <UnsureNote shown={isUnsure} what="the description" />
         <RichTextEditor
@@ -74,7 +82,7 @@ export function RichTextField({ draftKey, html, onSave }: RichTextFieldProps) {
           Edit
         </Button>
       </span>
-      {blank ? <p className="text-muted-foreground">No description.</p> : <CleanHtml html={stored} />}
+      {blank ? <p className="text-muted-foreground">No description.</p> : <WrittenText text={stored} source={source} />}
     </div>
   );
 }

@@ -101,7 +101,7 @@ test('whoever has moved on while a text was saved keeps the keyboard', async () 
   const all = (
     <>
       <InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />
-      <RichTextField draftKey="description task qd 4" html="<p>Old</p>" onSave={onSave} />
+      <RichTextField draftKey="description task qd 4" source="qd" html="<p>Old</p>" onSave={onSave} />
       <input aria-label="Elsewhere" />
     </>
   );
@@ -176,11 +176,24 @@ test('a date is saved with every change, but not while its year is being typed',
   expect(sent().at(-1)).toBeNull();
 });
 
+test('a description without a tag reads as it was typed, also while it is edited', async () => {
+  document.execCommand = () => true;
+  document.queryCommandState = () => false;
+  const stored = 'Steps &amp; result:\n1. open <Login>\n2. wait';
+  render(<RichTextField draftKey="description task qd 6" source="qd" html={stored} onSave={onSave} />, { wrapper: KitProvider });
+  expect(await screen.findByText(/open <Login>/)).toBeTruthy();
+  fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
+  const area = screen.getByRole('textbox', { name: 'Task description' });
+  expect(area.innerHTML).toBe('Steps &amp; result:<br>1. open &lt;Login&gt;<br>2. wait');
+  fireEvent.keyDown(area, { key: 'Enter', ctrlKey: true });
+  expect(sent()).toEqual([]);
+});
+
 test('a description that says the same is not saved, whatever else its HTML holds', async () => {
   document.execCommand = () => true;
   document.queryCommandState = () => false;
   const stored = '<script>x()</script><p style="color:red">Old <img src="/1.png"></p>';
-  render(<RichTextField draftKey="description task qd 5" html={stored} onSave={onSave} />, { wrapper: KitProvider });
+  render(<RichTextField draftKey="description task qd 5" source="qd" html={stored} onSave={onSave} />, { wrapper: KitProvider });
   const edit = () => fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
   const area = () => screen.getByRole('textbox', { name: 'Task description' });
   edit();

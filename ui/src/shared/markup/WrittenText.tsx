@@ -1,0 +1,8 @@
+import type { Source } from '../../api/source.js';
+import { ChatMarkdown } from './ChatMarkdown.js';
+import { CleanHtml } from './CleanHtml.js';
+import { isHtml } from './html-text.js';
+
+/** A description or a comment, as its editor left it: HTML, Markdown or plain lines. */
+export const WrittenText = ({ text, source }: { text: string; source: Source }) =>
+  isHtml(text) ? <CleanHtml html={text} /> : <ChatMarkdown text={text} source={source} lineBreaks />;
