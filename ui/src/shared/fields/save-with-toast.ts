@@ -26,7 +26,7 @@ export function holdInToast(reason: string, text: string | undefined, again?: ()
 export interface Entered {
   /** What was typed; missing for a choice. */
   text?: string | undefined;
-  /** Whether the field still shows it. While it does, a toast with the reason is enough. */
+  /** Whether the field still shows it, or something newer. Then a toast with the reason is enough. */
   isShown?: () => boolean;
   /** In place of saving it once more without its field. */
   again?: () => unknown;

@@ -18,7 +18,8 @@ export function useSavedValue<T>(saved: T, save: (value: T) => Promise<unknown>,
 
   async function send(choice: { value: T }): Promise<void> {
     const { value } = choice;
-    const entered = { text: textOf?.(value), again: () => choose(value) };
+    const isReplaced = () => newest.current !== null && newest.current !== choice;
+    const entered = { text: textOf?.(value), isShown: isReplaced, again: () => choose(value) };
     if (await saveEntered(() => save(value), entered)) setAccepted(value);
     if (newest.current && newest.current !== choice) return send(newest.current);
     newest.current = null;
