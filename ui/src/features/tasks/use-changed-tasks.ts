@@ -10,21 +10,11 @@ const BURST_MS = 500;
 /** Beyond it, asking for the list again takes fewer requests than asking for each task. */
 const MAX_SINGLE_TASKS = 3;
 
-/** Only the server knows whether a task still fits its group and the filters, once one of these has changed. */
-const PLACING_FIELDS = [
-  'title',
-  'type_id',
-  'custom_status_id',
-  'priority',
-  'assign_to',
-  'milestone_id',
-  'due_date',
-  'story_point',
-  'estimated_hours',
-] as const;
-
+/** Whether only its comments have changed. Else nobody but the server knows if it still fits its group and the filters. */
 const isPlacedAs = (row: BacklogTask, task: TaskDetail) =>
-  PLACING_FIELDS.every(field => String(row[field] || '') === String(task[field] || ''));
+  Object.entries({ ...row, last_updated_at: task.last_updated_at }).every(
+    ([field, value]) => !(field in task) || String(value || '') === String(task[field as keyof TaskDetail] || ''),
+  );
 
 interface List {
   source: Source;
