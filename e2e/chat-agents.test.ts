@@ -8,7 +8,7 @@ import { TOOLS, type ToolId } from '../dev/agents/tools.js';
 import type { ChatEvent, ChatRequest, PromptAnswer } from '../src/contract/chat.js';
 import { openSettings } from '../src/main/settings.js';
 import { loosenSettings } from './loosest-settings.js';
-import { app, beforeStart, desktop, model, page, withAgents } from './signed-in.js';
+import { app, beforeStart, desktop, model, page, reloadPage, withAgents } from './signed-in.js';
 
 /** Three of the tools take seconds to start, and many more on a busy machine. */
 const PATIENCE = { timeout: 120_000 };
@@ -246,7 +246,7 @@ test('Claude Code answers the question for its usage: a key has no plan', async 
 test('a reload of the page ends its turns', async () => {
   const turn = await startTurn({ cli: 'claude' }, { wait: 600_000 });
   await turn.nth('session');
-  await page.reload();
+  await reloadPage();
   await listen();
   await expect.poll(chatProcesses).toEqual([]);
   const next = await startTurn({ cli: 'claude', chatId: turn.chatId }, { say: 'Again.' });
