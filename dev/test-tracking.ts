@@ -6,7 +6,7 @@ import { onTestFinished } from 'vitest';
 import { createCollector, type CollectorOptions } from '../src/main/collector/collector.js';
 import { createEngine, type EngineOptions } from '../src/main/collector/engine.js';
 import { allSources } from '../src/main/collector/sources/all-sources.js';
-import type { IngestBatch } from '../src/main/collector/upload.js';
+import type { BatchOutcome, IngestBatch } from '../src/main/collector/upload.js';
 import { createApiBridge } from '../src/main/servers/api-bridge.js';
 import { openSessions, prepareSignedIn } from './sessions.js';
 import { newFolder } from './test-folder.js';
@@ -57,7 +57,10 @@ export function trackedHome(options: Partial<EngineOptions> = {}) {
   const tools = toolHome();
   const sent: IngestBatch[] = [];
   const statePath = join(tools.home, 'state.json');
-  const send = async (batch: IngestBatch) => sent.push(batch) > 0;
+  async function send(batch: IngestBatch): Promise<BatchOutcome> {
+    sent.push(batch);
+    return 'accepted';
+  }
   const restart = () => createEngine({ statePath, sources: allSources(tools.machine), send, now: Date.now, ...options });
   return { ...tools, sent, statePath, restart, engine: restart() };
 }

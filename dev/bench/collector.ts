@@ -37,7 +37,7 @@ const engineOn = (home: string) =>
   createEngine({
     statePath: join(home, 'state.json'),
     sources: allSources({ env: {}, home, platform: process.platform }),
-    send: async () => true,
+    send: async () => 'accepted',
     now: Date.now,
   });
 

@@ -22,6 +22,7 @@ export interface SchedulerOptions extends StoreOptions {
   hasWindow: () => boolean;
   /** The server of a project, as far as one answers. */
   projectServer: (uniqId: string) => Promise<Source | undefined>;
+  /** The app's own environment, not a copy: its time zone is looked up anew. */
   env: NodeJS.ProcessEnv;
   home: string;
 }
@@ -103,6 +104,8 @@ export function createScheduler(options: SchedulerOptions) {
 
   /** Slots that fall due without a page are caught up when there is one again. */
   function tick(): void {
+    // Node.js keeps the time zone that it began with until this variable is touched. A zone of the user's own choice stays.
+    if (env['TZ'] === undefined) delete env['TZ'];
     if (!hasWindow() || !pageListens) return;
     store.changeRuns(run => failedWhenOverdue(run, now()));
     for (const automation of store.automations().filter(({ enabled }) => enabled)) {

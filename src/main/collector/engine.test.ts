@@ -2,13 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { localRepository } from '../../../dev/test-repository.js';
 import { answered, asked, jsonLines, trackedHome } from '../../../dev/test-tracking.js';
 import type { CollectorEngine } from './engine.js';
 import { sessionUuid } from './session.js';
 import { resolveTaskRef } from './task-ref.js';
-import type { IngestBatch } from './upload.js';
+import type { BatchOutcome, IngestBatch } from './upload.js';
 import { createWorkspaces } from './workspaces.js';
 
 async function scanned(engine: CollectorEngine) {
@@ -128,10 +128,21 @@ describe('status', () => {
   });
 });
 
+test('a database that was read while the clock was ahead is read again', async () => {
+  let now = Date.now() + 86_400_000;
+  const readSessions = vi.fn(() => []);
+  const databases = [{ cli: 'opencode', latestMtime: () => now, readSessions }];
+  const { engine } = trackedHome({ now: () => now, sources: { transcripts: [], databases } });
+  await engine.scan();
+  now -= 86_400_000;
+  await engine.scan();
+  expect(readSessions).toHaveBeenCalledTimes(2);
+});
+
 describe('uploads', () => {
-  test('go in slices with subagents last, and what was refused goes again', async () => {
+  test('go in slices with subagents last, and what has failed goes again', async () => {
     const batches: IngestBatch[] = [];
-    const { engine, claude } = trackedHome({ send: async batch => batches.push(batch) !== 2 });
+    const { engine, claude } = trackedHome({ send: async batch => (batches.push(batch) === 2 ? 'failed' : 'accepted') });
     claude('s0/subagents/agent-1', asked('Help'));
     await engine.scan();
     for (let i = 0; i < 249; i++) claude(`s${i}`, asked('Go'));
@@ -141,6 +152,37 @@ describe('uploads', () => {
       [100, 100, 100, 50].map(count => [count, count]),
     );
     expect(batches.at(-1)!.sessions.at(-1)).toMatchObject({ parent_uuid: sessionUuid('claude_code', 's0') });
+  });
+
+  test('a session that the server refuses for good holds back only its subagents, until it changes', async () => {
+    const arrived: string[][] = [];
+    let asked = 0;
+    const { engine, claude } = trackedHome({
+      async send({ sessions }) {
+        asked++;
+        if (sessions.some(session => session.external_session_id === 's5' && session.tokens_output < 9)) return 'invalid';
+        arrived.push(sessions.map(session => session.external_session_id));
+        return 'accepted';
+      },
+    });
+    const warned = vi.spyOn(console, 'warn').mockReturnValue();
+    for (let i = 0; i < 20; i++) claude(`s${i}`, answered('m1', 1));
+    claude('s5/subagents/agent-1', answered('m1', 1));
+    await engine.scan();
+    expect(await engine.flush()).toBe(true);
+    expect(arrived.flat()).toHaveLength(19);
+    expect(warned.mock.calls.flat().join()).toContain('s5');
+
+    const before = asked;
+    claude('s6', answered('m2', 1));
+    await engine.scan();
+    await engine.flush();
+    expect([asked - before, arrived.at(-1)]).toEqual([1, ['s6']]);
+
+    claude('s5', answered('m2', 9));
+    await engine.scan();
+    await engine.flush();
+    expect(arrived.slice(-2)).toEqual([['s5'], ['s5:agent-1']]);
   });
 
   test('events over 500 wait, in their order', async () => {
@@ -160,7 +202,7 @@ describe('uploads', () => {
       async send({ sessions }) {
         if (totals.push(sessions[0]!.tokens_output) === 1) claude('s1', answered('m2', 20));
         await engine.scan();
-        return true;
+        return 'accepted';
       },
     });
     claude('s1', answered('m1', 1));
@@ -171,7 +213,9 @@ describe('uploads', () => {
 
   test('after a kill in the middle of a flush, nothing is lost or counted twice', async () => {
     let hangs = false;
-    const { engine, claude, restart } = trackedHome({ send: () => (hangs ? new Promise(() => {}) : Promise.resolve(true)) });
+    const { engine, claude, restart } = trackedHome({
+      send: () => (hangs ? new Promise(() => {}) : Promise.resolve('accepted')),
+    });
     claude('s1', answered('m1', 5));
     await engine.scan();
     await engine.flush();
@@ -185,14 +229,14 @@ describe('uploads', () => {
   });
 
   test("a flush that outlives its engine leaves the next one's state alone", async () => {
-    let accept!: (accepted: boolean) => void;
-    const { engine, claude, statePath } = trackedHome({ send: () => new Promise(resolve => (accept = resolve)) });
+    let answer!: (outcome: BatchOutcome) => void;
+    const { engine, claude, statePath } = trackedHome({ send: () => new Promise(resolve => (answer = resolve)) });
     claude('s1', asked('Go'));
     await engine.scan();
     const flush = engine.flush();
     engine.close();
     writeFileSync(statePath, 'the next state');
-    accept(true);
+    answer('accepted');
     await flush;
     expect(readFileSync(statePath, 'utf8')).toBe('the next state');
   });

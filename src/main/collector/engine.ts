@@ -12,7 +12,7 @@ import { clearUsage, createSession, learn, refreshStatus, setPhase, toSummary, t
 import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, TranscriptSource } from './sources/source.js';
 import { openStateFile, sessionKey } from './state-file.js';
 import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
-import { uploadDirty, type SendBatch } from './upload.js';
+import { createUpload, type SendBatch } from './upload.js';
 
 const DB_OFFSET_PREFIX = 'db:';
 /** A database's time changes a moment before readers can see the write, so one that changed this lately is read once more. */
@@ -40,6 +40,7 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
   const { state, save } = openStateFile(statePath);
   const { offsets, sessions } = state;
   const { hint, linkTask } = createLinks({ now, sessions, projectFolders });
+  const uploadDirty = createUpload(send);
   const ignored = new Set(ignoreDirs.map(normalizeDir));
   let closed = false;
 
@@ -110,7 +111,9 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
   async function readDatabase(source: DatabaseSource, since: number): Promise<void> {
     const key = DB_OFFSET_PREFIX + source.cli;
     const mtime = source.latestMtime();
-    if (mtime <= (offsets.get(key) ?? 0)) return;
+    const readBefore = offsets.get(key) ?? 0;
+    // A time in the future was stored while the clock was ahead, and says nothing.
+    if (readBefore <= now() && mtime <= readBefore) return;
     const readUpTo = Math.min(mtime, now() - DB_SETTLE_MS);
     for (const snapshot of source.readSessions(since)) {
       const session = sessionOf(source.cli, snapshot.externalId, snapshot.parentExternalId);
@@ -156,9 +159,9 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
       await linkTask(session);
     },
 
-    /** True when the server has accepted everything. Two flushes must not run at once. */
+    /** False when the server could not be asked. Two flushes must not run at once. */
     async flush(): Promise<boolean> {
-      const accepted = await uploadDirty(sessions.values(), send);
+      const accepted = await uploadDirty(sessions.values());
       if (accepted && !closed) save();
       return accepted;
     },

@@ -9,11 +9,13 @@ import { createDeviceToken, deviceRequest } from './device-token.js';
 import { createEngine, type EngineOptions } from './engine.js';
 import { claudeHookSettings, hookRelayCommand } from './hook-events.js';
 import { startHookServer } from './hook-server.js';
-import type { IngestBatch } from './upload.js';
+import type { BatchOutcome, IngestBatch } from './upload.js';
 import { warn } from './warn.js';
 
 const HOOKS_DIR = 'agent-hooks';
 const CLAUDE_SETTINGS_FILE = 'claude-settings.json';
+/** The server answers so when it will never take what was sent. */
+const INVALID_STATUSES = [400, 413, 422];
 const INTERVALS = { scan: SCAN_INTERVAL_MS, flush: FLUSH_INTERVAL_MS };
 
 export interface RunOptions extends Omit<EngineOptions, 'statePath' | 'send'> {
@@ -44,12 +46,13 @@ export function startTrackingRun({
   let scanning = false;
   let flushTimer: NodeJS.Timeout | undefined;
 
-  async function sendBatch(batch: IngestBatch): Promise<boolean> {
+  async function sendBatch(batch: IngestBatch): Promise<BatchOutcome> {
     const bearer = await token.ensureToken();
-    if (!bearer || ended.aborted) return false;
+    if (!bearer || ended.aborted) return 'failed';
     const { ok, status } = await deviceRequest(serverOrigin, bearer, '/sessions/batch', batch);
     if (status === 401) token.discard();
-    return ok;
+    if (ok) return 'accepted';
+    return INVALID_STATUSES.includes(status) ? 'invalid' : 'failed';
   }
 
   async function runScan(): Promise<void> {

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { MAX_EVENTS_PER_BATCH, MAX_SESSIONS_PER_BATCH } from './constants.js';
 import type { AgentSession, StatusEvent } from './session.js';
+import { warn } from './warn.js';
 
 const DEFAULT_ORCHESTRATOR = 'terminal';
 
@@ -41,25 +42,70 @@ export interface IngestBatch {
   sessions: SessionSnapshot[];
   events: StatusEvent[];
 }
-/** True when the server has accepted the batch. */
-export type SendBatch = (batch: IngestBatch) => Promise<boolean>;
+/** `invalid`: the server will refuse the same batch for ever. Any other failure says nothing about the sessions. */
+export type BatchOutcome = 'accepted' | 'invalid' | 'failed';
+export type SendBatch = (batch: IngestBatch) => Promise<BatchOutcome>;
 
-/** Sends the dirty sessions in batches and stops at the first that is refused. What was not accepted stays dirty. */
-export async function uploadDirty(sessions: Iterable<AgentSession>, send: SendBatch): Promise<boolean> {
-  // The server has to know a session before its subagents.
-  const dirty = [...sessions].filter(session => session.dirty).sort((a, b) => Number(!!a.parentUuid) - Number(!!b.parentUuid));
-  for (let from = 0; from < dirty.length; from += MAX_SESSIONS_PER_BATCH) {
-    const slice = dirty.slice(from, from + MAX_SESSIONS_PER_BATCH);
-    const snapshots = slice.map(toSnapshot);
-    const events = slice.flatMap(session => session.pendingEvents).slice(0, MAX_EVENTS_PER_BATCH);
-    if (!(await send({ sessions: snapshots, events }))) return false;
+const batchOf = (sessions: AgentSession[]): IngestBatch => ({
+  sessions: sessions.map(toSnapshot),
+  events: sessions.flatMap(session => session.pendingEvents).slice(0, MAX_EVENTS_PER_BATCH),
+});
 
-    const sent = new Set(events);
-    for (const [i, session] of slice.entries()) {
-      session.pendingEvents = session.pendingEvents.filter(event => !sent.has(event));
-      // A scan or a hook may have changed the session while the batch was on its way.
-      session.dirty = session.pendingEvents.length > 0 || !isDeepStrictEqual(toSnapshot(session), snapshots[i]);
-    }
+function noteSent(sessions: AgentSession[], batch: IngestBatch): void {
+  const sent = new Set(batch.events);
+  for (const [i, session] of sessions.entries()) {
+    session.pendingEvents = session.pendingEvents.filter(event => !sent.has(event));
+    // A scan or a hook may have changed the session while the batch was on its way.
+    session.dirty = session.pendingEvents.length > 0 || !isDeepStrictEqual(toSnapshot(session), batch.sessions[i]);
   }
-  return true;
+}
+
+export function createUpload(send: SendBatch) {
+  /** By uuid, what the server has refused for good. Such a session waits until it changes, and then travels alone. */
+  const refused = new Map<string, IngestBatch>();
+
+  /** The server has to know a session before its subagents, so they wait with it. */
+  function mustWait(session: AgentSession): boolean {
+    const isRefused = isDeepStrictEqual(refused.get(session.uuid), batchOf([session]));
+    return isRefused || (session.parentUuid !== null && refused.has(session.parentUuid));
+  }
+
+  function batchesFor(sessions: AgentSession[]): AgentSession[][] {
+    const alone = sessions.filter(({ uuid }) => refused.has(uuid)).map(session => [session]);
+    const others = sessions.filter(({ uuid }) => !refused.has(uuid));
+    const count = Math.ceil(others.length / MAX_SESSIONS_PER_BATCH);
+    const full = Array.from({ length: count }, (_, i) =>
+      others.slice(i * MAX_SESSIONS_PER_BATCH, (i + 1) * MAX_SESSIONS_PER_BATCH),
+    );
+    return [...alone, ...full];
+  }
+
+  /** Halves an invalid batch until the session at fault is found. False when the server could not be asked. */
+  async function upload(asked: AgentSession[]): Promise<boolean> {
+    const sessions = asked.filter(session => !mustWait(session));
+    const [first] = sessions;
+    if (!first) return true;
+    const batch = batchOf(sessions);
+    const outcome = await send(batch);
+    if (outcome === 'failed') return false;
+    if (outcome === 'accepted') {
+      for (const { uuid } of sessions) refused.delete(uuid);
+      noteSent(sessions, batch);
+      return true;
+    }
+    if (sessions.length === 1) {
+      refused.set(first.uuid, batch);
+      warn(`the server refuses the session ${first.externalId} of ${first.cli}`, 'It is left out until it changes.');
+      return true;
+    }
+    const half = Math.ceil(sessions.length / 2);
+    return (await upload(sessions.slice(0, half))) && upload(sessions.slice(half));
+  }
+
+  /** Sends the dirty sessions in batches and stops at the first that fails. What was not accepted stays dirty. */
+  return async function uploadDirty(sessions: Iterable<AgentSession>): Promise<boolean> {
+    const dirty = [...sessions].filter(session => session.dirty).sort((a, b) => Number(!!a.parentUuid) - Number(!!b.parentUuid));
+    for (const batch of batchesFor(dirty)) if (!(await upload(batch))) return false;
+    return true;
+  };
 }
