@@ -116,6 +116,13 @@ test.each<[string, (worktree: Checkout, repo: Checkout) => unknown]>([
   expect(repo.git('worktree', 'list', '--porcelain')).toContain(listed);
 });
 
+test('a file in place of the folder for worktrees is said to be in the way', async () => {
+  const repo = localRepository({ a: '1' });
+  repo.write({ '../shop-worktrees': 'a file' });
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`There is no free folder in ${repo.folder}-worktrees.`);
+  expect(repo.git('branch', '--list', BRANCH)).toBe('');
+});
+
 test('a copy of a repository leaves the worktrees to the original', async () => {
   const repo = localRepository({ a: '1' });
   const original = await ensureTaskWorktree(repo.folder, task);

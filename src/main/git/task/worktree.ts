@@ -22,6 +22,9 @@ const WORKTREE_ADD_TIMEOUT_MS = 600_000;
 /** Git for Windows cannot handle long worktree paths. */
 const FOLDER_NAME_MAX = 24;
 
+/** Tried for one task. None is free where a file stands in place of the folder that they would lie in. */
+const MAX_FOLDERS = 20;
+
 export const NO_LINKED_FOLDER = 'Link a code folder to this project first.';
 
 /** By common git folder. Two adds at once would both fail, and each would roll the other back. */
@@ -62,7 +65,7 @@ function* folderNames(name: string, task: TaskIdentity): Generator<string> {
   yield name;
   const own = withOwnId(name, task.taskUniqId);
   yield own;
-  for (let n = 2; ; n++) yield `${own}-${n}`;
+  for (let n = 2; n <= MAX_FOLDERS; n++) yield `${own}-${n}`;
 }
 
 interface Place {

@@ -58,7 +58,7 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
   const hint = 'text-muted-foreground';
   if (!state.repo.github)
     return <p className={hint}>The origin remote is not on GitHub, so pull requests are not available here.</p>;
-  if (!github) return <p className={hint}>Asking GitHub about the pull request…</p>;
+  if (!github) return <p className={hint}>Asking GitHub about the pull request...</p>;
   if (!github.gh.installed) return <p className={hint}>Install the GitHub CLI (gh) to open and merge pull requests from here.</p>;
   if (!github.gh.authenticated)
     return (
