@@ -1,4 +1,5 @@
 // An app window: one page of the UI in a window without browser controls.
+import type { Protocol } from 'devtools-protocol';
 import type { AppWindow, EditCommand, LoadError, MenuContext, MenuLine, Rect, WindowOptions } from '../platform.js';
 import { PageChannels, type ChannelTable } from './page-channels.js';
 import type { Browser } from './browser.js';
@@ -7,10 +8,13 @@ import { listenToPage, zoomOf } from './listen.js';
 import { menuScript } from './menu.js';
 import { PageLoads } from './page-loads.js';
 import type { Session } from './pipe.js';
-import { Signal, allAgree, next, within } from '../../system/signal.js';
+import { Signal, allAgree, next, sleep, within } from '../../system/signal.js';
 
 /** The browser reloads by a menu and a key of its own, which shall do what ours do. */
 const RELOAD_KEY = 'Ctrl+R';
+const rectOf = (b: Protocol.Browser.Bounds): Rect => ({ x: b.left!, y: b.top!, width: b.width!, height: b.height! });
+/** Longer than a window takes to be maximised. */
+const LASTING_MS = 500;
 /** The user, or the desktop, has let go of a window that has not moved for this long. */
 const SETTLED_MS = 150;
 /** How long to wait for the focus, which the desktop may refuse to move. */
@@ -39,6 +43,7 @@ export class ChromiumWindow implements AppWindow {
   #edited: Session;
   #gotFocus = new Signal();
   #normal: Rect = { x: 0, y: 0, width: 0, height: 0 };
+  #openedMaximized = false;
   #settled: NodeJS.Timeout | undefined;
   #percent: number | null = null;
   #asks = true;
@@ -197,14 +202,31 @@ export class ChromiumWindow implements AppWindow {
     await this.browser.pipe.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
   }
 
-  /** While a window is being maximised, the browser may give its new size with its old state, so nobody asks before it has settled. */
   #noteBounds(): void {
     clearTimeout(this.#settled);
-    this.#settled = setTimeout(() => {
+    this.#settled = setTimeout(async () => {
       if (this.closed) return;
       this.#moved.emit();
-      void this.#growBack().catch(() => {});
+      await this.#growBack().catch(() => {});
+      await this.#noteNormal().catch(() => {});
     }, SETTLED_MS);
+  }
+
+  /** While a window is being maximised, the browser gives its new place with its old state. So only what lasts is taken for normal. */
+  async #noteNormal(): Promise<void> {
+    const before = await this.#bounds();
+    await sleep(LASTING_MS);
+    const after = await this.#bounds();
+    if (after.windowState !== 'normal' || JSON.stringify(after) !== JSON.stringify(before)) return;
+    if (!this.#openedMaximized) this.#normal = rectOf(after);
+    else if (JSON.stringify(rectOf(after)) !== JSON.stringify(this.#normal)) await this.setBounds(this.#normal);
+    this.#openedMaximized = false;
+  }
+
+  /** Where the browser has opened the window maximised, the desktop knows no other size. It gets ours when it is restored. */
+  openMaximized(): Promise<void> {
+    this.#openedMaximized = true;
+    return this.maximize();
   }
 
   /** The browser knows no least size: a window made too small grows back once the user lets go of it. */
@@ -217,17 +239,21 @@ export class ChromiumWindow implements AppWindow {
 
   async state() {
     const b = await this.#bounds();
-    if (b.windowState === 'normal') this.#normal = { x: b.left!, y: b.top!, width: b.width!, height: b.height! };
-    return { bounds: this.#normal, maximized: b.windowState === 'maximized', minimized: b.windowState === 'minimized' };
+    const bounds = b.windowState === 'normal' ? rectOf(b) : this.#normal;
+    return { bounds, maximized: b.windowState === 'maximized', minimized: b.windowState === 'minimized' };
   }
 
   async setBounds(b: Partial<Rect>): Promise<void> {
-    await this.#setBounds({
-      ...(b.x !== undefined && { left: b.x }),
-      ...(b.y !== undefined && { top: b.y }),
-      ...(b.width && { width: b.width }),
-      ...(b.height && { height: b.height }),
-    });
+    this.#normal = { ...this.#normal, ...b };
+    const place = () =>
+      this.#setBounds({
+        ...(b.x !== undefined && { left: b.x }),
+        ...(b.y !== undefined && { top: b.y }),
+        ...(b.width && { width: b.width }),
+        ...(b.height && { height: b.height }),
+      });
+    // The browser remembers its windows too, and may have opened this one maximised, when it has no size to change.
+    await place().catch(() => this.restore().then(place));
   }
 
   async focus(): Promise<void> {

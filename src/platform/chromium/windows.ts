@@ -84,8 +84,7 @@ export class ChromiumWindows implements Windows {
       if (!w) throw new Error(NO_WINDOW);
       const bounds = await this.#place(options);
       if (bounds) await w.setBounds(bounds);
-      await w.state(); // notes the size that it has when it is not maximised
-      if (options.maximized) await w.maximize();
+      if (options.maximized) await w.openMaximized();
       await w.ready;
       return w.handOver();
     });
