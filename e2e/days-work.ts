@@ -38,7 +38,7 @@ const task = () => desktop.world.tasks.find(({ title }) => title === TITLE)!;
 const comments = () => desktop.world.comments.where(({ task_id }) => task_id === task().id).map(({ body }) => body);
 export const worktree = () => checkoutAt(join(`${sample.checkout.folder}-worktrees`, KEY), sample.env);
 
-const gitSection = () => page.getByTestId('main').getByRole('region', { name: 'Git', exact: true });
+const gitSection = () => page.getByRole('tabpanel').getByRole('region', { name: 'Git', exact: true });
 const dialog = () => page.getByRole('dialog');
 const click = (within: Locator, name: string) => within.getByRole('button', { name, exact: true }).click();
 export const showScreen = (name: string) => page.getByRole('navigation').getByRole('button', { name }).first().click();

@@ -59,7 +59,7 @@ const revertToCheckpoint = () => page.evaluate(cwd => window.qv.checkpoints.reve
 
 async function failToCommit(): Promise<void> {
   await page.getByRole('tab', { name: day.TITLE }).last().click();
-  await page.getByTestId('main').getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByRole('tabpanel').getByRole('button', { name: 'Commit', exact: true }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByText('1 of 1 file chosen').waitFor();
   await dialog.getByRole('button', { name: 'Commit', exact: true }).click();

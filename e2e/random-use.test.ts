@@ -79,7 +79,7 @@ const lookAround = () =>
   page.evaluate(
     ([selector, where]) => {
       const layer = [...document.querySelectorAll('[role=dialog], [role=alertdialog], [role=menu], [role=listbox]')].at(-1);
-      const area = (where < 0.85 && (layer ?? document.querySelector('[data-testid=main]'))) || document;
+      const area = (where < 0.85 && (layer ?? document.querySelector('[data-tab-layer=main]:not([data-unseen])'))) || document;
       const controls = [...area.querySelectorAll(selector)].flatMap(control => {
         const { left, top, width, height } = control.getBoundingClientRect();
         const [x, y] = [left + width / 2, top + height / 2];
@@ -136,7 +136,7 @@ async function showScreen({ kind, params, stored = {}, way = [] }: Screen): Prom
   const tabs = [...others, { id: kind, kind, title: kind, params }];
   const state = { ...workbench.state, tabs, activeTabId: kind, splitTabId: null };
   await reloadWith(page, { ...stored, 'qv.workbench': JSON.stringify({ state, version: 0 }) });
-  await page.getByTestId('main').waitFor();
+  await page.getByRole('tabpanel').first().waitFor();
   try {
     for (const name of way)
       await button(name).or(page.getByRole('menuitem', { name })).filter({ visible: true }).first().click({ timeout: 5000 });

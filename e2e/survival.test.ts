@@ -71,7 +71,7 @@ async function loseServer(): Promise<void> {
     .getByRole('button', { name: /^(Try again|Retry)$/ })
     .first()
     .click();
-  await page.getByTestId('main').getByText(day.TITLE).filter({ visible: true }).last().waitFor();
+  await page.getByRole('tabpanel').getByText(day.TITLE).filter({ visible: true }).last().waitFor();
 }
 
 async function endSession(): Promise<void> {
