@@ -41,7 +41,7 @@ test('the largest file that can be previewed reaches the page whole', async () =
   desktop.grow('file', size);
   const { id } = desktop.world.files.where(file => file.bytes.length === size)[0]!;
   const seen = await ask(async (qv, path) => {
-    const preview = await qv.previewTaskFile(path);
+    const preview = await qv.previewTaskFile(path, 'qd');
     return [preview.size, atob(preview.base64).length];
   }, `/scrum/api/tasks/4/files/${id}/download`);
   expect(seen).toEqual([size, size]);
@@ -51,7 +51,7 @@ test('a download asks where to save, shows how far it is and leaves the whole fi
   desktop.fail({ path: FILE }, { redirect: `http://127.0.0.1:${(storage.address() as AddressInfo).port}/` });
   const target = join(app.folder, 'saved.txt');
   await app.answer('zenity', target);
-  const saved = ask((qv, path) => qv.downloadTaskFile(path), FILE);
+  const saved = ask((qv, path) => qv.downloadTaskFile(path, 'qd'), FILE);
   await until('the progress', async () => (await page.title()).includes('50'));
   answering!.end('more');
   await saved;
@@ -65,7 +65,7 @@ test('with the session gone nothing is saved over a file, and the app asks to si
   await writeFile(target, 'mine');
   await app.answer('zenity', target);
   desktop.fail({ path: FILE }, 'login');
-  void ask((qv, path) => qv.downloadTaskFile(path), FILE).catch(() => {}); // the page goes away
+  void ask((qv, path) => qv.downloadTaskFile(path, 'qd'), FILE).catch(() => {}); // the page goes away
   await app.page('/signin.html');
   expect(await readFile(target, 'utf8')).toBe('mine');
 });

@@ -57,7 +57,7 @@ test('by the system browser; the session outlives a restart, and the code works 
 
   // A session that ended is found out by the next call.
   desktop.endSessions();
-  await (await workbench()).evaluate(() => window.qv.api({ path: '/settings/api/my-profile' })).catch(() => {});
+  await (await workbench()).evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {});
   await (await signIn()).getByText('Your session ended. Please sign in again.').waitFor();
   await app.launchAgain(link);
   await (await signIn()).getByText('This sign-in link has expired. Please sign in again.').waitFor();
@@ -152,7 +152,7 @@ test('v4 production is connected in its own window, lost without touching the re
 
   v4.endSessions();
   expect(await projects()).toMatchObject({ signedOut: true });
-  expect((await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile' }))).ok).toBe(true);
+  expect((await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' }))).ok).toBe(true);
   const banner = page.getByText('Your v4 production session ended.');
   await banner.waitFor();
   await page.getByRole('button', { name: 'Reconnect' }).click();

@@ -77,7 +77,7 @@ async function loseServer(): Promise<void> {
 async function endSession(): Promise<void> {
   await getBusy('Think until the sign-in ends');
   desktop.endSessions();
-  await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile' })).catch(() => {}); // the window closes
+  await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {}); // the window closes
   const signIn = await app.page('/signin.html');
   await signIn.getByText('Your session ended. Please sign in again.').waitFor();
   await expect.poll(workers, SLOW).toEqual([]);

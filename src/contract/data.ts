@@ -1,4 +1,4 @@
-import { record, request, text } from './channel.js';
+import { record, request, text, type Argument } from './channel.js';
 
 /** The desktop server; any text but "v4" means it too. */
 export const SOURCE_DESKTOP = 'qd';
@@ -7,6 +7,11 @@ export const SOURCE_V4 = 'v4';
 export const SOURCES = [SOURCE_DESKTOP, SOURCE_V4] as const;
 export type Source = (typeof SOURCES)[number];
 export const isSource = (value: unknown): value is Source => SOURCES.some(source => source === value);
+
+type Sourced = { source?: unknown } | null | undefined;
+/** How a record's server is read: records of the desktop server, and what was stored for it, may come without a source. */
+export const sourceOf = (record: Sourced): Source => (record?.source === SOURCE_V4 ? SOURCE_V4 : SOURCE_DESKTOP);
+export const isV4 = (record: Sourced): boolean => sourceOf(record) === SOURCE_V4;
 
 /** Ends the sentence in which an agent hears where its task or project is: numbers repeat, so its tools ask for the server. */
 export function sourceRule(source: Source): string {
@@ -26,7 +31,7 @@ export interface ApiRequest {
   /** A list gives one parameter per item, named with "[]"; missing, null and empty values are left out. */
   query?: Record<string, unknown>;
   body?: unknown;
-  source?: string;
+  source: Source;
 }
 
 /** The answer of a project server. Trouble is part of it, never an error. */
@@ -82,7 +87,7 @@ export interface FilePreview {
 
 export interface TaskFileUpload {
   taskId: number;
-  source?: string;
+  source: Source;
   name: string;
   mime?: string;
   base64: string;
@@ -94,14 +99,16 @@ export interface TaskFilesAfterUpload {
   total: number;
 }
 
+const server: Argument<Source> = { page: 'text', main: source => sourceOf({ source }) };
+
 export const data = {
   api: request('api:request', record).as<(request: ApiRequest) => ApiResult>(),
   /**
    * Asks where to save; answers when the file is there or the user has cancelled. The name is for a file
    * whose server gives none.
    */
-  downloadTaskFile: request('files:download', text, text, text).as<(filePath: string, source?: string, name?: string) => void>(),
-  previewTaskFile: request('files:preview', text, text).as<(filePath: string, source?: string) => FilePreview>(),
-  taskFileLimits: request('files:limits', text).as<(source?: string) => AttachmentLimits>(),
+  downloadTaskFile: request('files:download', text, server, text).as<(filePath: string, source: Source, name?: string) => void>(),
+  previewTaskFile: request('files:preview', text, server).as<(filePath: string, source: Source) => FilePreview>(),
+  taskFileLimits: request('files:limits', server).as<(source: Source) => AttachmentLimits>(),
   uploadTaskFile: request('files:upload', record).as<(input: TaskFileUpload) => TaskFilesAfterUpload>(),
 };

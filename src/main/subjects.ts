@@ -1,6 +1,7 @@
 // Makes the subjects of the main process in order, and hands each what it needs.
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { sourceOf } from '../contract/data.js';
 import { qvSignIn } from '../contract/signin.js';
 import { NEW_SIGN_IN_KEY } from '../contract/storage.js';
 import type { Platform } from '../platform/platform.js';
@@ -154,7 +155,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   const taskFiles = createTaskFiles({ data, serverOrigin, onSignedOut: session.handleSessionExpired });
   const folders = createProjectFolders({ settings, dialogs: platform.dialogs, getWindow: getWorkbench, dataDir: app.dataDir });
   const storage = createStorage({ settings, dataDir: app.dataDir, logDir: app.logDir, installDir: resolve(root) });
-  app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', query.get('source') ?? undefined));
+  app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', sourceOf({ source: query.get('source') })));
 
   // The agent tools on this machine
   const agents = createAgents({

@@ -2,7 +2,7 @@
 // A commit counts as tested only once the page has confirmed the start.
 import { sentenceOf } from '../../contract/channel.js';
 import type { Handlers, Push } from '../../contract/channels.js';
-import type { ApiRequest, ApiResult } from '../../contract/data.js';
+import { SOURCE_DESKTOP, type ApiRequest, type ApiResult } from '../../contract/data.js';
 import type { QaLaunchReport, QaStartRequest, QaStatus } from '../../contract/qa.js';
 import type { TaskIdentity } from '../../contract/task.js';
 import type { PullRequestView } from '../../contract/taskgit.js';
@@ -80,7 +80,12 @@ export function createQaRunner({ settings, request, projectFolder, hasWindow, pu
   }
 
   async function check(): Promise<void> {
-    const answer = await request({ method: 'GET', path: '/agent-board/api/agent-queue', query: { kind: QA_KIND } });
+    const answer = await request({
+      method: 'GET',
+      path: '/agent-board/api/agent-queue',
+      source: SOURCE_DESKTOP,
+      query: { kind: QA_KIND },
+    });
     const queue = answer.ok ? listOf(recordOf(answer.data)['data']) : [];
     status.queued = queue.length;
     status.error = answer.ok ? null : answer.error || 'Could not read the QA queue.';

@@ -1,6 +1,6 @@
 // A bug that an agent found in the preview, filed as a task with what the preview knows about it.
 import { sentenceOf } from '../../contract/channel.js';
-import { isSource } from '../../contract/data.js';
+import { isSource, sourceOf } from '../../contract/data.js';
 import { escapeHtml } from '../../contract/escape-html.js';
 import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import type { BugInput } from './browser-inputs.js';
@@ -67,7 +67,7 @@ export async function reportBug(bug: BugInput, browser: BrowserController, { run
     const name = `preview-bug-${task.id}.png`;
     await uploadFile({
       taskId: Number(task.id),
-      ...(isSource(task.source) && { source: task.source }),
+      source: sourceOf(task),
       name,
       mime: 'image/png',
       base64: shot.base64,

@@ -4,6 +4,7 @@ import { openSessions, signIn } from '../../../dev/sessions.js';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { newFolder } from '../../../dev/test-folder.js';
+import type { Source } from '../../contract/data.js';
 import { createApiBridge } from './api-bridge.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
 import { createDataSource, type DataSource } from './data-source.js';
@@ -27,8 +28,9 @@ beforeEach(async () => {
   await signIn(sessions.get(SESSION_PARTITION), desktop.url);
   desktop.clearLog();
 });
-const ask = (path: string, source?: string) =>
-  data.dataRequest(desktop.url, { path, ...(source && { source }) }, () => ended.push('desktop'));
+/** The page may send any source. */
+const ask = (path: string, source = 'qd') =>
+  data.dataRequest(desktop.url, { path, source: source as Source }, () => ended.push('desktop'));
 const paths = (server: StandIn) => server.log().map(entry => entry.path);
 const PROJECTS = '/projects/api/projects/switcher';
 
@@ -36,7 +38,7 @@ test('source and path decide which server answers', async () => {
   await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
   settings.set({ v4Connected: true });
   v4.clearLog();
-  for (const source of [undefined, 'qd', 'V4', 'other']) await ask(PROJECTS, source);
+  for (const source of ['', 'qd', 'V4', 'other']) await ask(PROJECTS, source);
   await ask('/scrum/api/todos', 'v4');
   await ask('/agent-board/api/board', 'v4');
   expect(paths(desktop)).toEqual([PROJECTS, PROJECTS, PROJECTS, PROJECTS, '/scrum/api/todos', '/agent-board/api/board']);

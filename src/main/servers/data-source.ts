@@ -1,5 +1,5 @@
 // Which of the two servers answers a call, and the connection to v4 production.
-import { SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '../../contract/data.js';
+import { SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult, type Source } from '../../contract/data.js';
 import type { LiveStatus } from '../../contract/live.js';
 import type { Session, Sessions } from '../../platform/platform.js';
 import type { ApiRequestFunction, FilePart } from './api-bridge.js';
@@ -30,7 +30,7 @@ export interface V4Connection {
 
 export interface DataSource {
   dataRequest(localOrigin: string, request: ApiRequest & { file?: FilePart }, onLocalSignedOut: () => void): Promise<ApiResult>;
-  fileServer(localOrigin: string, source: string | undefined, onLocalSignedOut: () => void): FileServer;
+  fileServer(localOrigin: string, source: Source, onLocalSignedOut: () => void): FileServer;
   /** Without the desktop server's origin the check always asks v4. */
   liveStatus(localOrigin?: string): Promise<LiveStatus>;
   v4Connection(localOrigin: string): Promise<V4Connection>;

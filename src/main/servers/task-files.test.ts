@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import { openSessions, signIn } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
-import { attachmentProblem, type TaskFileUpload } from '../../contract/data.js';
+import { SOURCES, attachmentProblem, type TaskFileUpload } from '../../contract/data.js';
 import { createApiBridge } from './api-bridge.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
 import { createDataSource } from './data-source.js';
@@ -73,15 +73,15 @@ test.each([
   '/scrum/api/tasks/4/files/1',
   '//elsewhere.example/wiki/docs/attachments/file/7',
 ])('no request goes to %j', async path => {
-  await expect(files.previewTaskFile(path)).rejects.toThrow('This file cannot be previewed from here.');
-  await expect(files.downloadTaskFile(path)).rejects.toThrow('This file cannot be downloaded from here.');
+  await expect(files.previewTaskFile(path, 'qd')).rejects.toThrow('This file cannot be previewed from here.');
+  await expect(files.downloadTaskFile(path, 'qd')).rejects.toThrow('This file cannot be downloaded from here.');
   expect(desktop.log()).toEqual([]);
 });
 
 test.each(['file', 'unsizedFile'] as const)('a preview takes a %s of 20 MiB and not a byte more', async kind => {
-  const whole = await files.previewTaskFile(grown(kind, LIMIT));
+  const whole = await files.previewTaskFile(grown(kind, LIMIT), 'qd');
   expect([whole.mime, whole.size, Buffer.from(whole.base64, 'base64').length]).toEqual(['image/png', LIMIT, LIMIT]);
-  await expect(files.previewTaskFile(grown(kind, LIMIT + 1))).rejects.toThrow(
+  await expect(files.previewTaskFile(grown(kind, LIMIT + 1), 'qd')).rejects.toThrow(
     'The file is larger than 20 MB, so it cannot be previewed. Download it instead.',
   );
 });
@@ -89,10 +89,10 @@ test.each(['file', 'unsizedFile'] as const)('a preview takes a %s of 20 MiB and 
 test('a preview follows the server to where the file is kept, over https or on the server itself', async () => {
   const moved = (redirect: string) => desktop.fail({ path: WIKI_FILE }, { redirect });
   moved(grown('file', 3));
-  expect((await files.previewTaskFile(WIKI_FILE)).size).toBe(3);
+  expect((await files.previewTaskFile(WIKI_FILE, 'qd')).size).toBe(3);
 
   moved(storageUrl());
-  await expect(files.previewTaskFile(WIKI_FILE)).rejects.toThrow(ELSEWHERE);
+  await expect(files.previewTaskFile(WIKI_FILE, 'qd')).rejects.toThrow(ELSEWHERE);
 
   const session = sessions.get(SESSION_PARTITION);
   const { fetch } = session;
@@ -101,13 +101,13 @@ test('a preview follows the server to where the file is kept, over https or on t
       ? Promise.resolve(new Response('there', { headers: { 'content-type': 'Text/Plain; charset=UTF-8' } }))
       : fetch.call(session, url, init);
   moved('https://files.example/a');
-  expect(await files.previewTaskFile(WIKI_FILE)).toEqual({ mime: 'text/plain', base64: btoa('there'), size: 5 });
+  expect(await files.previewTaskFile(WIKI_FILE, 'qd')).toEqual({ mime: 'text/plain', base64: btoa('there'), size: 5 });
 });
 
 test('a login page never passes for a file; the session that ended is the one of the file', async () => {
   for (const server of [desktop, v4]) server.endSessions();
   const path = '/scrum/api/tasks/4/files/1/download';
-  for (const source of ['qd', 'v4']) {
+  for (const source of SOURCES) {
     await expect(files.previewTaskFile(path, source)).rejects.toThrow('Signed out.');
     await expect(files.downloadTaskFile(path, source)).rejects.toThrow('Signed out.');
     await expect(files.userPhoto('ann.png', source)).rejects.toThrow('Signed out.');
@@ -122,23 +122,23 @@ test('a download goes through the session of its server; one that the server ref
   expect(downloaded).toEqual(['3 plan.txt']);
   expect(asked(path)).toBe(1);
   for (const get of [files.downloadTaskFile, files.previewTaskFile])
-    await expect(get('/scrum/api/tasks/4/files/99999/download')).rejects.toThrow('The file could not be loaded (404).');
+    await expect(get('/scrum/api/tasks/4/files/99999/download', 'qd')).rejects.toThrow('The file could not be loaded (404).');
   desktop.fail({ path }, 'drop');
-  await expect(files.previewTaskFile(path)).rejects.not.toThrow('fetch failed'); // says nothing to the user
+  await expect(files.previewTaskFile(path, 'qd')).rejects.not.toThrow('fetch failed'); // says nothing to the user
 });
 
 test('the rules for files are kept for ten minutes, for each server and source', async () => {
-  expect(await files.attachmentLimits()).toEqual({ blockedExtensions: ['exe', 'htaccess'], maxFileSizeMb: 10 });
+  expect(await files.attachmentLimits('qd')).toEqual({ blockedExtensions: ['exe', 'htaccess'], maxFileSizeMb: 10 });
   await files.attachmentLimits('qd');
   await files.attachmentLimits('v4');
   expect([asked(LIMITS_PATH), asked(LIMITS_PATH, v4)]).toEqual([1, 1]);
   now += 10 * 60_000;
   desktop.fail({ path: LIMITS_PATH, times: 1 }, { status: 500, error: 'Out of order' });
-  await expect(files.attachmentLimits()).rejects.toThrow('The server did not say which files it accepts.');
+  await expect(files.attachmentLimits('qd')).rejects.toThrow('The server did not say which files it accepts.');
   desktop.reply({ path: LIMITS_PATH, times: 1 }, 200, { data: { blockedExtensions: ['EXE'], maxFileSizeMb: '2.5' } });
-  expect(await files.attachmentLimits()).toEqual({ blockedExtensions: ['exe'], maxFileSizeMb: 2.5 });
+  expect(await files.attachmentLimits('qd')).toEqual({ blockedExtensions: ['exe'], maxFileSizeMb: 2.5 });
   serverOrigin = desktop.url.replace('127.0.0.1', 'localhost'); // another server, as far as the app knows
-  await expect(files.attachmentLimits()).rejects.toThrow('Signed out.');
+  await expect(files.attachmentLimits('qd')).rejects.toThrow('Signed out.');
 });
 
 test.each([
@@ -154,7 +154,7 @@ test.each([
   expect(attachmentProblem({ blockedExtensions: ['exe', 'htaccess'], maxFileSizeMb: 2.5 }, name, size)).toBe(problem);
 });
 
-const file: TaskFileUpload = { taskId: 4, name: 'notes.txt', base64: btoa('hello') };
+const file: TaskFileUpload = { taskId: 4, source: 'qd', name: 'notes.txt', base64: btoa('hello') };
 
 test('a file reaches the task with its plain name and type', async () => {
   const before = (await files.uploadTaskFile(file)).total;
@@ -197,10 +197,10 @@ test('a file of exactly the limit goes up, and a refusal of the server is told i
 
 test('a photo comes from its server; its name reaches no other path', async () => {
   const name = desktop.world.people.where(person => Boolean(person.photo))[0]!.photo!;
-  expect((await files.userPhoto(name))?.type).toBe('image/png');
+  expect((await files.userPhoto(name, 'qd'))?.type).toBe('image/png');
   expect(desktop.log()[0]!.address).toMatch(/\/users\/image_thumb\/\?type=photos&file=[^&]+&sizex=64&sizey=64&quality=100$/);
   expect(await files.userPhoto('nobody.png', 'v4')).toBeNull();
   const { length } = desktop.log();
-  for (const bad of ['', '../a.png', 'a b', 'x'.repeat(201)]) expect(await files.userPhoto(bad)).toBeNull();
+  for (const bad of ['', '../a.png', 'a b', 'x'.repeat(201)]) expect(await files.userPhoto(bad, 'qd')).toBeNull();
   expect(desktop.log().length).toBe(length);
 });

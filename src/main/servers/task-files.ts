@@ -4,11 +4,11 @@ import {
   TOO_LARGE_MESSAGE,
   attachmentProblem,
   BYTES_PER_MB,
-  SOURCE_DESKTOP,
-  SOURCE_V4,
+  sourceOf,
   tooLargeToAttach,
   type AttachmentLimits,
   type FilePreview,
+  type Source,
   type TaskFilesAfterUpload,
   type TaskFileUpload,
 } from '../../contract/data.js';
@@ -117,15 +117,15 @@ export function createTaskFiles(options: {
 }) {
   const { data, serverOrigin, onSignedOut, now = Date.now } = options;
   const known = new Map<string, { at: number; limits: AttachmentLimits }>();
-  const serverOf = (source?: string) => data.fileServer(serverOrigin(), source, onSignedOut);
+  const serverOf = (source: Source) => data.fileServer(serverOrigin(), source, onSignedOut);
 
-  async function attachmentLimits(source?: string): Promise<AttachmentLimits> {
+  async function attachmentLimits(source: Source): Promise<AttachmentLimits> {
     const origin = serverOrigin();
-    const key = `${origin}|${source === SOURCE_V4 ? SOURCE_V4 : SOURCE_DESKTOP}`;
+    const key = `${origin}|${source}`;
     const kept = known.get(key);
     if (kept && now() - kept.at < ATTACHMENT_LIMITS_TTL_MS) return kept.limits;
 
-    const answer = await data.dataRequest(origin, { path: ATTACHMENT_LIMITS_PATH, ...(source && { source }) }, onSignedOut);
+    const answer = await data.dataRequest(origin, { path: ATTACHMENT_LIMITS_PATH, source }, onSignedOut);
     const { blockedExtensions, maxFileSizeMb } = recordOf(answer.ok && recordOf(answer.data)['data']);
     if (!Array.isArray(blockedExtensions) || !(Number(maxFileSizeMb) > 0))
       throw new Error(answer.error || 'The server did not say which files it accepts.');
@@ -140,7 +140,7 @@ export function createTaskFiles(options: {
   return {
     attachmentLimits,
 
-    async downloadTaskFile(filePath: string, source?: string, name?: string): Promise<void> {
+    async downloadTaskFile(filePath: string, source: Source, name?: string): Promise<void> {
       if (!isFilePath(filePath)) throw new Error('This file cannot be downloaded from here.');
       const server = serverOf(source);
       try {
@@ -150,7 +150,7 @@ export function createTaskFiles(options: {
       }
     },
 
-    async previewTaskFile(filePath: string, source?: string): Promise<FilePreview> {
+    async previewTaskFile(filePath: string, source: Source): Promise<FilePreview> {
       if (!isFilePath(filePath)) throw new Error('This file cannot be previewed from here.');
       try {
         return await preview(serverOf(source), filePath);
@@ -163,7 +163,7 @@ export function createTaskFiles(options: {
     async uploadTaskFile(input: TaskFileUpload): Promise<TaskFilesAfterUpload> {
       const taskId = Number(input.taskId);
       if (!Number.isInteger(taskId) || taskId <= 0) throw new Error('Unknown task.');
-      const source = input.source === SOURCE_V4 ? SOURCE_V4 : SOURCE_DESKTOP;
+      const source = sourceOf(input);
       const name = uploadName(input.name);
       const mime = String(input.mime ?? '').toLowerCase();
       const base64 = typeof input.base64 === 'string' ? input.base64 : '';
@@ -186,7 +186,7 @@ export function createTaskFiles(options: {
     },
 
     /** Null for a photo that is not there. */
-    async userPhoto(file: string, source?: string): Promise<Served | null> {
+    async userPhoto(file: string, source: Source): Promise<Served | null> {
       if (!PHOTO_NAME_PATTERN.test(file)) return null;
       const size = { sizex: PHOTO_SIZE_PX, sizey: PHOTO_SIZE_PX };
       const query = new URLSearchParams({ type: 'photos', file, ...size, quality: '100' });

@@ -27,13 +27,10 @@ export const mayHaveArrived = (error: unknown): boolean =>
 /** Whether a call failed only because the user has not connected v4 production. It has nothing to show then, and nothing is wrong. */
 export const isNotConnected = (error: unknown): boolean => [V4_IS_DESKTOP, V4_NOT_CONNECTED].includes(sentenceOf(error));
 
-/** Every call names its server: the same task numbers exist on both. */
-export type ServerRequest = Omit<ApiRequest, 'source'> & { source: Source };
-
 const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
 /** Returns the "data" of the body, or the whole body when it has no "success" field. A reader has to make a record of it. */
-export async function requestApi(request: ServerRequest): Promise<unknown> {
+export async function requestApi(request: ApiRequest): Promise<unknown> {
   const { ok, status, data, error, unsent } = await window.qv.api(request);
   const body = recordOf(data);
   if (!ok) throw new ApiError(refusalOf(body) || error || `Request failed (${status})`, status, unsent);
@@ -43,7 +40,7 @@ export async function requestApi(request: ServerRequest): Promise<unknown> {
 }
 
 /** For calls whose answer lies beside "success": the wiki's and the Test Lab's. */
-export async function requestApiEnvelope(request: ServerRequest): Promise<Record<string, unknown>> {
+export async function requestApiEnvelope(request: ApiRequest): Promise<Record<string, unknown>> {
   const { ok, status, data, error, unsent } = await window.qv.api(request);
   const body = recordOf(data);
   if (ok && data && body['success'] !== false) return body;

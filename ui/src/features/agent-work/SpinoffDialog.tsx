@@ -1,7 +1,6 @@
 import type { SessionSummary } from '#contract/agents.js';
 import type { AgentProfile, AgentProfileLimits, ThreadSession } from '../../api/agent-board-records.js';
 import type { Answer } from '../../api/answer.js';
-import { sourceOf } from '../../api/source.js';
 import { useTools } from '../../api/tools.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { Button } from '../../kit/button.js';
@@ -60,7 +59,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   const usable = profiles.value?.profiles.filter(({ is_active, cli }) => is_active && cli) ?? [];
   const { model_max: modelMax = 100, instructions_max: extraMax = 4000 } = profiles.value?.limits ?? {};
 
-  const draftKey = `spin-off task ${sourceOf(task)} ${task.id}`;
+  const draftKey = `spin-off task ${task.source} ${task.id}`;
   const { value, setValue, send, discard, isSending, isUnsure } = useSentDraft<SpinoffForm>(draftKey, {
     purpose: 'qa',
     profileId: null,
