@@ -86,6 +86,13 @@ test('calls that read, change and write one record at the same time lose nothing
   expect(pages[0].space_id).toBe(pages[1].space_id);
 });
 
+test('an answer that is not understood does not pass for none', async () => {
+  desktop.reply({ path: '/scrum/api/backlog' }, 200, { success: true, data: { tasks_by_group: {} } });
+  await expect(onDesktop('search_tasks', { project_id: '11' })).rejects.toThrow('/scrum/api/backlog has no "tasksByGroup"');
+  desktop.reply({ path: '/wiki/docs/api/my-action-items' }, 200, { success: true, rows: [] });
+  await expect(onDesktop('list_my_handoffs', {})).rejects.toThrow('/wiki/docs/api/my-action-items has no "items"');
+});
+
 test('what could not be read is not saved over', async () => {
   const [template] = await onDesktop<{ id: number }[]>('list_checklist_templates', {});
   desktop.fail({ path: '/settings/api/checklist-framework/template-items' }, { status: 200 });

@@ -26,7 +26,7 @@ import {
   linkedPages,
   projectSpaceId,
   readPage,
-  readWiki,
+  readWikiRows,
   textOfPage,
   writeWiki,
   type ActionItem,
@@ -201,8 +201,8 @@ export const handoffTools = [
       'List the work handed off to you that is still open: task key, state, who handed it off, the next step and the handoff page id.',
     input: {},
     async run(_, client) {
-      const { items } = await readWiki<{ items?: ActionItem[] }>(client, '/my-action-items', { scope: 'mine' });
-      return (items ?? []).flatMap(row => {
+      const items = await readWikiRows<ActionItem>(client, '/my-action-items', 'items', { scope: 'mine' });
+      return items.flatMap(row => {
         const handoff = parseItem(row);
         return handoff && !handoff.done ? [{ ...handoff, page_id: row.document_id, page_title: row.doc_title || undefined }] : [];
       });

@@ -4,7 +4,7 @@ import { requireRecord, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
 import { patchTask } from './task-fields.js';
-import { backlogRows, type BacklogPage } from './task-search.js';
+import { readBacklog } from './task-search.js';
 import { typesOf } from './tasks.js';
 import { tool } from './tool.js';
 import { plainText, priorityCode, taskView } from './views.js';
@@ -136,11 +136,9 @@ export const scrumTools = [
       const task = await client.task(epic_id);
       const epic = { ...taskView(task), description: plainText(task.message) };
       if (include_tree === false) return epic;
-      const page = await client.api<BacklogPage>({
-        path: '/scrum/api/backlog',
-        query: { project_id: epic.project_id, epic: epic.id, include_features: 1, group_by: 'none', page_size: TREE_PAGE },
-      });
-      return { ...epic, ...epicTree(epic.id, backlogRows(page).map(taskView)), truncated: page.hasMore?.['all'] === true };
+      const query = { project_id: epic.project_id, epic: epic.id, include_features: 1, group_by: 'none', page_size: TREE_PAGE };
+      const { rows, hasMore } = await readBacklog(client, query);
+      return { ...epic, ...epicTree(epic.id, rows.map(taskView)), truncated: hasMore };
     },
   }),
   tool({

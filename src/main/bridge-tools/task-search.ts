@@ -1,4 +1,5 @@
 // Finding tasks: the servers list the backlog of one project at a time, in pages.
+import { rowsProblem } from '../../contract/answers.js';
 import type { ToolClient } from './client.js';
 import type { TaskRow } from './records.js';
 import { pageOf, priorityCode, statusMasters, taskView } from './views.js';
@@ -8,7 +9,7 @@ const ALL_GROUP = 'all';
 const ASSIGNED_TO_ME = 'Assigned to me';
 const PROJECT_SCAN_LIMIT = 25;
 
-export interface BacklogPage {
+interface BacklogPage {
   tasks?: TaskRow[];
   tasksByGroup?: Record<string, TaskRow[] | null>;
   hasMore?: Record<string, boolean>;
@@ -27,8 +28,15 @@ export interface TaskFilter {
 }
 
 /** Some servers answer a plain list, others groups. */
-export const backlogRows = ({ tasks, tasksByGroup }: BacklogPage): TaskRow[] =>
-  tasks?.length ? tasks : Object.values(tasksByGroup ?? {}).flatMap(rows => rows ?? []);
+export async function readBacklog(client: ToolClient, query: Record<string, unknown>) {
+  const path = '/scrum/api/backlog';
+  const page = await client.api<BacklogPage>({ path, query });
+  const problem = page.tasks === undefined && rowsProblem(page, 'tasksByGroup', path);
+  if (problem) throw new Error(problem);
+  const { tasks, tasksByGroup, hasMore } = page;
+  const rows = tasks?.length ? tasks : Object.values(tasksByGroup ?? {}).flatMap(group => group ?? []);
+  return { rows, hasMore: hasMore?.[ALL_GROUP] === true };
+}
 
 export async function findTasks(client: ToolClient, filter: TaskFilter) {
   const masters = statusMasters(filter.status);
@@ -50,14 +58,10 @@ export async function findTasks(client: ToolClient, filter: TaskFilter) {
     let more = true;
     while (more) {
       const further = offset > 0 && { more_content: ALL_GROUP, [`offsets[${ALL_GROUP}]`]: offset };
-      const answer = await client.api<BacklogPage>({
-        path: '/scrum/api/backlog',
-        query: { ...query, project_id, ...further },
-      });
-      const batch = backlogRows(answer);
+      const { rows: batch, hasMore } = await readBacklog(client, { ...query, project_id, ...further });
       found.push(...batch.map(row => ({ ...row, project_id })));
       offset += batch.length;
-      more = answer.hasMore?.[ALL_GROUP] === true && batch.length > 0 && found.length < enough;
+      more = hasMore && batch.length > 0 && found.length < enough;
     }
   }
 

@@ -6,7 +6,7 @@ import { day, text, whole } from './inputs.js';
 import { inline, pageText } from './markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
-import { actionItems, readWiki, writeWiki } from './wiki-pages.js';
+import { actionItems, readWikiRows, writeWiki } from './wiki-pages.js';
 
 const COMMENT_MAX = 5000;
 const ITEM_MAX = 500;
@@ -47,8 +47,8 @@ export const wikiCollabTools = [
       'Find company members by name or email, for mentions, action item assignees and reviewers. Returns user id and name.',
     input: { query: text(0, SEARCH_MAX) },
     async run({ query }, client) {
-      const { users } = await readWiki<{ users?: Person[] }>(client, '/mention', { q: query });
-      return (users ?? []).map(({ id, name }) => ({ id, name }));
+      const users = await readWikiRows<Person>(client, '/mention', 'users', { q: query });
+      return users.map(({ id, name }) => ({ id, name }));
     },
   }),
   tool({
@@ -57,8 +57,8 @@ export const wikiCollabTools = [
       'Read the comments on a wiki page: author, time, text, whether resolved, and the quoted text of inline comments.',
     input: { page_id: id },
     async run({ page_id }, client) {
-      const { comments } = await readWiki<{ comments?: CommentRow[] }>(client, `/comments/${page_id}`);
-      return (comments ?? []).map(({ id, author, created, is_resolved, anchor_text, body }) => ({
+      const comments = await readWikiRows<CommentRow>(client, `/comments/${page_id}`, 'comments');
+      return comments.map(({ id, author, created, is_resolved, anchor_text, body }) => ({
         id,
         author,
         created,

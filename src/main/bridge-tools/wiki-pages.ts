@@ -40,8 +40,14 @@ export interface ActionItem {
   doc_title?: string;
 }
 
-export const readWiki = <T>(client: ToolClient, path: string, query: Record<string, unknown> = {}) =>
+const readWiki = <T>(client: ToolClient, path: string, query: Record<string, unknown> = {}) =>
   client.lab<T>({ path: `${BASE}${path}`, query });
+
+/** The rows in a field of the answer. */
+export async function readWikiRows<Row>(client: ToolClient, path: string, rows: string, query: Record<string, unknown> = {}) {
+  const answer = await client.lab<Record<string, Row[] | null | undefined>>({ path: `${BASE}${path}`, query, rows });
+  return answer[rows] ?? [];
+}
 
 export const writeWiki = <T>(client: ToolClient, path: string, body?: object) =>
   client.lab<T>({ method: 'POST', path: `${BASE}${path}`, ...(body && { body }) });
@@ -56,11 +62,11 @@ export const textOfPage = (doc: WikiDoc) => pageText(doc.content || doc.content_
 
 export async function linkedPages(client: ToolClient, type: 'task' | 'project', id: number): Promise<LinkedDoc[]> {
   const query = { target_type: type, target_id: id };
-  return (await readWiki<{ documents?: LinkedDoc[] }>(client, '/wiki-for-target', query)).documents ?? [];
+  return readWikiRows<LinkedDoc>(client, '/wiki-for-target', 'documents', query);
 }
 
 export async function actionItems(client: ToolClient, pageId: number): Promise<ActionItem[]> {
-  return (await readWiki<{ items?: ActionItem[] }>(client, `/action-items/${pageId}`)).items ?? [];
+  return readWikiRows<ActionItem>(client, `/action-items/${pageId}`, 'items');
 }
 
 /** The project's own space; made when there is none and the user may. */

@@ -12,7 +12,7 @@ import {
   linkPage,
   projectSpaceId,
   readPage,
-  readWiki,
+  readWikiRows,
   saveGuarded,
   textOfPage,
   type LinkedDoc,
@@ -74,8 +74,8 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
       input: { project_id: projectRef.optional() },
       async run({ project_id }, client) {
         const projectId = await projectOf(client, project_id);
-        const { spaces } = await readWiki<{ spaces?: WikiSpace[] }>(client, '/spaces');
-        return (spaces ?? [])
+        const spaces = await readWikiRows<WikiSpace>(client, '/spaces', 'spaces');
+        return spaces
           .filter(space => !projectId || Number(space.project_id) === projectId)
           .map(({ id, name, title, description, project_id }) => ({
             id,
@@ -91,7 +91,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         'Search wiki pages by words (task key, feature name, screen, decision...), optionally within one space. Returns page id, space id, title and relevance; read a page with get_wiki_page.',
       input: { query: text(2), space_id: whole().optional() },
       async run({ query, space_id }, client) {
-        return (await readWiki<{ results?: unknown[] }>(client, '/search', { q: query, space_id })).results ?? [];
+        return readWikiRows(client, '/search', 'results', { q: query, space_id });
       },
     }),
     tool({

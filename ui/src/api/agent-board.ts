@@ -21,7 +21,7 @@ import {
   type TaskAgentThread,
 } from './agent-board-records.js';
 import { keyed, list, orNull, type Reader } from './readers.js';
-import { apiGet, requireRecord, requestApi } from './request.js';
+import { apiGet, apiList, requireRecord, requestApi } from './request.js';
 
 const BASE = '/agent-board/api';
 const ask = (path: string, query?: object) => apiGet(BASE + path, SOURCE_DESKTOP, { ...query });
@@ -64,10 +64,10 @@ export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise
   readSpinoff(requireRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
 /** Of all projects without `project`. */
 export const fetchThreads = (query: { project?: string | undefined; days: number; q?: string | undefined }) =>
-  ask('/threads', query).then(list(readThreadSummary));
+  apiList(`${BASE}/threads`, SOURCE_DESKTOP, readThreadSummary, query);
 
 export const searchWorkItems = (query: { q: string; project?: string | undefined; kind?: string | undefined }) =>
-  ask('/work-items/search', query).then(list(readWorkItem));
+  apiList(`${BASE}/work-items/search`, SOURCE_DESKTOP, readWorkItem, query);
 /** By reference: task keys and uniq ids. Unknown ones are missing. */
 export const resolveWorkItems = async (refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> =>
   refs.length ? ask('/work-items/resolve', { refs: refs.join(',') }).then(keyed(readResolvedItem)) : {};

@@ -1,11 +1,10 @@
 // Handoffs lie in the wiki: one page for each task, with one action item for each handoff.
 import type { CreateHandoffResult } from '#contract/bridge.js';
 import { HANDOFF_TITLE_PREFIX, readHandoffItem, type HandoffRecord, type HandoffState } from '#contract/handoff-text.js';
-import { list } from './readers.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
 import { readActionItem, type WikiActionItem } from './wiki-records.js';
-import { wikiGet } from './wiki-request.js';
+import { wikiRows } from './wiki-request.js';
 import { fetchTaskWikiPages } from './wiki-tasks.js';
 import { wikiActionItems } from './wiki-teamwork.js';
 import { wikiDoc } from './wiki.js';
@@ -45,8 +44,8 @@ export const handoffPageTask = sharedLoad(async (pageId: number, source: Source)
 
 /** Newest first. */
 export async function myOpenHandoffs(source: Source): Promise<HandoffRecord[]> {
-  const { items } = await wikiGet('my-action-items', source, { scope: 'mine' });
-  const open = handoffsAmong(list(readActionItem)(items), source).filter(({ done }) => !done);
+  const items = await wikiRows('my-action-items', 'items', source, { scope: 'mine' });
+  const open = handoffsAmong(items.map(readActionItem), source).filter(({ done }) => !done);
   const withTask = async (record: HandoffRecord) => ({
     ...record,
     taskId: await handoffPageTask(record.pageId, source).catch(() => null),

@@ -1,9 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
+import { fetchBacklog } from './backlog.js';
 import { photoUrl } from './photo.js';
 import { fetchProjects, loadProjects, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
+import { fetchSprints } from './tasks.js';
+import { wikiNotices } from './wiki-notices.js';
 
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
 beforeEach(() => {
@@ -60,6 +63,28 @@ test('a v4 production that is not connected has no projects, while one that fail
     );
     expect(await loadProjects()).toEqual({ projects: [], v4Error });
   }
+});
+
+const BACKLOG = { group_by: 'none' };
+test.each<[string, () => Promise<unknown>, unknown, string]>([
+  [
+    'tasks',
+    () => fetchBacklog(BACKLOG, 'qd'),
+    { tasks_by_group: {} },
+    'The server\'s answer to /scrum/api/backlog has no "tasksByGroup".',
+  ],
+  ['notices', () => wikiNotices('qd'), { notices: [] }, 'The server\'s answer to /wiki/docs/api/notifications has no "items".'],
+  ['sprints', () => fetchSprints(1, 'qd'), { sprints: [] }, "The server's answer to /scrum/api/sprints is no list."],
+])('an answer that is not understood does not pass for no %s', async (_, ask, answer, problem) => {
+  api.mockResolvedValue(ok(answer));
+  await expect(ask()).rejects.toThrow(problem);
+});
+
+test('an answer without rows is none, and so is null in their place', async () => {
+  api.mockResolvedValue(ok({ success: true, items: null }));
+  expect(await wikiNotices('qd')).toEqual([]);
+  api.mockResolvedValue(ok({ success: true }));
+  expect([await wikiNotices('qd'), await fetchSprints(1, 'qd')]).toEqual([[], []]);
 });
 
 test('a project that could not be resolved is asked for again', async () => {

@@ -1,5 +1,7 @@
+import { listProblem, rowsProblem } from '#contract/answers.js';
 import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
+import { list, type Reader } from './readers.js';
 import { sentenceOf } from './sentence.js';
 import type { Source } from './source.js';
 
@@ -49,6 +51,21 @@ export async function requestApiEnvelope(request: ApiRequest): Promise<Record<st
 
 export const apiGet = (path: string, source: Source, query?: Record<string, unknown>): Promise<unknown> =>
   requestApi({ method: 'GET', path, source, ...(query && { query }) });
+
+function understood<T>(answer: T, problem: string | null): T {
+  if (problem) throw new ApiError(problem, 200);
+  return answer;
+}
+
+/** For an answer that holds its rows in a field. */
+export const requireRows = (answer: unknown, field: string, path: string): Record<string, unknown> =>
+  understood(recordOf(answer), rowsProblem(answer, field, path));
+
+/** Reads an answer that is a list. */
+export async function apiList<T>(path: string, source: Source, read: Reader<T>, query?: Record<string, unknown>): Promise<T[]> {
+  const answer = await apiGet(path, source, query);
+  return list(read)(understood(answer, listProblem(answer, path)));
+}
 
 /** For an answer that has to be a record. An empty one is a failure: read as it is, it would pass for a task or a list. */
 export function requireRecord(answer: unknown): Record<string, unknown> {

@@ -1,7 +1,8 @@
 // The calls about one task that several screens share.
+import type { ApiRequest } from '#contract/data.js';
 import { tellPage } from './page-events.js';
-import { anyText, flagOf, integer, list, record, textOrNull, type Reader } from './readers.js';
-import { apiGet, requireRecord, requestApi, type ServerRequest } from './request.js';
+import { anyText, flagOf, integer, record, textOrNull, type Reader } from './readers.js';
+import { apiGet, apiList, requireRecord, requestApi } from './request.js';
 import type { Source } from './source.js';
 import { readTaskComment, readTaskDetail, type TaskComment, type TaskDetail } from './task-detail.js';
 
@@ -52,7 +53,7 @@ export const taskKeyOf = (task: { case_no: number; project?: { short_name?: stri
   task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
 
 /** `field` is the last part of the path, such as "due-date". */
-export const taskFieldRequest = (taskId: number, field: string, body: object, source: Source): ServerRequest => ({
+export const taskFieldRequest = (taskId: number, field: string, body: object, source: Source): ApiRequest => ({
   method: 'PATCH',
   path: `/scrum/api/tasks/${taskId}/${field}`,
   body,
@@ -69,8 +70,8 @@ export const setTaskStatus = (taskId: number, statusId: number, source: Source) 
 
 const projectList =
   <T>(path: string, read: Reader<T>) =>
-  async (projectId: number, source: Source): Promise<T[]> =>
-    list(read)(await apiGet(path, source, { project_id: projectId }));
+  (projectId: number, source: Source): Promise<T[]> =>
+    apiList(path, source, read, { project_id: projectId });
 export const fetchTaskTypes = projectList<TaskType>('/scrum/api/types', readTaskType);
 export const fetchSprints = projectList<Sprint>('/scrum/api/sprints', readSprint);
 /** In the order of the workflow. */

@@ -1,8 +1,8 @@
 // The user's notifications in the wiki.
 import { numberOf } from '#contract/values.js';
-import { anyText, flagOf, integer, list, record } from './readers.js';
+import { anyText, flagOf, integer, record } from './readers.js';
 import type { Source } from './source.js';
-import { wikiGet, wikiPost } from './wiki-request.js';
+import { wikiPost, wikiRows } from './wiki-request.js';
 
 const WIKI_NOTIFICATIONS_LIMIT = 30;
 
@@ -21,8 +21,7 @@ export type WikiNotice = ReturnType<typeof readNotice>;
 
 /** Newest first; ids rise with time. */
 export async function wikiNotices(source: Source): Promise<WikiNotice[]> {
-  const { items } = await wikiGet('notifications', source, { limit: WIKI_NOTIFICATIONS_LIMIT });
-  return list(readNotice)(items);
+  return (await wikiRows('notifications', 'items', source, { limit: WIKI_NOTIFICATIONS_LIMIT })).map(readNotice);
 }
 
 export async function markWikiNoticeRead(id: number, source: Source): Promise<void> {

@@ -1,12 +1,21 @@
 // The wiki answers with its fields beside "success", and every call names its server.
-import { ApiError, requestApiEnvelope } from './request.js';
+import { listOf } from '#contract/values.js';
+import { ApiError, requestApiEnvelope, requireRows } from './request.js';
 import type { Source } from './source.js';
 
 const WIKI_API_BASE = '/wiki/docs/api';
 
-/** `path` is what follows the wiki's prefix. */
+/** `path` is what follows the wiki's prefix. For rows take `wikiRows`. */
 export const wikiGet = (path: string, source: Source, query?: Record<string, unknown>) =>
   requestApiEnvelope({ method: 'GET', path: `${WIKI_API_BASE}/${path}`, source, ...(query && { query }) });
+
+/** The rows in a field of an answer to `path`. */
+export const rowsIn = (answer: unknown, field: string, path: string): unknown[] =>
+  listOf(requireRows(answer, field, `${WIKI_API_BASE}/${path}`)[field]);
+
+/** For an answer with rows in one field. */
+export const wikiRows = async (path: string, field: string, source: Source, query?: Record<string, unknown>) =>
+  rowsIn(await wikiGet(path, source, query), field, path);
 
 export const wikiPost = (path: string, source: Source, body?: object) =>
   requestApiEnvelope({ method: 'POST', path: `${WIKI_API_BASE}/${path}`, source, ...(body && { body }) });

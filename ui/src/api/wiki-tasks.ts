@@ -1,21 +1,19 @@
 // The calls about the wiki pages of tasks.
-import { listOf, numberOf, recordOf } from '#contract/values.js';
+import { numberOf, recordOf } from '#contract/values.js';
 import { flagOf } from './readers.js';
 import type { Source } from './source.js';
 import type { TaskDetail } from './task-detail.js';
 import { readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
-import { wikiGet, wikiPost } from './wiki-request.js';
+import { rowsIn, wikiGet, wikiPost, wikiRows } from './wiki-request.js';
 
 /** The pages of one task, or of a list of at most 20: then each page comes once. */
 export async function fetchTaskWikiPages(tasks: number | readonly number[], source: Source): Promise<LinkedPage[]> {
   const target = typeof tasks === 'number' ? { target_id: tasks } : { target_ids: tasks.join(',') };
-  const { documents } = await wikiGet('wiki-for-target', source, { target_type: 'task', ...target });
-  return listOf(documents).map(readLinkedPage);
+  return (await wikiRows('wiki-for-target', 'documents', source, { target_type: 'task', ...target })).map(readLinkedPage);
 }
 
 export async function searchWikiPages(text: string, source: Source): Promise<PageHit[]> {
-  const { results } = await wikiGet('search', source, { q: text });
-  return listOf(results).map(readPageHit);
+  return (await wikiRows('search', 'results', source, { q: text })).map(readPageHit);
 }
 
 export const linkWikiPage = (pageId: number, taskId: number, source: Source) =>
@@ -34,7 +32,7 @@ export interface SpaceChoices {
 
 export async function fetchSpaceChoices({ project, source }: TaskDetail): Promise<SpaceChoices> {
   const answer = await wikiGet('spaces', source);
-  const spaces = listOf(answer['spaces']).map(readSpace);
+  const spaces = rowsIn(answer, 'spaces', 'spaces').map(readSpace);
   const isOwn = (space: WikiSpace) => space.project_id === Number(project.id);
   const own = spaces.filter(isOwn);
   const others = spaces.filter(space => !isOwn(space));

@@ -14,11 +14,10 @@ import {
   type WikiPerson,
   type WikiReviewEvent,
 } from './wiki-records.js';
-import { idInPath, wikiGet, wikiPost } from './wiki-request.js';
+import { idInPath, wikiGet, wikiPost, wikiRows } from './wiki-request.js';
 
 export async function wikiComments(docId: number, source: Source): Promise<WikiComment[]> {
-  const { comments } = await wikiGet(`comments/${idInPath(docId)}`, source);
-  return listOf(comments).map(readComment);
+  return (await wikiRows(`comments/${idInPath(docId)}`, 'comments', source)).map(readComment);
 }
 
 /** `body` is plain text. */
@@ -39,8 +38,7 @@ export async function reactToWikiComment(commentId: number, emoji: string, sourc
 }
 
 export async function wikiReviewEvents(docId: number, source: Source): Promise<WikiReviewEvent[]> {
-  const { events } = await wikiGet(`review/${idInPath(docId)}/events`, source);
-  return listOf(events).map(readReviewEvent);
+  return (await wikiRows(`review/${idInPath(docId)}/events`, 'events', source)).map(readReviewEvent);
 }
 
 export async function submitWikiReview(docId: number, reviewerId: number, note: string, source: Source): Promise<void> {
@@ -55,8 +53,7 @@ export async function decideWikiReview(docId: number, action: WikiReviewDecision
 
 /** Oldest first. */
 export async function wikiActionItems(docId: number, source: Source): Promise<WikiActionItem[]> {
-  const { items } = await wikiGet(`action-items/${idInPath(docId)}`, source);
-  return listOf(items).map(readActionItem);
+  return (await wikiRows(`action-items/${idInPath(docId)}`, 'items', source)).map(readActionItem);
 }
 
 interface NewActionItem {
@@ -93,6 +90,5 @@ export async function setWikiWatch(docId: number, scope: 'page', on: boolean, so
 
 /** An empty query lists everybody. */
 export async function wikiMentionUsers(query: string, source: Source): Promise<WikiPerson[]> {
-  const { users } = await wikiGet('mention', source, { q: query });
-  return listOf(users).map(readPerson);
+  return (await wikiRows('mention', 'users', source, { q: query })).map(readPerson);
 }

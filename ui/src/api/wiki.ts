@@ -21,18 +21,18 @@ import {
   type WikiPage,
   type WikiRevision,
 } from './wiki-records.js';
-import { idInPath, wikiGet, wikiPost } from './wiki-request.js';
+import { idInPath, rowsIn, wikiGet, wikiPost, wikiRows } from './wiki-request.js';
 
 const SEARCH_LIMIT = 50;
 const RECENT_LIMIT = 15;
 
 export const wikiPageKey = (docId: number): string => `page:${docId}`;
 
-const tagged = <T>(entries: unknown, read: (entry: unknown) => T, source: Source) =>
-  listOf(entries).map(entry => ({ ...read(entry), source }));
+const tagged = <T>(entries: readonly unknown[], read: (entry: unknown) => T, source: Source) =>
+  entries.map(entry => ({ ...read(entry), source }));
 
 const nodes = async (list: string, source: Source, query?: Record<string, unknown>): Promise<WikiNode[]> =>
-  tagged((await wikiGet(`explorer/${list}`, source, query))['nodes'], readNode, source);
+  tagged(await wikiRows(`explorer/${list}`, 'nodes', source, query), readNode, source);
 
 export const wikiExplorerRoots = (source: Source) => nodes('roots', source);
 export const wikiExplorerChildren = (key: string, source: Source) => nodes('children', source, { key });
@@ -40,10 +40,8 @@ export const wikiExplorerChildren = (key: string, source: Source) => nodes('chil
 export const wikiExplorerPath = (key: string, source: Source) => nodes('path', source, { key });
 
 export async function searchWiki(query: string, source: Source): Promise<WikiHit[]> {
-  const { hits } = await wikiGet('explorer/search', source, { q: query, limit: SEARCH_LIMIT });
-  return listOf(hits)
-    .map(recordOf)
-    .map(({ node, match }) => ({ node: { ...readNode(node), source }, match: textOf(match) }));
+  const hits = await wikiRows('explorer/search', 'hits', source, { q: query, limit: SEARCH_LIMIT });
+  return hits.map(recordOf).map(({ node, match }) => ({ node: { ...readNode(node), source }, match: textOf(match) }));
 }
 
 export async function wikiFavouritesAndRecent(source: Source): Promise<{ favourites: WikiNode[]; recent: WikiNode[] }> {
@@ -60,11 +58,12 @@ export async function recordWikiVisit(docId: number, source: Source): Promise<vo
 }
 
 export async function wikiMyWork(source: Source): Promise<WikiMyWork> {
-  const { drafts, reviews, actions } = await wikiGet('my-work', source);
+  const answer = await wikiGet('my-work', source);
+  const rows = (field: string) => rowsIn(answer, field, 'my-work');
   return {
-    drafts: tagged(drafts, readDraft, source),
-    reviews: tagged(reviews, readPageInSpace, source),
-    actions: tagged(actions, readOwnAction, source),
+    drafts: tagged(rows('drafts'), readDraft, source),
+    reviews: tagged(rows('reviews'), readPageInSpace, source),
+    actions: tagged(rows('actions'), readOwnAction, source),
   };
 }
 
@@ -85,8 +84,7 @@ export async function wikiExcerpt(docId: number, name: string, source: Source): 
 
 /** Newest first. */
 export async function wikiRevisions(docId: number, source: Source): Promise<WikiRevision[]> {
-  const { revisions } = await wikiGet(`revisions/${idInPath(docId)}`, source);
-  return listOf(revisions).map(readRevision);
+  return (await wikiRows(`revisions/${idInPath(docId)}`, 'revisions', source)).map(readRevision);
 }
 
 export async function wikiRevisionContent(revisionId: number, source: Source): Promise<{ title: string; content: string }> {
@@ -100,16 +98,14 @@ export async function restoreWikiRevision(revisionId: number, source: Source): P
 }
 
 export async function wikiAttachments(docId: number, source: Source): Promise<WikiAttachment[]> {
-  const { attachments } = await wikiGet(`attachments/${idInPath(docId)}`, source);
-  return listOf(attachments).map(readAttachment);
+  return (await wikiRows(`attachments/${idInPath(docId)}`, 'attachments', source)).map(readAttachment);
 }
 
 /** For the main process's file calls, which fetch it with the server's sign-in. */
 export const wikiAttachmentPath = ({ id }: { id: number }): string => `/wiki/docs/attachments/file/${idInPath(id)}`;
 
 export async function wikiBacklinks(docId: number, source: Source): Promise<WikiBacklink[]> {
-  const { backlinks } = await wikiGet(`backlinks/${idInPath(docId)}`, source);
-  return listOf(backlinks).map(readPageInSpace);
+  return (await wikiRows(`backlinks/${idInPath(docId)}`, 'backlinks', source)).map(readPageInSpace);
 }
 
 /** Adds a section of HTML to the end of a page. */

@@ -1,11 +1,12 @@
 // A field that is left saves itself, also when the page ends at that moment. Such a page hears no answer any more, so each edit
 // is kept until its answer has come, and the next page finds what is left.
+import type { ApiRequest } from '#contract/data.js';
 import { recordOf } from '#contract/values.js';
-import { requestApi, type ServerRequest } from '../api/request.js';
+import { requestApi } from '../api/request.js';
 import { discardDraft, draftOf, putDraft, useDrafts } from './drafts.js';
 
 export interface FieldEdit {
-  request: ServerRequest;
+  request: ApiRequest;
   /** What was typed; missing for a choice. */
   text?: string | undefined;
   sentAt: number;
@@ -15,7 +16,7 @@ const PREFIX = 'field ';
 const pageStart = Date.now();
 
 /** `record` is the edited one with its server, such as "task qd 4". The request has to be one that may arrive twice. */
-export async function sendFieldEdit(record: string, request: ServerRequest, text?: string): Promise<unknown> {
+export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
   const key = `${PREFIX}${request.path} ${record}`;
   const edit: FieldEdit = { request, text, sentAt: Date.now() };
   const kept = { value: edit, from: null };

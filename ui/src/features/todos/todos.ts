@@ -1,7 +1,7 @@
 // The user's own list. It lives on the desktop server, whatever project is current.
-import { SOURCE_DESKTOP } from '#contract/data.js';
-import { anyText, flagOf, integer, list, record, textOrNull } from '../../api/readers.js';
-import { apiGet, requireRecord, requestApi, type ServerRequest } from '../../api/request.js';
+import { SOURCE_DESKTOP, type ApiRequest } from '#contract/data.js';
+import { anyText, flagOf, integer, record, textOrNull } from '../../api/readers.js';
+import { apiList, requireRecord, requestApi } from '../../api/request.js';
 import { sendFieldEdit } from '../../stores/field-edits.js';
 
 export const TODO_MAX_LENGTH = 500;
@@ -19,14 +19,14 @@ export type TodoItem = ReturnType<typeof readTodo>;
 
 const PATH = '/scrum/api/todos';
 const read = (answer: unknown) => readTodo(requireRecord(answer));
-const changeOf = (id: number, body: object): ServerRequest => ({
+const changeOf = (id: number, body: object): ApiRequest => ({
   method: 'PATCH',
   path: `${PATH}/${id}`,
   body,
   source: SOURCE_DESKTOP,
 });
 
-export const listTodos = async () => list(readTodo)(await apiGet(PATH, SOURCE_DESKTOP));
+export const listTodos = () => apiList(PATH, SOURCE_DESKTOP, readTodo);
 export const addTodo = async (label: string) =>
   read(await requestApi({ method: 'POST', path: PATH, body: { label }, source: SOURCE_DESKTOP }));
 export const tickTodo = async (id: number, is_completed: boolean) => read(await requestApi(changeOf(id, { is_completed })));

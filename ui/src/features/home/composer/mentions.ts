@@ -1,10 +1,10 @@
 // What an "@" at the start of a word offers: projects, tasks, wiki pages and files.
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS } from '#contract/chat.js';
-import { listOf, textOf } from '#contract/values.js';
+import { textOf } from '#contract/values.js';
 import { searchWorkItems } from '../../../api/agent-board.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
 import type { Source } from '../../../api/source.js';
-import { wikiGet } from '../../../api/wiki-request.js';
+import { wikiRows } from '../../../api/wiki-request.js';
 import { wikiMentionText } from '../../../shared/markup/wiki-refs.js';
 import { useSearch } from '../../../shared/search/use-search.js';
 import { useWorkbench } from '../../../stores/workbench.js';
@@ -38,8 +38,8 @@ async function findTasks(q: string): Promise<MentionItem[]> {
 }
 
 async function findWikiPages(q: string, source: Source): Promise<MentionItem[]> {
-  const { results } = await wikiGet('search', source, { q });
-  return readWikiHits(listOf(results).slice(0, MAX_WIKI_MENTIONS)).map(page => ({
+  const results = await wikiRows('search', 'results', source, { q });
+  return readWikiHits(results.slice(0, MAX_WIKI_MENTIONS)).map(page => ({
     key: `wiki:${page.id}`,
     label: page.title,
     description: page.space ? `Wiki, ${page.space}` : 'Wiki page',

@@ -1,6 +1,6 @@
-import { numberOf, recordOf, textOf } from '#contract/values.js';
+import { numberOf, textOf } from '#contract/values.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
-import { apiGet } from '../../../api/request.js';
+import { apiGet, requireRows } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 
 const WIDGET_LIST_LIMIT = 8;
@@ -10,7 +10,9 @@ export type DueKind = 'overdue' | 'upcoming';
 const readTasks = list(record({ id: integer, case_no: numberOf, title: anyText, due_date: textOf }));
 
 async function dueTasksOf(kind: DueKind, source: Source) {
-  const { items } = recordOf(await apiGet(`/scrum/api/activity/${kind}`, source, { page: 1, limit: WIDGET_LIST_LIMIT }));
+  const path = `/scrum/api/activity/${kind}`;
+  const answer = await apiGet(path, source, { page: 1, limit: WIDGET_LIST_LIMIT });
+  const { items } = requireRows(answer, 'items', path);
   return readTasks(items).map(task => ({ ...task, source }));
 }
 
