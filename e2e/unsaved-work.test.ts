@@ -1,6 +1,6 @@
 // What the user has typed or moved reaches the right server, whatever happens to the screen meanwhile.
 import { expect, test } from 'vitest';
-import { app, button, desktop, goTo, openTask, page, press, startAnew, v4 } from './signed-in.js';
+import { app, button, desktop, goTo, openTask, page, press, reloadPage, startAnew, v4 } from './signed-in.js';
 
 const stored = (id = 4) => desktop.world.tasks.need(id);
 const row = (key: number) => page.getByRole('row').filter({ has: button(`#${key}`) });
@@ -51,7 +51,7 @@ test.each([
 
 test.each([
   ['its tab is closed', () => press('ctrl+w')],
-  ['the page reloads', () => page.reload()],
+  ['the page reloads', reloadPage],
 ])('a text that could not be saved when %s is held until it is', async (_, leave) => {
   await openTask();
   await button(/^Edit Title/).click();

@@ -14,6 +14,8 @@ export interface FieldEdit {
 
 const PREFIX = 'field ';
 const pageStart = Date.now();
+/** The page may be about to end when an edit fails. What it says of that then, nobody sees. */
+const SEEN_AFTER_MS = 3000;
 
 /** `record` is the edited one with its server, such as "task qd 4". The request has to be one that may arrive twice. */
 export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
@@ -21,10 +23,16 @@ export async function sendFieldEdit(record: string, request: ApiRequest, text?: 
   const edit: FieldEdit = { request, text, sentAt: Date.now() };
   const kept = { value: edit, from: null };
   putDraft(key, kept);
-  try {
-    return await requestApi(request);
-  } finally {
+  const discard = () => {
     if (draftOf(key) === kept) discardDraft(key);
+  };
+  try {
+    const answer = await requestApi(request);
+    discard();
+    return answer;
+  } catch (e) {
+    setTimeout(discard, SEEN_AFTER_MS);
+    throw e;
   }
 }
 
