@@ -2,7 +2,7 @@
 import { readlink, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { app, button, openTabs, page, startAppAgain } from './signed-in.js';
+import { app, button, openTabs, page, reloadPage, startAppAgain } from './signed-in.js';
 
 const valuesFile = () => join(app.dataDir, 'page-values.jsonl');
 const threads = () => page.getByRole('complementary', { name: 'Threads' });
@@ -50,7 +50,7 @@ test('what an earlier version left in the storage of the browser is taken over, 
   await startAppAgain();
   expect(await openTabs()).toEqual(['Board']);
   await expect.poll(() => page.evaluate(() => localStorage.length)).toBe(0);
-  await page.reload();
+  await reloadPage();
   await button('Home').waitFor();
   expect(await openTabs()).toEqual(['Board']);
 });
