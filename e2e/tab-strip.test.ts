@@ -211,7 +211,7 @@ test('a project is created on the server that was chosen, and becomes the curren
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Alpha');
 
-  await create('Harbour map renewal');
+  await create(' renewal'); // the name waited in its field
   const shortName = page.getByLabel('Short name');
   expect(await shortName.inputValue()).toBe('HMR');
   await shortName.press('Home');
