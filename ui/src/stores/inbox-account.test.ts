@@ -51,9 +51,11 @@ test('what somebody has begun to write waits for them, and never shows before it
   qvStored['qv.signed-in-anew'] = '1';
   const unknown = await signIn(null);
   expect([unknown.written(), unknown.titles()]).toEqual([[], []]);
+  unknown.write("Bo's first words");
+  expect((await signIn(null)).written()).toEqual(["Bo's first words"]);
 
   const bo = await signIn('bo@quorvel.test');
-  expect(bo.written()).toEqual([]);
+  expect(bo.written()).toEqual(["Bo's first words"]);
   bo.write("Bo's words");
   expect((await signIn('ann@quorvel.test')).written()).toEqual(["Ann's words"]);
   expect((await signIn('bo@quorvel.test')).written()).toEqual(["Bo's words"]);

@@ -1,8 +1,10 @@
 // Values that belong to one person on one server, such as the inbox and what they have begun to write. After a sign-in nobody
-// knows yet whose the stored ones are, so until the server has said who signed in, they neither show nor change.
-import type { PersistStorage } from 'zustand/middleware';
+// knows yet whose the stored ones are, so until the server has said who signed in, they neither show nor change. What is written
+// meanwhile is kept with the sign-in, and goes with it if another one follows.
+import type { PersistStorage, StorageValue } from 'zustand/middleware';
 import { NEW_SIGN_IN_KEY } from '#contract/storage.js';
-import { persistedIn, readStored, writeStored } from './stored-values.js';
+import { recordOf } from '#contract/values.js';
+import { persistedIn, readStored, readStoredJson, writeStored, writeStoredJson } from './stored-values.js';
 
 let isKnown = readStored(NEW_SIGN_IN_KEY) === null;
 export const isOwnerKnown = (): boolean => isKnown;
@@ -13,12 +15,18 @@ export function ownerIsKnown(): void {
   writeStored(NEW_SIGN_IN_KEY, null);
 }
 
+/** By store, what was written since a sign-in whose person is not known yet. */
+const writtenSince = () => recordOf(readStoredJson(NEW_SIGN_IN_KEY));
+
 /** As `persistedIn`, for a store whose content belongs to one person. */
 export function ownedIn<Saved>(): PersistStorage<Saved> {
   const storage = persistedIn<Saved>();
   return {
-    getItem: name => (isKnown ? storage.getItem(name) : null),
-    setItem: (name, value) => (isKnown ? storage.setItem(name, value) : undefined),
+    getItem: name => (isKnown ? storage.getItem(name) : ((writtenSince()[name] as StorageValue<Saved> | undefined) ?? null)),
+    setItem(name, value) {
+      if (isKnown) storage.setItem(name, value);
+      else writeStoredJson(NEW_SIGN_IN_KEY, { ...writtenSince(), [name]: value });
+    },
     removeItem: name => (isKnown ? storage.removeItem(name) : undefined),
   };
 }
