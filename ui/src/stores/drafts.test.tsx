@@ -123,6 +123,15 @@ test.each([
   expect([textIn('Comment'), status()]).toEqual(['One', state]);
 });
 
+test('a text that may have been saved goes on saying so after another try has not reached the server', async () => {
+  const errors = [new ApiError('No answer.', 0), new ApiError("Can't reach the server.", 0, true)];
+  render(<Comment save={() => Promise.reject(errors.shift()!)} />);
+  type('Comment', 'One');
+  await act(async () => fireEvent.click(screen.getByText('Send')));
+  await act(async () => fireEvent.click(screen.getByText('Send')));
+  expect([errors, status()]).toEqual([[], 'unsure']);
+});
+
 function AddBox({ save }: { save: (text: string) => Promise<unknown> }) {
   const { value, setValue, add, unsaved } = useEntries('to-do qd', '', save);
   return (

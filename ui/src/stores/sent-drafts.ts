@@ -39,11 +39,13 @@ const endSending = (key: string) => useDrafts.setState(({ sending }) => ({ sendi
 
 /** `save` has to take the saved draft out. */
 async function deliver(key: string, save: () => Promise<unknown>): Promise<void> {
+  const wasUnsure = draftOf(key)?.isSent === true;
   markSent(key, true);
   try {
     await save();
   } catch (e) {
-    if (!mayHaveArrived(e)) markSent(key, false);
+    // That this try has failed says nothing about a former one.
+    if (!wasUnsure && !mayHaveArrived(e)) markSent(key, false);
     throw e;
   } finally {
     endSending(key);
