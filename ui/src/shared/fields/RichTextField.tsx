@@ -39,6 +39,10 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
   const blank = useMemo(() => isBlank(stored), [stored]);
   if (isOpened && !isHere) setOpened(false); // the editor was opened in another place
 
+  function change(next: string): void {
+    setValue(next);
+    setOpened(true); // the editor stays although the text may be as stored again
+  }
   function close(): void {
     discard();
     setOpened(false);
@@ -58,7 +62,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
         <RichTextEditor
           stored={stored}
           html={value}
-          onChange={setValue}
+          onChange={change}
           takesFocus={isOpened}
           saving={isSending}
           onSave={() => void save()}

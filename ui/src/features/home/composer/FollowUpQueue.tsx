@@ -19,11 +19,12 @@ interface QueuedEditorProps {
   text: string;
   /** Whether the user has just opened it. */
   takesFocus: boolean;
+  onFocus: () => void;
   /** Gets the new text, which is empty when the old one is to stay. */
   onEnd: (text: string) => void;
 }
 
-function QueuedEditor({ draftKey, text, takesFocus, onEnd }: QueuedEditorProps) {
+function QueuedEditor({ draftKey, text, takesFocus, onFocus, onEnd }: QueuedEditorProps) {
   const [typed, setTyped] = useDraft(draftKey, text);
   function save() {
     if (typed.trim().length > MAX_PROMPT_CHARS) toast.error(tooLong(typed));
@@ -45,7 +46,10 @@ function QueuedEditor({ draftKey, text, takesFocus, onEnd }: QueuedEditorProps) 
         aria-label="Queued message"
         value={typed}
         onChange={event => setTyped(event.target.value)}
-        onFocus={({ target }) => target.setSelectionRange(typed.length, typed.length)}
+        onFocus={({ target }) => {
+          target.setSelectionRange(typed.length, typed.length);
+          onFocus();
+        }}
         onKeyDown={onKeyDown}
         className="my-0.5 mr-1 min-w-0 flex-1"
       />
@@ -127,6 +131,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
                 draftKey={followUpDraft(chatId, item.id)}
                 text={item.text}
                 takesFocus={item.id === openedId}
+                onFocus={() => setOpenedId(item.id)} // it stays open although its text may be the old one again
                 onEnd={text => endEditing(item.id, text)}
               />
             ) : (
