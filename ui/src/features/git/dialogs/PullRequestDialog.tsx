@@ -17,6 +17,8 @@ import { keyedTitle, taskLabel } from '../task-label.js';
 interface PullRequestDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
+  /** See `useDraft`. */
+  draftKey: string;
   state: TaskRepositoryState;
   task: TaskIdentity;
   branch: string;
@@ -36,8 +38,17 @@ const firstBody = (task: TaskIdentity): Promise<string> =>
 /** Null where the text is still the one that the app suggests. */
 const NO_EDITS: { title: string | null; body: string | null } = { title: null, body: null };
 
-export function PullRequestDialog({ open, onOpenChange, state, task, branch, busy, error, onCreate }: PullRequestDialogProps) {
-  const draftKey = `pull request of ${branch} task ${task.taskUniqId}`;
+export function PullRequestDialog({
+  open,
+  onOpenChange,
+  draftKey,
+  state,
+  task,
+  branch,
+  busy,
+  error,
+  onCreate,
+}: PullRequestDialogProps) {
   const [edits, setEdits] = useDraft(draftKey, NO_EDITS);
   /** Where it leads is chosen anew at each opening. */
   const [chosen, setChosen] = useState<{ base?: string; failed?: boolean }>({});

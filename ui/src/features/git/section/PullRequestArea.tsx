@@ -41,6 +41,7 @@ function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
       <PullRequestDialog
         open={open}
         onOpenChange={setOpen}
+        draftKey={`pull request of ${branch.name} task ${task.source} ${task.id}`}
         state={state}
         task={identity}
         branch={branch.name}
