@@ -9,10 +9,13 @@ import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
 import { ViewState } from '../../../kit/view-state.js';
 import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
+import { draftOf } from '../../../stores/drafts.js';
+
+const DRAFT_KEY = 'clean-up template';
 
 export function CleanupTemplateEditor() {
   const info = useAnswer(() => window.qv.storage.getTemplate(), []);
-  const { value: text, setValue, send, isSending } = useSentDraft('clean-up template', info.value?.template ?? '');
+  const { value: text, setValue, send, isSending } = useSentDraft(DRAFT_KEY, info.value?.template ?? '');
   const store = (template: string, success: string) =>
     void send(async () => {
       const stored = await window.qv.storage.setTemplate(template);
@@ -64,6 +67,7 @@ export function CleanupTemplateEditor() {
     <Disclosure
       className="rounded-lg border bg-card px-3 py-0.5"
       title={title}
+      defaultOpen={draftOf(DRAFT_KEY) !== undefined}
       trailing={info.value?.stored && <Badge>Customized</Badge>}
     >
       <ViewState {...info} placeholder={<Skeleton className="mb-3 h-52" />}>
