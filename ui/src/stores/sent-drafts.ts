@@ -52,16 +52,16 @@ async function deliver(key: string, save: () => Promise<unknown>): Promise<void>
   }
 }
 
-/** The keys of drafts that the user has asked to save once more while they were being saved. */
+/** The keys of texts that the user has asked to save once more while they were being saved. */
 const again = new Set<string>();
 
 /**
- * Saves what a field or form holds, and leaves only what was entered since. Asked again meanwhile, it saves the rest
- * afterwards. Resolves to false when an earlier call does the saving.
+ * Saves what a field or form holds, and leaves only what was entered since. Asked again meanwhile, it saves the rest of
+ * a text afterwards, but never a form: that closes once it is saved. Resolves to false when an earlier call does the saving.
  */
 export async function sendDraft<T>(key: string, untouched: T, request: (value: T) => Promise<unknown>): Promise<boolean> {
   if (isSending(key)) {
-    again.add(key);
+    if (!isRecord(untouched)) again.add(key);
     return false;
   }
   const nothing = isRecord(untouched) ? {} : untouched;
