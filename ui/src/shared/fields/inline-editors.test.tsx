@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
+import { draftOf, writeDraft } from '../../stores/drafts.js';
 import { InlineDateField } from './InlineDateField.js';
 import { InlineTextField } from './InlineTextField.js';
 import { RichTextField } from './RichTextField.js';
@@ -93,6 +94,19 @@ test('a text whose field has gone stays in a toast until it is saved', async () 
   action.onClick();
   await saves[2]!.accept();
   expect([sent(), errors.mock.calls.length]).toEqual([['New', 'New', 'New'], 2]);
+});
+
+test('a half-written description stays open while its text is the old one again', () => {
+  document.execCommand = () => true;
+  document.queryCommandState = () => false;
+  writeDraft('description task qd 5', '<p>Older</p>', '<p>Old</p>');
+  render(<RichTextField draftKey="description task qd 5" source="qd" html="<p>Old</p>" onSave={onSave} />, {
+    wrapper: KitProvider,
+  });
+  const editor = screen.getByRole('textbox', { name: 'Task description' });
+  editor.innerHTML = '<p>Old</p>';
+  fireEvent.input(editor);
+  expect([draftOf('description task qd 5'), editor.isConnected]).toEqual([undefined, true]);
 });
 
 test('whoever has moved on while a text was saved keeps the keyboard', async () => {
