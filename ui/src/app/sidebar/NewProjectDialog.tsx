@@ -65,11 +65,9 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
     field.setSelectionRange(cursor, cursor);
     change({ ownShortName: field.value });
   }
-  function submitByKey(event: KeyboardEvent<HTMLTextAreaElement>) {
-    const isSubmit = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
-    // During a save, what has been typed since would make a second project of the same name.
-    if (isSubmit && !problem && !draft.isSending) event.currentTarget.form?.requestSubmit();
-  }
+  const submitByKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !problem) event.currentTarget.form?.requestSubmit();
+  };
 
   return (
     <DialogContent
