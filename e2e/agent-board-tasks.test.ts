@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { Clock } from '../dev/server/core/clock.js';
 import { addSample } from '../dev/server/data/sample.js';
-import { button, desktop, goTo, hasFocus, openTabs, page, startAnew } from './signed-in.js';
+import { button, desktop, goTo, hasFocus, openTabs, page, reloadPage, startAnew } from './signed-in.js';
 
 const BOARD = { path: '/agent-board/api/board' };
 const REPORTS = { path: '/agent-board/api/reports' };
@@ -105,7 +105,7 @@ test('a budget is kept, and a report stays when the next one fails', async () =>
   await button('Retry').click();
   await page.getByText('Tokens (7d)').waitFor();
 
-  await page.reload();
+  await reloadPage();
   expect(await sonnet.getByRole('spinbutton').inputValue()).toBe('0.1');
   await sonnet.getByRole('spinbutton').fill('');
   await sonnet.getByRole('spinbutton').blur();

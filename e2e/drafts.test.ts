@@ -2,7 +2,18 @@
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { logIn } from './log-in.js';
-import { app, button, desktop, findWorkbench, openTask, page, restartApp, startAnew, startAppAgain } from './signed-in.js';
+import {
+  app,
+  button,
+  desktop,
+  findWorkbench,
+  openTask,
+  page,
+  reloadPage,
+  restartApp,
+  startAnew,
+  startAppAgain,
+} from './signed-in.js';
 
 const textbox = (name: string) => page.getByRole('textbox', { name, exact: true }).filter({ visible: true });
 const closeDialog = () => page.keyboard.press('Escape');
@@ -93,7 +104,7 @@ async function killApp(): Promise<void> {
 }
 
 async function startPageAgain(): Promise<void> {
-  await page.reload();
+  await reloadPage();
   await findWorkbench();
 }
 

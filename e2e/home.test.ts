@@ -6,7 +6,20 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { sayResult } from '../dev/agents/model/script.js';
 import { OPEN_TO_PAGES } from '../dev/pages.js';
-import { app, beforeStart, button, goTo, hasFocus, model, openTabs, page, startAnew, v4, withAgents } from './signed-in.js';
+import {
+  app,
+  beforeStart,
+  button,
+  goTo,
+  hasFocus,
+  model,
+  openTabs,
+  page,
+  reloadPage,
+  startAnew,
+  v4,
+  withAgents,
+} from './signed-in.js';
 
 /** Stands for whisper.cpp: it tells the header of the recording that it gets, and whether anything can be heard in it. */
 const WHISPER = `#!/usr/bin/env node
@@ -65,7 +78,7 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   expect(model.requests.findLast(({ prompt }) => prompt.includes('In short'))!.body).toContain('User: Add it');
   await expect.poll(async () => [await box().inputValue(), await hasFocus(box())]).toEqual(['One task.', true]);
 
-  await page.reload();
+  await reloadPage();
   await button('Add it').click();
   await expect.poll(() => replies().count()).toBe(2);
   expect(await page.getByRole('complementary', { name: 'Threads' }).getByRole('listitem').count()).toBe(1);

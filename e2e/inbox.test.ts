@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { app, button, desktop, model, openTabs, page, startAnew, v4, withAgents } from './signed-in.js';
+import { app, button, desktop, model, openTabs, page, reloadPage, startAnew, v4, withAgents } from './signed-in.js';
 import { shows } from './terminal.js';
 
 declare const qv: Qv;
@@ -29,7 +29,7 @@ test('a comment and a mention arrive, open their place, and stay away once they 
   const mention = { user_id: 7, type: 'mention', actor_id: 8, document_id: 1, is_read: false, created };
   const notice = v4.world.wiki.notices.add({ ...mention, summary: 'Bo mentioned you in "Parcels"' });
   desktop.world.wiki.notices.add({ ...mention, summary: 'Bo mentioned you in "Accounts"' });
-  await page.reload();
+  await reloadPage();
   await openInbox();
   await row(/1 new comment on .*-4 Fix parcel map/).waitFor();
   await row('"Parcels"').click();
@@ -45,7 +45,7 @@ test('a comment and a mention arrive, open their place, and stay away once they 
   await page.getByText('Nothing archived.').waitFor();
 
   v4.fail({ path: '/scrum/api/backlog' }, { status: 500, error: 'Asleep.' });
-  await page.reload();
+  await reloadPage();
   await page.getByRole('status').getByText('Some updates could not be checked.').waitFor();
   expect(await page.getByRole('img', { name: 'Unread' }).count()).toBe(0);
 });

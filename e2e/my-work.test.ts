@@ -1,6 +1,6 @@
 // My Work in the running app: the user's tasks of both servers in one list.
 import { beforeEach, expect, test } from 'vitest';
-import { beforeStart, button, desktop, openTabs, page, press, startAnew, v4 } from './signed-in.js';
+import { beforeStart, button, desktop, openTabs, page, press, reloadPage, startAnew, v4 } from './signed-in.js';
 
 // "Today" must not turn into yesterday in the middle of a test, so servers and app live where it is about noon.
 beforeStart(() => {
@@ -33,7 +33,7 @@ test('the tasks of both servers are grouped as chosen, also the next time, and s
   await choose('Priority');
   const byPriority = ['High priority: Alpha#6 Vega#6 Alpha#4 Vega#4', 'Medium priority: Alpha#7 Vega#7'];
   expect(await listed()).toEqual(byPriority);
-  await page.reload();
+  await reloadPage();
   await expect.poll(listed).toEqual(byPriority);
 
   await page.getByPlaceholder('Search my tasks').fill(' VEGA ');
@@ -62,7 +62,7 @@ test('a click shows a task beside the list; a double click or Enter opens it; wh
 test('a server in trouble: what could not load is said, and comes with Retry', async () => {
   const retry = () => page.getByRole('alert').getByRole('button', { name: 'Retry' }).click();
   for (const server of [desktop, v4]) server.fail({ path: '/scrum/api/backlog' }, { status: 500, error: 'Asleep.' });
-  await page.reload();
+  await reloadPage();
   await page.getByText('Could not load 4 projects: ').waitFor();
   expect(await page.getByText(/Nothing assigned|open tasks? assigned/).count()).toBe(0);
   desktop.reset();

@@ -94,7 +94,7 @@ test('a browser that refuses to start is quoted in the log, and in a box where t
   onTestFinished(() => whole.stop());
   expect((await whole.launchAgain()).code).toBe(1);
   for (const said of [await whole.asked('zenity'), await readFile(join(whole.dataDir, 'logs/main.log'), 'utf8')])
-    expect(said).toContain('It said: "No usable sandbox!"');
+    expect(said.replaceAll('\n', ' ')).toContain('It said: "No usable sandbox!"'); // the box wraps its lines
 });
 
 test('a browser that comes as a snap takes the profile to where it may write, and keeps it there', async () => {

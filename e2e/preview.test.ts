@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectAgent, type Agent } from '../dev/bridge.js';
 import type { Qv } from '../src/contract/channels.js';
 import { until } from './app.js';
-import { app, button, desktop, openTabs, page, startAnew } from './signed-in.js';
+import { app, button, desktop, openTabs, page, reloadPage, startAnew } from './signed-in.js';
 
 declare const qv: Qv;
 
@@ -200,7 +200,7 @@ test("the user's stop holds for every tool, also when the page starts anew, unti
   expect(await say('open', { url: site })).toContain(STOPPED);
   expect(await say('snapshot')).toContain(STOPPED);
 
-  await page.reload();
+  await reloadPage();
   await button('Allow agent').waitFor();
   expect(await say('screenshot')).toContain(STOPPED);
   await button('Allow agent').click();

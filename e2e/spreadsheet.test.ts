@@ -1,6 +1,6 @@
 // The spreadsheet and the New task dialog in the running app: what is typed there is what the servers hold.
 import { beforeEach, describe, expect, test } from 'vitest';
-import { app, button, desktop, goTo, hasFocus, page, press, startAnew, tabTo, v4 } from './signed-in.js';
+import { app, button, desktop, goTo, hasFocus, page, press, reloadPage, startAnew, tabTo, v4 } from './signed-in.js';
 
 beforeEach(async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
@@ -126,7 +126,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
 
 test('agents are assigned where the user may, and are no matter of v4', async () => {
   desktop.refuse([5], 'You may only read this task.');
-  await page.reload();
+  await reloadPage();
   await choose('Dev agent', 'Codex');
   await expect.poll(() => desktop.world.tasks.need(4).agent_profile_id).toBe(2);
   await expect.poll(() => field('Dev agent').innerText()).toBe('Codex');
@@ -166,7 +166,7 @@ test('by keyboard alone: a cell keeps the focus when it was saved, and what was 
 test('what is being typed outlives scrolling, and the heading of a group stays in sight', async () => {
   const scrollDown = () => page.locator('div:has(> div > table)').evaluate(area => area.scrollTo({ top: 2000 }));
   desktop.grow('tasks', 300);
-  await page.reload();
+  await reloadPage();
   await row(6).getByRole('button', { name: 'Edit Title' }).click();
   await page.keyboard.type('Half a th');
   await scrollDown();

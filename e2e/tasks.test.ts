@@ -1,6 +1,6 @@
 // The tasks tab in the running app: finding tasks, changing many at once, and a server in trouble.
 import { beforeEach, describe, expect, test } from 'vitest';
-import { button, desktop, goTo, hasFocus, openTabs, page, press, startAnew, tabTo, v4 } from './signed-in.js';
+import { button, desktop, goTo, hasFocus, openTabs, page, press, reloadPage, startAnew, tabTo, v4 } from './signed-in.js';
 
 /** Beside the details pane the filters are folded behind one button. */
 const filter = (name: string) => page.getByRole('dialog', { name: 'Filters' }).getByRole('button', { name, exact: true });
@@ -164,7 +164,7 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
   await expect.poll(() => hasFocus(page.getByRole('menuitemcheckbox', { name: 'Assignee' }))).toBe(true);
   expect(await activeRow()).toBe(before);
   await page.keyboard.press('Escape');
-  await page.reload();
+  await reloadPage();
   await expect.poll(listed).toBe('1 6 8 3 4 5 7');
   expect(await firstHeaders()).toBe('Status Key Title Assignee');
 });
@@ -189,7 +189,7 @@ test('by keyboard alone: through the rows into a task, and back to change it', a
 
 test('further tasks come by keyboard too, and with the last ones it goes on in the list', async () => {
   desktop.grow('tasks', 60);
-  await page.reload();
+  await reloadPage();
   const more = button('Load more');
   await more.focus();
   await press('Return');

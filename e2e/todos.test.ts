@@ -1,6 +1,6 @@
 // The user's to-dos in the running app.
 import { beforeEach, expect, test } from 'vitest';
-import { app, button, desktop, page, press, startAnew } from './signed-in.js';
+import { app, button, desktop, page, press, reloadPage, startAnew } from './signed-in.js';
 
 const ITEMS = { path: '/scrum/api/todos/*' };
 const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (is_completed ? `${label} ✓` : label)).join(', ');
@@ -73,7 +73,7 @@ test('what the server refuses comes back, with its reason', async () => {
 test('a list that does not load says why, takes a new item all the same, and loads on Retry', async () => {
   const list = { method: 'GET', path: '/scrum/api/todos' };
   desktop.fail(list, { status: 500, error: 'Asleep.' });
-  await page.reload();
+  await reloadPage();
   await page.getByText('Could not load your to-dos: Asleep.').waitFor();
   await box().fill('Dig');
   await box().press('Enter');

@@ -3,7 +3,7 @@ import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { writeTranscript } from '../dev/agents/transcripts.js';
 import { shop, withShop } from './shop.js';
-import { app, button, desktop, hasFocus, model, openTask, page, press, withAgents } from './signed-in.js';
+import { app, button, desktop, hasFocus, model, openTask, page, press, reloadPage, withAgents } from './signed-in.js';
 import { enter, panes, screenOf, shows, type } from './terminal.js';
 
 const SLOW = { timeout: 300_000 };
@@ -88,7 +88,7 @@ test('a card is moved and pinned, also while a poll brings news, and keeps its p
 
   await drag(card('main'), region('Pinned'));
   await region('Pinned').getByRole('button').waitFor();
-  await page.reload();
+  await reloadPage();
   await region('Pinned').getByRole('button', { name: 'main' }).click();
   await card('main').getByRole('button', { name: 'Open a terminal here' }).click();
   await panes().first().click();
