@@ -24,11 +24,14 @@ const OWN_KEYS = [
 
 function openInboxOf(account: string): void {
   const before = readStored(ACCOUNT_KEY);
-  if (before !== null && before !== account) {
+  const isAnother = before !== null && before !== account;
+  const wasKnown = isOwnerKnown();
+  if (wasKnown && before === account) return;
+  if (isAnother) {
     const { [account]: own, ...others } = recordOf(readStoredJson(PUT_ASIDE_KEY));
     const putAside = { ...others, [before]: Object.fromEntries(OWN_KEYS.map(key => [key, readStored(key)])) };
     writeStoredJson(PUT_ASIDE_KEY, putAside);
-    if (isOwnerKnown()) useDrafts.setState({ drafts: {} }); // they were taken for this person's
+    if (wasKnown) useDrafts.setState({ drafts: {} }); // they were taken for this person's
     for (const key of OWN_KEYS) writeStored(key, textOf(recordOf(own)[key]) || null);
   }
   writeStored(ACCOUNT_KEY, account);
@@ -36,7 +39,7 @@ function openInboxOf(account: string): void {
   void useInbox.persist.rehydrate();
   void useDrafts.persist.rehydrate();
   useDrafts.setState({}); // stores what was written before the owner was known
-  if (before !== null && before !== account) useInbox.setState({ ownSince: Date.now() });
+  if (isAnother) useInbox.setState({ ownSince: Date.now() });
 }
 
 /**
