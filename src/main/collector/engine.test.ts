@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { localRepository } from '../../../dev/test-repository.js';
@@ -253,6 +253,51 @@ describe('uploads', () => {
       expect(sent).toMatchObject([{ sessions: [{ tokens_output: 7 }] }]);
     },
   );
+});
+
+describe('a session that has been quiet for 90 days', () => {
+  const DAY_MS = 86_400_000;
+
+  test('leaves the state once it is uploaded, and is counted from its start with its links when it is resumed', async () => {
+    let now = Date.now() - 91 * DAY_MS;
+    const { engine, claude, sent, statePath, restart } = trackedHome({ now: () => now, ignoreDirs: ['/data/chat'] });
+    engine.hint({ cli: 'claude_code', cwd: '/code/shop', taskRef: 't-7', spinoffRef: 'spin' });
+    const files = [
+      claude('s1', answered('m1', 5, at(now))),
+      claude('chat', asked('Hello', { cwd: '/data/chat' })),
+      claude('gone', answered('m1', 5, at(now))),
+    ];
+    await engine.scan();
+    for (const file of files) utimesSync(file, now / 1000, now / 1000);
+    now = Date.now();
+    expect(await scanned(engine)).toHaveLength(2);
+    rmSync(files[2]!);
+    await engine.flush();
+    expect(await scanned(engine)).toEqual([]);
+    engine.close();
+    expect(JSON.parse(readFileSync(statePath, 'utf8'))).toEqual({
+      version: 1,
+      offsets: {},
+      sessions: {},
+      keptLinks: { 'claude_code:s1': { taskRef: 't-7', spinoffRef: 'spin' } },
+    });
+
+    const next = restart();
+    claude('s1', answered('m2', 20));
+    await next.scan();
+    await next.flush();
+    expect(sent.at(-1)!.sessions).toMatchObject([{ tokens_output: 25, task_ref: 't-7', spinoff_ref: 'spin' }]);
+  });
+
+  test('is not read again and again when its file is touched', async () => {
+    const { engine, claude, sent } = trackedHome();
+    claude('s1', answered('m1', 5, at(Date.now() - 91 * DAY_MS)));
+    for (let i = 0; i < 3; i++) {
+      await engine.scan();
+      await engine.flush();
+    }
+    expect(sent).toHaveLength(1);
+  });
 });
 
 describe('links', () => {

@@ -5,16 +5,16 @@ import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { SessionSummary } from '../../contract/agents.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import { LOOKBACK_MS } from './constants.js';
+import { forgetLongQuiet, isLongQuiet } from './forget.js';
 import { phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
 import { createLinks, normalizeDir } from './links.js';
 import { clearUsage, createSession, learn, refreshStatus, setPhase, toSummary, touch, type AgentSession } from './session.js';
 import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, TranscriptSource } from './sources/source.js';
-import { openStateFile, sessionKey } from './state-file.js';
+import { databaseOffsetKey, openStateFile, sessionKey } from './state-file.js';
 import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
 import { createUpload, type SendBatch } from './upload.js';
 
-const DB_OFFSET_PREFIX = 'db:';
 /** A database's time changes a moment before readers can see the write, so one that changed this lately is read once more. */
 const DB_SETTLE_MS = 1000;
 
@@ -38,15 +38,17 @@ export type CollectorEngine = ReturnType<typeof createEngine>;
 
 export function createEngine({ statePath, sources, send, now, ignoreDirs = [], projectFolders = () => ({}) }: EngineOptions) {
   const { state, save } = openStateFile(statePath);
-  const { offsets, sessions } = state;
+  const { offsets, sessions, keptLinks } = state;
   const { hint, linkTask } = createLinks({ now, sessions, projectFolders });
   const uploadDirty = createUpload(send);
   const ignored = new Set(ignoreDirs.map(normalizeDir));
   let closed = false;
 
   const isIgnored = ({ cwd }: AgentSession) => cwd !== null && ignored.has(normalizeDir(cwd));
-  const sessionOf = (cli: string, externalId: string, parentExternalId: string | null = null) =>
-    sessions.get(sessionKey(cli, externalId)) ?? createSession(cli, externalId, parentExternalId);
+  function sessionOf(cli: string, externalId: string, parentExternalId: string | null = null): AgentSession {
+    const key = sessionKey(cli, externalId);
+    return sessions.get(key) ?? { ...createSession(cli, externalId, parentExternalId), ...keptLinks.get(key) };
+  }
 
   /** Stores a session that has just changed. A session in an ignored folder is removed instead, and the answer is false. */
   function keep(session: AgentSession): boolean {
@@ -109,13 +111,16 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
   }
 
   async function readDatabase(source: DatabaseSource, since: number): Promise<void> {
-    const key = DB_OFFSET_PREFIX + source.cli;
+    const key = databaseOffsetKey(source.cli);
     const mtime = source.latestMtime();
     const readBefore = offsets.get(key) ?? 0;
     // A time in the future was stored while the clock was ahead, and says nothing.
     if (readBefore <= now() && mtime <= readBefore) return;
     const readUpTo = Math.min(mtime, now() - DB_SETTLE_MS);
     for (const snapshot of source.readSessions(since)) {
+      // Opening an old conversation changes its database too.
+      const isForgotten = isLongQuiet(snapshot, now()) && !sessions.has(sessionKey(source.cli, snapshot.externalId));
+      if (isForgotten) continue;
       const session = sessionOf(source.cli, snapshot.externalId, snapshot.parentExternalId);
       applySnapshot(session, snapshot);
       if (keep(session)) await linkTask(session);
@@ -130,8 +135,10 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
     /** Reads what is new in every source. Two scans must not run at once. */
     async scan(): Promise<void> {
       const since = now() - LOOKBACK_MS;
+      const recentFiles = new Set<string>();
       for (const source of sources.transcripts) {
         for (const ref of source.listTranscripts(since)) {
+          recentFiles.add(ref.file);
           if (ref.size === (offsets.get(ref.file) ?? 0)) continue;
           if (closed) return;
           for (const file of filesToRead(source.cli, ref)) await readTranscript(source, ref, file);
@@ -143,6 +150,7 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
       }
       const time = now();
       for (const session of sessions.values()) refreshStatus(session, time);
+      forgetLongQuiet(state, recentFiles, time);
     },
 
     async applyHook(payload: unknown): Promise<void> {

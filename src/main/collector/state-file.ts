@@ -7,12 +7,21 @@ import { timeOf } from './sources/values.js';
 
 const STATE_VERSION = 1;
 
+/** What no transcript tells: a launch has linked the session, and is over. */
+export type KeptLinks = Pick<AgentSession, 'taskRef' | 'spinoffRef'>;
+
 export interface CollectorState {
   /** For a transcript's path, the bytes that are read. For "db:<cli>", the time of that tool's databases when they were read. */
   offsets: Map<string, number>;
   /** By `sessionKey`, in the order in which they were first seen. */
   sessions: Map<string, AgentSession>;
+  /** By `sessionKey`, for sessions that have left the state and may be resumed. */
+  keptLinks: Map<string, KeptLinks>;
 }
+
+const DATABASE_OFFSET_PREFIX = 'db:';
+export const databaseOffsetKey = (cli: string): string => DATABASE_OFFSET_PREFIX + cli;
+export const isDatabaseOffset = (key: string): boolean => key.startsWith(DATABASE_OFFSET_PREFIX);
 
 export const sessionKey = (cli: string, externalId: string): string => `${cli}:${externalId}`;
 
@@ -42,7 +51,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
 
 /** A file that is missing, damaged or of another version gives a fresh start. */
 function loadState(path: string): CollectorState {
-  const state: CollectorState = { offsets: new Map(), sessions: new Map() };
+  const state: CollectorState = { offsets: new Map(), sessions: new Map(), keptLinks: new Map() };
   let stored: Record<string, unknown> | null;
   try {
     stored = parseRecord(readFileSync(path, 'utf8'));
@@ -56,6 +65,10 @@ function loadState(path: string): CollectorState {
   for (const [key, entry] of Object.entries(recordOf(stored['sessions']))) {
     const session = isRecord(entry) && usableSession(key, entry);
     if (session) state.sessions.set(key, session);
+  }
+  for (const [key, entry] of Object.entries(recordOf(stored['keptLinks']))) {
+    const { taskRef, spinoffRef } = recordOf(entry);
+    state.keptLinks.set(key, { taskRef: textOf(taskRef) || null, spinoffRef: textOf(spinoffRef) || null });
   }
   return state;
 }
@@ -71,6 +84,7 @@ export function openStateFile(path: string) {
         version: STATE_VERSION,
         offsets: Object.fromEntries(state.offsets),
         sessions: Object.fromEntries(state.sessions),
+        keptLinks: Object.fromEntries(state.keptLinks),
       });
       if (text === written && existsSync(path)) return;
       writeWhole(path, text);
