@@ -24,7 +24,7 @@ const LAYERS = [
   ...FLOORS.flatMap((floor, i) => floor.map(subject => [subject, [...MAIN, ...FLOORS.slice(i).flat()]])),
   ['src/main', null],
   ['src/renderer', ['src/contract']],
-  ['ui/src/kit', []],
+  ['ui/src/kit', ['src/contract/text']],
   ...PAGE.slice(0, -2).map((layer, i) => [layer, PAGE.slice(i)]),
   ['ui/src', PAGE],
   ...['dev/server', 'dev/agents', 'dev/github'].map(standIn => [standIn, ['src/contract', 'src/system']]),

@@ -1,4 +1,5 @@
 // How handoffs stand in the wiki: on one page for each task, as action items whose text agents and screens read back.
+import { cut } from './text.js';
 
 export const HANDOFF_STATES = {
   needs_review: 'Needs review',
@@ -20,9 +21,6 @@ const TITLE_MAX = 255;
 const ITEM_TEXT_MAX = 500;
 const ITEM = /^Handoff \[([^\]]+)\] (\S+) from ([^:]+): ([\s\S]*)$/;
 const AGENT_SEPARATOR = ' @ ';
-
-/** Half an emoji at the end would make the text unreadable for a server. */
-const cut = (text: string, max: number) => text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
 
 export const handoffTitle = (taskKey: string, title: string) => cut(`${HANDOFF_TITLE_PREFIX}${taskKey} ${title}`, TITLE_MAX);
 

@@ -1,5 +1,6 @@
 import { type Argument, fields, flag, number, push, request, text } from './channel.js';
 import type { PullRequestView } from './taskgit.js';
+import { cut } from './text.js';
 
 /** The newest commit of a task's pull request has not been tested on this machine. The task is the desktop server's. */
 export interface QaStartRequest {
@@ -38,7 +39,7 @@ export interface QaStatus {
   error: string | null;
 }
 
-const reason: Argument<string | null> = { page: 'text', main: v => (v ? String(v).slice(0, 500) : null) };
+const reason: Argument<string | null> = { page: 'text', main: v => (v ? cut(String(v), 500) : null) };
 
 export const qa = {
   status: request('qa:status').as<() => QaStatus>(),

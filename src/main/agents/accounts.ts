@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { ACCOUNT_ID_PATTERN, type AccountLimits, type AgentAccount } from '../../contract/accounts.js';
 import { agentHas, agentName, agentOf, agentsWith, type AgentWith } from '../../contract/agent-tools.js';
+import { cut } from '../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import type { AppWindow, Dialogs } from '../../platform/platform.js';
 import { isFolder } from '../../system/is-folder.js';
@@ -46,7 +47,7 @@ function folderProblem(kind: Kind, dir: string): string | null {
 function accountOf(stored: unknown): AgentAccount[] {
   const { id, kind, label, dir } = recordOf(stored);
   if (!ACCOUNT_ID_PATTERN.test(textOf(id)) || !agentHas(kind, 'accountVariable') || !isAbsolute(textOf(dir))) return [];
-  return [{ id: textOf(id), kind, label: String(label ?? '').slice(0, MAX_LABEL_CHARS), dir: textOf(dir) }];
+  return [{ id: textOf(id), kind, label: cut(String(label ?? ''), MAX_LABEL_CHARS), dir: textOf(dir) }];
 }
 
 export interface AccountOptions {

@@ -1,6 +1,7 @@
 // An agent's first prompt: the repository's rules for it, and the file that holds it when a command line cannot.
 import { lstatSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { cut } from '../../contract/text.js';
 import { isFolder } from '../../system/is-folder.js';
 import { hideFromGit } from '../git/hide-from-git.js';
 import { AGENT_FILES_DIR } from '../git/marker.js';
@@ -32,7 +33,7 @@ export async function taskAgentRules(folder: string | undefined): Promise<TaskRu
   const top = folder ? await run('git', folder, ['rev-parse', '--show-toplevel'], LOOKUP_TIMEOUT_MS) : null;
   if (!top?.ok) return { text: '' };
   const file = await readRepositoryFile(top.stdout, TASK_RULES_FILE);
-  if (file.problem === undefined) return { text: file.bytes.toString().trim().slice(0, TASK_RULES_MAX_CHARS) };
+  if (file.problem === undefined) return { text: cut(file.bytes.toString().trim(), TASK_RULES_MAX_CHARS) };
   if (file.problem === 'missing') return { text: '' };
   return { text: '', refusal: `${TASK_RULES_FILE} ${REFUSALS[file.problem]}` };
 }

@@ -11,6 +11,7 @@ import type {
 } from '../../contract/automations.js';
 import type { ChatModel, ChatModelLists } from '../../contract/chat.js';
 import { isSource } from '../../contract/data.js';
+import { cut } from '../../contract/text.js';
 import { CLAUDE_MODELS, MODEL_PATTERN } from '../../contract/tools.js';
 import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
 
@@ -37,7 +38,7 @@ function fieldsOf(input: Record<string, unknown>): Omit<AutomationFields, 'sched
     prompt: textOf(input['prompt']).trim(),
     toolId: textOf(input['toolId']),
     projectKey,
-    projectName: (textOf(input['projectName']).trim() || projectKey).slice(0, PROJECT_NAME_MAX_CHARS),
+    projectName: cut(textOf(input['projectName']).trim() || projectKey, PROJECT_NAME_MAX_CHARS),
     projectSource: isSource(source) ? source : null,
     template: ID_PATTERN.test(template) ? template : null,
     model: textOf(input['model']).trim() || null,
@@ -99,7 +100,7 @@ export const withRun = (history: RunHistory, run: AutomationRun): RunHistory => 
 const usableModels = (models: ChatModel[] = []): ChatModel[] =>
   models
     .filter(({ value }) => MODEL_PATTERN.test(value))
-    .map(({ value, label }) => ({ value, label: (label || value).slice(0, MODEL_LABEL_MAX_CHARS) }));
+    .map(({ value, label }) => ({ value, label: cut(label || value, MODEL_LABEL_MAX_CHARS) }));
 
 /** The models that an automation can be pinned to, by tool. Cursor Agent always runs on its own default. */
 export function knownModels(listModels?: () => ChatModelLists): AutomationLimits['models'] {

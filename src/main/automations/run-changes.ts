@@ -1,5 +1,6 @@
 // How a run moves on. Only a live run ever changes: an ended one is never reopened.
 import { REPORTED_STATUSES, isLiveRun, type AutomationRun, type RunStatus } from '../../contract/automations.js';
+import { cut, cutStart } from '../../contract/text.js';
 import { recordOf, textOf } from '../../contract/values.js';
 
 const NOTE_MAX_CHARS = 300;
@@ -33,13 +34,13 @@ export function reported(run: AutomationRun, report: unknown, now: number): Auto
   const status = REPORTED_STATUSES.find(known => known === patch['status']) ?? run.status;
   const tabId = textOf(patch['tabId']);
   const sessionUuid = textOf(patch['sessionUuid']);
-  const note = textOf(patch['note']).slice(0, NOTE_MAX_CHARS);
+  const note = cut(textOf(patch['note']), NOTE_MAX_CHARS);
   return {
     ...run,
     status,
     endedAt: isLiveRun({ status }) ? null : now,
     tabId: TAB_PATTERN.test(tabId) ? tabId : run.tabId,
     sessionUuid: SESSION_PATTERN.test(sessionUuid) ? sessionUuid : run.sessionUuid,
-    note: note ? joined(run.note, note).slice(-NOTE_MAX_CHARS) : run.note,
+    note: note ? cutStart(joined(run.note, note), NOTE_MAX_CHARS) : run.note,
   };
 }

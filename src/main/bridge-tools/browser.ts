@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { BROWSER_LIMITS } from '../../contract/browser.js';
+import { cut } from '../../contract/text.js';
 import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import { reportBug } from './browser-bug.js';
 import { NAVIGATE_ACTIONS, validBugInput } from './browser-inputs.js';
@@ -147,7 +148,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
       const task = await reportBug(bug, browser, context);
       return {
         content: told(JSON.stringify(task, null, 2)),
-        summary: `Reported bug "${bug.title.slice(0, BUG_SUMMARY_CHARS)}" from the preview`,
+        summary: `Reported bug "${cut(bug.title, BUG_SUMMARY_CHARS)}" from the preview`,
         recorded: true, // as the task that it made
       };
     },

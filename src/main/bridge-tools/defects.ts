@@ -1,9 +1,9 @@
 // Defects of Test Lab: filed, linked to tasks and test cases, discussed, and moved through the workflow.
+import { cut } from '../../contract/text.js';
 import { requireRecord, type ToolClient } from './client.js';
 import { optionalText, projectRef, taskRef, text } from './inputs.js';
 import { record, recordId, TEST_LAB, TITLE_MAX, vocab } from './test-lab.js';
 import { tool } from './tool.js';
-import { cutText } from './views.js';
 
 const DEFECTS = `${TEST_LAB}/defects`;
 const COMMENT_MAX = 8000;
@@ -79,7 +79,7 @@ async function saveDefect(client: ToolClient, { title, severity, priority, ...fi
     path: `${DEFECTS}/save`,
     body: {
       ...fields,
-      title: title && cutText(title, TITLE_MAX),
+      title: title && cut(title, TITLE_MAX),
       severity: vocab(severity, SEVERITY_WORDS),
       priority: vocab(priority, PRIORITY_WORDS),
     },

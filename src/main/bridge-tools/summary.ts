@@ -1,4 +1,5 @@
 // One line for people about a tool call: in the activity log, and on the card that asks for approval.
+import { cut } from '../../contract/text.js';
 import { toolKind } from './tool.js';
 
 const SUMMARY_DETAIL_CHARS = 120;
@@ -20,8 +21,7 @@ const VERBS = new Map([
 ]);
 
 const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);
-const short = (value: unknown) =>
-  (typeof value === 'object' ? JSON.stringify(value) : String(value)).slice(0, SUMMARY_DETAIL_CHARS);
+const short = (value: unknown) => cut(typeof value === 'object' ? JSON.stringify(value) : String(value), SUMMARY_DETAIL_CHARS);
 
 /** `pending`: the call is still to be made, so it reads as an order. */
 export function summarize(name: string, input: Record<string, unknown> = {}, pending = false): string {

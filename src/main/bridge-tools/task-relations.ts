@@ -1,5 +1,6 @@
 // Comments, files, dependencies and links of a task.
 import { z } from 'zod';
+import { cut } from '../../contract/text.js';
 import type { ToolClient } from './client.js';
 import { limit, optionalText, page, taskRef, text, whole } from './inputs.js';
 import type { Comment } from './records.js';
@@ -54,7 +55,7 @@ function attachmentPage({ items: files, total, page, limit }: FilePage) {
   });
   return { items, total: Number(total ?? items.length), page: Number(page ?? 1), limit: Number(limit ?? items.length) };
 }
-const short = (name: unknown) => (typeof name === 'string' ? name.slice(0, ATTACHMENT_NAME_CHARS) : name);
+const short = (name: unknown) => (typeof name === 'string' ? cut(name, ATTACHMENT_NAME_CHARS) : name);
 
 /** The servers can only delete a relation and make a new one. The old one comes back when the new one is refused. */
 async function replaceRelation(

@@ -1,4 +1,5 @@
 // Server records in the words and units that agents get, and back.
+import { cut } from '../../contract/text.js';
 import { requireRecord } from './client.js';
 import type { Comment, RelatedTask, TaskRow } from './records.js';
 
@@ -44,10 +45,7 @@ export function textOfHtml(html: unknown, lineEnds = 'p|li|div|h\\d'): string {
     .trim();
 }
 
-/** At most `limit` UTF-16 units, and never half an emoji. */
-export const cutText = (text: string, limit: number) => text.slice(0, limit).replace(/[\ud800-\udbff]$/, '');
-
-export const plainText = (html: unknown, limit = PLAIN_TEXT_LIMIT) => cutText(textOfHtml(html), limit);
+export const plainText = (html: unknown, limit = PLAIN_TEXT_LIMIT) => cut(textOfHtml(html), limit);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());

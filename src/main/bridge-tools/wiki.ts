@@ -1,10 +1,10 @@
 // The wiki, where agents keep what the team should know: specs, screens, decisions and conventions.
+import { cut } from '../../contract/text.js';
 import { effectiveWikiPageLimit } from './agent-settings.js';
 import type { ToolClient } from './client.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { markdownToHtml } from './markdown.js';
 import { tool, type ToolDefinition } from './tool.js';
-import { cutText } from './views.js';
 import {
   appendSection,
   createPage,
@@ -109,7 +109,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
           title,
           space_id,
           modified,
-          content: cutText(all, limit),
+          content: cut(all, limit),
           ...(all.length > limit && { truncated: true, full_length: all.length, limit }),
         };
       },

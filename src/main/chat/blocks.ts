@@ -6,6 +6,7 @@ import {
   MAX_CONTEXT_LABEL_CHARS,
   MAX_HISTORY_CHARS,
 } from '../../contract/chat.js';
+import { cut } from '../../contract/text.js';
 import { recordOf, textOf } from '../../contract/values.js';
 
 const FENCE_RUN = /`{3,}/g;
@@ -23,7 +24,7 @@ export function contextBlocks(context: unknown): string {
     throw new Error(`Attach at most ${MAX_CONTEXT_ITEMS} context items.`);
   const items = context.map(recordOf).map(item => ({
     source: CONTEXT_SOURCES.find(source => source === item['source']),
-    label: textOf(item['label']).slice(0, MAX_CONTEXT_LABEL_CHARS).replace(/\s+/g, ' '),
+    label: cut(textOf(item['label']), MAX_CONTEXT_LABEL_CHARS).replace(/\s+/g, ' '),
     text: textOf(item['text']),
   }));
   if (items.some(({ source, text }) => !source || !text)) throw new Error('A context item is not valid.');

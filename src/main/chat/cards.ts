@@ -1,6 +1,7 @@
 // The cards on which a chat's agent asks the user for an approval or an answer. Each is settled exactly once.
 import { MAX_ANSWER_CHARS, type PendingPrompt, type PromptOutcome } from '../../contract/chat.js';
 import type { NotificationInput } from '../../contract/notify.js';
+import { cut, shorten } from '../../contract/text.js';
 import { recordOf } from '../../contract/values.js';
 import { answersTo, MAX_DESCRIPTION_CHARS, MAX_LABEL_CHARS, type AskedQuestion } from './questions.js';
 import type { ChatTurn } from './turn.js';
@@ -39,8 +40,7 @@ interface PromptEntry extends CardRequest {
 }
 
 function detailOf(input: object): string {
-  const detail = JSON.stringify(input, null, 2);
-  return detail.length > MAX_DETAIL_CHARS ? `${detail.slice(0, MAX_DETAIL_CHARS)}...` : detail;
+  return shorten(JSON.stringify(input, null, 2), MAX_DETAIL_CHARS);
 }
 
 export type Cards = ReturnType<typeof createCards>;
@@ -68,8 +68,8 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
     const { chatId } = turn.request;
     const promptId = PROMPT_ID_PATTERN.test(requestId) && !pending.has(requestId) ? requestId : `p${now()}-${++generatedIds}`;
     const questions = request.questions?.map(({ shown }) => shown);
-    const description = questions?.[0]?.question ?? (request.description || tool).slice(0, MAX_DESCRIPTION_CHARS);
-    const target = request.target?.slice(0, MAX_LABEL_CHARS) || null;
+    const description = questions?.[0]?.question ?? cut(request.description || tool, MAX_DESCRIPTION_CHARS);
+    const target = cut(request.target ?? '', MAX_LABEL_CHARS) || null;
     const kind = questions ? 'question' : 'approval';
     const card: PromptEntry = {
       ...request,
@@ -95,7 +95,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
     const pairs = answersTo(questions, answers);
     const updatedInput = { ...card.input, answers: Object.fromEntries(pairs) };
     const said = pairs.map(([, answer]) => answer).join('; ');
-    settle(card, { behavior: 'allow', updatedInput }, 'answered', said.slice(0, MAX_ANSWER_CHARS));
+    settle(card, { behavior: 'allow', updatedInput }, 'answered', cut(said, MAX_ANSWER_CHARS));
   }
 
   function decide(card: PromptEntry, decision: unknown): void {

@@ -2,6 +2,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { ACP_CLIS, type AcpCli, type ChatModel, type ChatModelLists } from '../../contract/chat.js';
+import { cut } from '../../contract/text.js';
 import { MODEL_PATTERN } from '../../contract/tools.js';
 import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
 import type { Settings } from '../settings.js';
@@ -31,7 +32,7 @@ export function codexModels(codexHome: string): ChatModel[] {
 export function acpModels(settings: Settings): ChatModelLists['acp'] {
   const modelOf = ({ value, label }: Record<string, unknown>) => ({
     value: textOf(value),
-    label: (textOf(label) || textOf(value)).slice(0, MAX_MODEL_LABEL_CHARS),
+    label: cut(textOf(label) || textOf(value), MAX_MODEL_LABEL_CHARS),
   });
   const saved = recordOf(settings.get(MODELS_KEY));
   const lists = ACP_CLIS.map(cli => [cli, usableModels(listOf(saved[cli]).map(recordOf).map(modelOf))]);

@@ -2,6 +2,7 @@
 import { readdir } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS, type ProjectFiles } from '../../contract/chat.js';
+import { cut, searchFor, searchForm } from '../../contract/text.js';
 import { runRaw } from '../git/run.js';
 
 const MAX_LISTED_FILES = 20_000;
@@ -37,11 +38,13 @@ async function walkFiles(folder: string): Promise<string[]> {
 
 const listFiles = async (folder: string) => ((await gitFiles(folder)) ?? (await walkFiles(folder))).slice(0, MAX_LISTED_FILES);
 
-/** Files whose name begins with the needle come first, and among equals the shorter path. */
-function bestMatches(files: string[], needle: string): string[] {
-  const matches = needle ? files.filter(path => path.toLowerCase().includes(needle)) : files.slice(0, MAX_FILE_RESULTS);
+/** Files whose name begins with what was typed come first, and among equals the shorter path. */
+function bestMatches(files: string[], typed: string): string[] {
+  const isFound = searchFor(typed);
+  const begin = searchForm(typed);
+  const matches = typed ? files.filter(path => isFound(path)) : files.slice(0, MAX_FILE_RESULTS);
   return matches
-    .map(path => ({ path, rank: posix.basename(path).toLowerCase().startsWith(needle) ? 0 : 1 }))
+    .map(path => ({ path, rank: searchForm(posix.basename(path)).startsWith(begin) ? 0 : 1 }))
     .sort((a, b) => a.rank - b.rank || a.path.length - b.path.length)
     .slice(0, MAX_FILE_RESULTS)
     .map(({ path }) => path);
@@ -63,6 +66,6 @@ export function createFileSearch(now: () => number) {
 
   return async function searchProjectFiles(folder: string | null, query: string): Promise<ProjectFiles> {
     if (!folder) return { folder: false, files: [] };
-    return { folder: true, files: bestMatches(await listing(folder), query.trim().slice(0, MAX_FILE_QUERY_CHARS).toLowerCase()) };
+    return { folder: true, files: bestMatches(await listing(folder), cut(query.trim(), MAX_FILE_QUERY_CHARS)) };
   };
 }

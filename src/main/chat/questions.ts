@@ -1,5 +1,6 @@
 // An agent's questions to the user, cut to what a card can show, and the user's answers to them.
 import { MAX_ANSWER_CHARS, type PromptQuestion } from '../../contract/chat.js';
+import { cut } from '../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 
 const MAX_QUESTIONS = 4;
@@ -20,17 +21,17 @@ const optionsOf = (options: unknown): PromptQuestion['options'] =>
     .map(recordOf)
     .filter(({ label }) => typeof label === 'string')
     .map(({ label, description }) => ({
-      label: textOf(label).slice(0, MAX_LABEL_CHARS),
-      description: textOf(description).slice(0, MAX_DESCRIPTION_CHARS),
+      label: cut(textOf(label), MAX_LABEL_CHARS),
+      description: cut(textOf(description), MAX_DESCRIPTION_CHARS),
     }));
 
 export function questionsOf(input: Record<string, unknown>): AskedQuestion[] {
   const questions: AskedQuestion[] = [];
   for (const entry of listOf(input['questions']).slice(0, MAX_QUESTIONS).map(recordOf)) {
     const asked = textOf(entry['question']);
-    const question = asked.slice(0, MAX_QUESTION_CHARS);
+    const question = cut(asked, MAX_QUESTION_CHARS);
     if (!asked.trim() || questions.some(({ shown }) => shown.question === question)) continue;
-    const header = textOf(entry['header']).slice(0, MAX_LABEL_CHARS);
+    const header = cut(textOf(entry['header']), MAX_LABEL_CHARS);
     const shown = { question, header, options: optionsOf(entry['options']), multiSelect: Boolean(entry['multiSelect']) };
     questions.push({ asked, shown });
   }
@@ -40,7 +41,7 @@ export function questionsOf(input: Record<string, unknown>): AskedQuestion[] {
 /** Each question as the agent asked it, with its answer. Fails when one has none. */
 export function answersTo(questions: AskedQuestion[], given: unknown): [question: string, answer: string][] {
   return questions.map(({ asked, shown }) => {
-    const answer = textOf(recordOf(given)[shown.question]).trim().slice(0, MAX_ANSWER_CHARS);
+    const answer = cut(textOf(recordOf(given)[shown.question]).trim(), MAX_ANSWER_CHARS);
     if (!answer) throw new Error('Answer every question.');
     return [asked, answer];
   });

@@ -1,4 +1,5 @@
 // Small pieces of what the agent tools print.
+import { cut } from '../../contract/text.js';
 import { recordOf, textOf } from '../../contract/values.js';
 
 export const TOOL_OUTPUT_CHARS = 1500;
@@ -6,7 +7,7 @@ export const TOOL_OUTPUT_CHARS = 1500;
 /** A tool's result, which is a text or a list of parts. */
 export function resultText(content: unknown): string {
   const text = Array.isArray(content) ? content.map(part => textOf(recordOf(part)['text'])).join('\n') : String(content ?? '');
-  return text.slice(0, TOOL_OUTPUT_CHARS);
+  return cut(text, TOOL_OUTPUT_CHARS);
 }
 
 /** Codex and Gemini CLI often hand on the provider's error body as JSON text. */

@@ -1,4 +1,5 @@
 // The two texts that the app's own screens take from a transcript: a title and the last reply. Neither is ever uploaded.
+import { cut, shorten } from '../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import { readRecordsAt } from './jsonl-tail.js';
 import type { JsonRecord } from './sources/values.js';
@@ -28,7 +29,7 @@ const textParts = (content: unknown, types: string[]): string[] =>
 export const contentText = (content: unknown): string =>
   typeof content === 'string' ? content : textParts(content, ['text', 'input_text']).join(' ');
 
-export const asTitle = (text: unknown): string => textOf(text).replace(/\s+/g, ' ').trim().slice(0, TITLE_MAX_LENGTH);
+export const asTitle = (text: unknown): string => cut(textOf(text).replace(/\s+/g, ' ').trim(), TITLE_MAX_LENGTH);
 
 function typedText({ type, isMeta, isSidechain, message, payload }: JsonRecord): string {
   if (type === 'user') {
@@ -64,5 +65,5 @@ function replyText({ type, message, payload }: JsonRecord): string {
 export async function lastReply(file: string): Promise<string | null> {
   const reply = (await readRecordsAt(file, 'end', SUMMARY_TAIL_BYTES)).map(replyText).findLast(Boolean);
   if (!reply) return null;
-  return reply.length > SUMMARY_MAX_CHARS ? `${reply.slice(0, SUMMARY_MAX_CHARS)}...` : reply;
+  return shorten(reply, SUMMARY_MAX_CHARS);
 }

@@ -1,6 +1,7 @@
 // The crash log: one line for each event that should not have happened.
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { cut } from '../../contract/text.js';
 
 const MAIN_LOG_FILE = 'main.log';
 const MAIN_LOG_ROTATED_FILE = 'main.log.old';
@@ -42,7 +43,7 @@ export function logPrinted(writeMainLog: WriteMainLog): void {
     const print = console[method].bind(console);
     console[method] = (...said: unknown[]) => {
       print(...said);
-      const text = said.map(describeError).join(' ').slice(0, MAX_PRINTED_CHARS);
+      const text = cut(said.map(describeError).join(' '), MAX_PRINTED_CHARS);
       const kind = text.replace(/\d+/g, '0');
       if (said[0] === WRITE_FAILED || written.has(kind) || written.size >= MAX_PRINTED_LINES) return;
       written.add(kind);

@@ -3,6 +3,7 @@
 import { BROWSER_LIMITS, isLocalPreviewUrl } from '../../contract/browser.js';
 import { sentenceOf } from '../../contract/channel.js';
 import type { Push } from '../../contract/channels.js';
+import { cut } from '../../contract/text.js';
 import { isRecord, recordOf, textOf } from '../../contract/values.js';
 import type { View } from '../../platform/platform.js';
 import { within } from '../../system/signal.js';
@@ -20,8 +21,8 @@ const TITLE_CHARS = 200;
 const SCREENSHOT_SHRINK = 0.75;
 const TIMED_OUT = Symbol('timed out');
 
-const cut = (value: unknown, chars: number) => textOf(value).slice(0, chars);
-const pageInfo = ({ url, title }: View) => ({ url, title: cut(title, TITLE_CHARS) });
+const textUpTo = (value: unknown, chars: number) => cut(textOf(value), chars);
+const pageInfo = ({ url, title }: View) => ({ url, title: textUpTo(title, TITLE_CHARS) });
 const couldNotLoad = (url: string, reason: string) => new Error(`Could not load ${url}: ${reason}. Is the dev server running?`);
 
 /** The browser's own error page, or what is left after a crash, is not the page that the agent asked for. */
@@ -56,10 +57,10 @@ async function loaded(url: string, loading: Promise<void>): Promise<void> {
 function elementResult(ref: number, answer: unknown) {
   if (!isRecord(answer) || answer['missing'])
     throw new Error(`Element [${ref}] is not on the page any more. Take a new browser_snapshot.`);
-  const tag = cut(answer['tag'], 40);
+  const tag = textUpTo(answer['tag'], 40);
   if (answer['disabled']) throw new Error(`Element [${ref}] is disabled.`);
   if (answer['notTypable']) throw new Error(`Element [${ref}] (${tag}) cannot be typed into.`);
-  return { tag, label: cut(answer['label'], LABEL_CHARS), selector: cut(answer['selector'], 300) };
+  return { tag, label: textUpTo(answer['label'], LABEL_CHARS), selector: textUpTo(answer['selector'], 300) };
 }
 
 async function captureWithinLimits(view: View) {
@@ -83,7 +84,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
   /** Takes the target, and tells its tab what the agent is about to do there. */
   function begin(summary: string, options?: { anyAddress: boolean }): PreviewTabEntry {
     const tab = tabs.target(options);
-    void push('browser:activity', { tabId: tab.tabId, summary: summary.slice(0, SUMMARY_CHARS), at: Date.now(), stopped: false });
+    void push('browser:activity', { tabId: tab.tabId, summary: cut(summary, SUMMARY_CHARS), at: Date.now(), stopped: false });
     return tab;
   }
 
@@ -119,8 +120,8 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
       const { view } = begin('Reading the page');
       const { title, text, refs: count, truncated } = recordOf(await runScript(view, snapshotScript()));
       const refs = Number.isInteger(count) ? Math.min(Number(count), BROWSER_LIMITS.maxRefs) : 0;
-      const lines = [`Page: ${cut(title, TITLE_CHARS)}`, `URL: ${view.url}`, `Elements: ${refs}`, ''];
-      lines.push(cut(text, BROWSER_LIMITS.snapshotChars) || '(no visible content)');
+      const lines = [`Page: ${textUpTo(title, TITLE_CHARS)}`, `URL: ${view.url}`, `Elements: ${refs}`, ''];
+      lines.push(textUpTo(text, BROWSER_LIMITS.snapshotChars) || '(no visible content)');
       if (truncated) lines.push('[outline cut at the size limit]');
       return { text: lines.join('\n'), refs };
     },
@@ -131,7 +132,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
       const answer = await runScript(tab.view, clickScript(ref), { click: true });
       const element = elementResult(ref, answer);
       tab.lastSelector = element.selector;
-      tab.viewport = cut(recordOf(answer)['viewport'], 20) || tab.viewport;
+      tab.viewport = textUpTo(recordOf(answer)['viewport'], 20) || tab.viewport;
       return { ...element, url: (await arrival(tab.view)).url };
     },
 
@@ -162,7 +163,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
           'browser_eval is off. The user can turn on "Let agents run scripts in the preview" in Settings > Agents.',
         );
       const script = evaluateScript(validExpression(given));
-      return cut(await runScript(begin('Running a script').view, script), BROWSER_LIMITS.evalResultChars);
+      return textUpTo(await runScript(begin('Running a script').view, script), BROWSER_LIMITS.evalResultChars);
     },
 
     async bugContext() {

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { BROWSER_LIMITS, isLocalPreviewUrl, type AgentControl } from '../../contract/browser.js';
 import type { Push } from '../../contract/channels.js';
+import { cut } from '../../contract/text.js';
 import type { AppWindow, ConsoleEntry, Off, View, Views } from '../../platform/platform.js';
 import { within } from '../../system/signal.js';
 import { isPreviewContents } from './preview-session.js';
@@ -40,8 +41,8 @@ function followConsole(view: View): ConsoleEntry[] {
   view.onConsole(entry => {
     log.push({
       ...entry,
-      text: entry.text.slice(0, BROWSER_LIMITS.consoleTextChars),
-      source: entry.source.slice(0, SOURCE_CHARS),
+      text: cut(entry.text, BROWSER_LIMITS.consoleTextChars),
+      source: cut(entry.source, SOURCE_CHARS),
     });
     if (log.length > BROWSER_LIMITS.consoleMax) log.shift();
   });

@@ -13,6 +13,7 @@ import {
   type CleanupRisk,
   type TemplateInfo,
 } from '../../contract/storage.js';
+import { cut } from '../../contract/text.js';
 import { recordOf } from '../../contract/values.js';
 import type { Settings } from '../settings.js';
 
@@ -62,7 +63,7 @@ function clean(value: unknown, maxLength: number): string {
   if (typeof value !== 'string') return '';
   // oxlint-disable-next-line no-control-regex
   const printable = value.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '');
-  return printable.trim().slice(0, maxLength);
+  return cut(printable.trim(), maxLength);
 }
 
 function cleanItem(value: unknown): CleanupItem[] {

@@ -1,5 +1,6 @@
 // Docker's own account of the disk it uses.
 import { DOCKER_MISSING, type DockerType, type DockerUsage } from '../../contract/storage.js';
+import { cut } from '../../contract/text.js';
 import { parseRecord } from '../../contract/values.js';
 import { run } from '../../system/run.js';
 
@@ -51,5 +52,5 @@ export async function dockerUsage(): Promise<DockerUsage> {
   if (stopped === 'missing') return { available: false, reason: DOCKER_MISSING };
   if (ok) return { available: true, types: out.split('\n').flatMap(typeOf) };
   const reason = err.trim().split(/\r?\n/)[0] || 'The Docker daemon is not running.';
-  return { available: false, reason: reason.slice(0, DOCKER_ERROR_MAX) };
+  return { available: false, reason: cut(reason, DOCKER_ERROR_MAX) };
 }

@@ -1,5 +1,6 @@
 // What the update feed and the update settings of a build say. A build and its feed are written by dev/package.
 import { createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
+import { shorten } from '../../contract/text.js';
 
 /** Lies beside the package.json of a packaged build. A build without it never looks for updates. */
 export const FEED_CONFIG_FILE = 'app-update.yml';
@@ -78,5 +79,5 @@ export function plainNotes(notes: Release['notes']): string {
     .replace(/ ?\n ?/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
-  return text.length > NOTES_LIMIT ? `${text.slice(0, NOTES_LIMIT)}...` : text;
+  return shorten(text, NOTES_LIMIT);
 }

@@ -1,6 +1,7 @@
 // Turns a dictated recording into text with a whisper install. The recording never leaves this machine.
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { cut } from '../../contract/text.js';
 import type { VoiceStatus } from '../../contract/voice.js';
 import { onPath } from '../../system/on-path.js';
 import { run } from '../../system/run.js';
@@ -91,7 +92,7 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
         const wav = join(folder, 'speech.wav');
         await writeFile(wav, bytes, { mode: 0o600 });
         const said = await (engine === 'cpp' ? withCpp(cppProgram, wav, folder) : withOpenAi(wav, folder));
-        return said.replace(/\s+/g, ' ').trim().slice(0, MAX_TEXT_CHARS);
+        return cut(said.replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
       } finally {
         await rm(folder, { recursive: true, force: true });
       }

@@ -1,5 +1,6 @@
 // Desktop notifications. They come from here and not from the page, for only here is known whether the user sees the workbench.
 import type { NotificationTarget } from '../../contract/notify.js';
+import { cut } from '../../contract/text.js';
 import type { AppWindow, System } from '../../platform/platform.js';
 import type { Settings } from '../settings.js';
 
@@ -55,8 +56,8 @@ export function createNotifications(options: {
     if (!window || window.closed || window.focused || !isEnabled()) return false;
     const to = typeof target === 'object' && target !== null ? (target as NotificationTarget) : { view: 'home' };
     options.notify({
-      title: title.slice(0, MAX_TITLE_CHARS),
-      body: body.slice(0, MAX_BODY_CHARS),
+      title: cut(title, MAX_TITLE_CHARS),
+      body: cut(body, MAX_BODY_CHARS),
       onClick: () => void reveal(window, to).catch(e => console.warn('[notifications] could not bring the window forward', e)),
     });
     return true;

@@ -1,13 +1,23 @@
 import type { ComponentProps } from 'react';
 import { Search } from 'lucide-react';
 import { Command as Cmdk } from 'cmdk';
+import { searchForm, searchForWords } from '#contract/text.js';
 import { cx } from './cx.js';
 import { menuIcon, menuRow, menuSeparator } from './menu-look.js';
+
+/**
+ * Every word that is typed has to occur in the entry's keywords, of which the first is its label. The library's own search also
+ * takes letters that lie far apart, and as it leaves the sections where they are, "cod" would choose the preview before "Codex".
+ */
+function rank(_value: string, typed: string, keywords: string[] = []): number {
+  if (!searchForWords(typed.trim())(...keywords)) return 0;
+  return searchForm(keywords[0] ?? '').startsWith(searchForm(typed.trim())) ? 1 : 0.5;
+}
 
 /** A search box over a list of things to do or to pick: palettes, launchers, long choices. */
 export const Command = ({ className, ...props }: ComponentProps<typeof Cmdk>) => (
   // Ctrl with J, K, N and P belongs to the app's own shortcuts.
-  <Cmdk vimBindings={false} className={cx('flex min-h-0 flex-col outline-none', className)} {...props} />
+  <Cmdk vimBindings={false} filter={rank} className={cx('flex min-h-0 flex-col outline-none', className)} {...props} />
 );
 
 export const CommandInput = ({ className, ...props }: ComponentProps<typeof Cmdk.Input>) => (

@@ -1,6 +1,7 @@
 // The tool calls of one turn. Agents tell of a call bit by bit, in updates and in the permission request, so the bits
 // are joined by the call's id.
 import type { ToolStatus } from '../../../contract/chat.js';
+import { cut } from '../../../contract/text.js';
 import { isRecord, listOf, recordOf, textOf } from '../../../contract/values.js';
 import { Signal, within } from '../../../system/signal.js';
 import type { PermissionResult } from '../cards.js';
@@ -28,7 +29,7 @@ function outputOf({ content }: OutputRecord): string {
       if (item['type'] === 'diff') return `Changed ${textOf(item['path'])}`;
       return item['type'] === 'content' ? textOf(recordOf(item['content'])['text']) : '';
     });
-  return pieces.filter(Boolean).join('\n').slice(0, TOOL_OUTPUT_CHARS);
+  return cut(pieces.filter(Boolean).join('\n'), TOOL_OUTPUT_CHARS);
 }
 
 export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRefused: () => void) {

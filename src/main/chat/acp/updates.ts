@@ -1,5 +1,6 @@
 // An agent's session updates as chat events, but for those about tool calls, which need a memory.
 import type { AgentCommand, TurnEvent } from '../../../contract/chat.js';
+import { cut } from '../../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
 import { tokenCount } from '../readers.js';
 import type { OutputRecord } from '../turn.js';
@@ -11,14 +12,14 @@ const AGENT_COMMAND_PATTERN = /^[A-Za-z0-9_:.-]{1,64}$/;
 const AGENT_COMMAND_DESCRIPTION_CHARS = 200;
 
 export function agentCommands(available: unknown): AgentCommand[] {
-  const cut = (text: unknown) => textOf(text).slice(0, AGENT_COMMAND_DESCRIPTION_CHARS);
+  const brief = (text: unknown) => cut(textOf(text), AGENT_COMMAND_DESCRIPTION_CHARS);
   return listOf(available)
     .map(recordOf)
     .filter(({ name }) => AGENT_COMMAND_PATTERN.test(textOf(name)))
     .slice(0, MAX_AGENT_COMMANDS)
     .map(({ name, description, input }) => {
       const { hint } = recordOf(input);
-      return { name: textOf(name), description: cut(description), hint: typeof hint === 'string' ? cut(hint) : null };
+      return { name: textOf(name), description: brief(description), hint: typeof hint === 'string' ? brief(hint) : null };
     });
 }
 
@@ -28,7 +29,7 @@ function planText(entries: unknown[]): string {
     .map(recordOf)
     .map(
       ({ content, status }, index) =>
-        `${index + 1}. ${textOf(content).slice(0, PLAN_ENTRY_CHARS)}${status === 'completed' ? ' (done)' : ''}`,
+        `${index + 1}. ${cut(textOf(content), PLAN_ENTRY_CHARS)}${status === 'completed' ? ' (done)' : ''}`,
     );
   return `Plan:\n${steps.join('\n')}`;
 }

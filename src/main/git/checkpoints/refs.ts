@@ -1,5 +1,6 @@
 // A checkpoint is a commit under a ref of the app's own. All worktrees of a repository share these refs.
 import type { Checkpoint } from '../../../contract/checkpoints.js';
+import { cut } from '../../../contract/text.js';
 import { linesOf } from '../run.js';
 import { readNotes } from './notes.js';
 import { checkpointGit } from './run.js';
@@ -51,7 +52,7 @@ export async function createCheckpoint(
   { tree, notes }: Snapshot,
   givenLabel: string,
 ): Promise<Checkpoint> {
-  const label = givenLabel.replace(/\s+/g, ' ').trim().slice(0, MAX_LABEL_CHARS) || 'Checkpoint';
+  const label = cut(givenLabel.replace(/\s+/g, ' ').trim(), MAX_LABEL_CHARS) || 'Checkpoint';
   const head = (await checkpointGit(top, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']).catch(() => '')).trim();
   const commit = await checkpointGit(top, ['commit-tree', tree, ...(head ? ['-p', head] : []), '-F', '-'], {
     env: CHECKPOINT_AUTHOR,

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
+import { searchForWords } from '#contract/text.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { CommandSections } from '../../shared/search/CommandSections.js';
 import { matchesBinding, onShortcut } from '../../shared/shortcuts/dispatch.js';
@@ -7,7 +8,7 @@ import { useBindings } from '../../shared/shortcuts/user-bindings.js';
 import { useThemeMode } from '../../stores/theme-mode.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { actionEntries, tabEntries, taskEntry, viewEntries } from './entries.js';
-import { matchesQuery, useTaskSearch } from './search.js';
+import { useTaskSearch } from './search.js';
 
 /** Mounted only while the palette is open, so each opening starts afresh. */
 function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () => void }) {
@@ -19,10 +20,11 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   useEffect(() => {
     document.querySelector('[role="dialog"] [role="option"][aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
   }, [hits]);
+  const isFound = searchForWords(query);
   const sections = [
     project ? hits.map(hit => taskEntry(hit, project)) : [],
     ...[viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>
-      entries.filter(entry => matchesQuery(entry, query)),
+      entries.filter(({ label, keywords = [] }) => isFound(label, ...keywords)),
     ),
   ];
   return (

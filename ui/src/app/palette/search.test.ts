@@ -3,17 +3,7 @@ import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { matchesQuery, useTaskSearch } from './search.js';
-
-test.each([
-  ['', true],
-  ['  ', true],
-  ['tasks GO', true],
-  ['vie tas', true],
-  ['go board', false],
-])('%j finds "Go to Tasks": %s', (query, found) =>
-  expect(matchesQuery({ label: 'Go to Tasks', keywords: ['open', 'view'] }, query)).toBe(found),
-);
+import { useTaskSearch } from './search.js';
 
 const searches: { search: unknown; answer: (tasks: unknown) => Promise<void> }[] = [];
 beforeEach(() => {

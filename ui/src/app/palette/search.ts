@@ -1,7 +1,6 @@
 // What the palette finds: tasks on the server, everything else by the words of its entry.
 import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject, type ProjectSummary } from '../../api/projects.js';
-import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { useSearch } from '../../shared/search/use-search.js';
 
 const PALETTE_SEARCH_DELAY_MS = 250;
@@ -13,15 +12,6 @@ export interface TaskHit {
   case_no: number;
   title: string;
   status_name?: string | null;
-}
-
-/** Every part of the query has to occur, in any order and also within a word. */
-export function matchesQuery({ label, keywords = [] }: Pick<CommandEntry, 'label' | 'keywords'>, query: string): boolean {
-  const words = [label, ...keywords].join(' ').toLowerCase();
-  return query
-    .toLowerCase()
-    .split(/\s+/)
-    .every(part => words.includes(part));
 }
 
 async function searchPaletteTasks(project: ProjectSummary, search: string): Promise<TaskHit[]> {

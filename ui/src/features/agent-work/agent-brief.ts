@@ -1,6 +1,7 @@
 // The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
 import { agentName } from '#contract/agent-tools.js';
 import { sourceRule } from '#contract/data.js';
+import { shorten } from '#contract/text.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
@@ -43,11 +44,8 @@ export interface BriefInput {
   agentName?: string;
 }
 
-/** One line without tags, of at most `max` characters and an ellipsis; never half an emoji. */
-export function shortText(html: string, max: number): string {
-  const text = wordsOf(html).replace(/\s+/g, ' ').trim();
-  return text.length > max ? `${text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '')}...` : text;
-}
+/** One line without tags, of at most `max` characters and an ellipsis. */
+export const shortText = (html: string, max: number): string => shorten(wordsOf(html).replace(/\s+/g, ' ').trim(), max);
 
 const briefPlainText = (html: string | null | undefined, max = BRIEF_DESCRIPTION_MAX): string => shortText(html ?? '', max);
 

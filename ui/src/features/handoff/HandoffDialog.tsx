@@ -1,5 +1,6 @@
 import { useState, type ChangeEvent } from 'react';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
+import { searchFor } from '#contract/text.js';
 import { createHandoff } from '../../api/handoffs.js';
 import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
@@ -80,7 +81,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
     if (error) setRetries(retries + 1);
   }
   // Whoever types fast and presses Enter must not choose from the people found before.
-  const found = (hits ?? []).filter(({ name }) => !searching || name.toLowerCase().includes(typed.toLowerCase()));
+  const found = (hits ?? []).filter(({ name }) => !searching || searchFor(typed)(name));
   const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
   return (
     <Combobox

@@ -1,5 +1,6 @@
 import { memo, useState } from 'react';
 import { Folder, Plus, Trash2 } from 'lucide-react';
+import { searchFor } from '#contract/text.js';
 import { usePoll } from '../../api/poll.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -25,9 +26,8 @@ function newestFirst(a: HomeChat, b: HomeChat): number {
 }
 
 function threadsByProject(chats: readonly HomeChat[], search: string) {
-  const found = chats.filter(
-    ({ side, title, projectName }) => !side && [title, projectName ?? ''].some(text => text.toLowerCase().includes(search)),
-  );
+  const isFound = searchFor(search);
+  const found = chats.filter(({ side, title, projectName }) => !side && isFound(title, projectName));
   const groups = new Map<string, HomeChat[]>();
   for (const chat of found.sort(newestFirst)) {
     const name = chat.projectName ?? NO_PROJECT_LABEL;
@@ -98,8 +98,7 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
   const [typed, setTyped] = useState('');
   const [now, setNow] = useState(Date.now);
   usePoll(() => setNow(Date.now()), { every: chats.length > 0 ? AGE_REFRESH_MS : null });
-  const search = typed.trim().toLowerCase();
-  const groups = threadsByProject(chats, search);
+  const groups = threadsByProject(chats, typed);
 
   function startNew() {
     newChat();
@@ -138,7 +137,7 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
           ))}
           {groups.length === 0 && (
             <p className="px-2 py-6 text-center text-sm text-muted-foreground">
-              {search ? 'No threads match.' : 'Your chats show up here.'}
+              {typed.trim() ? 'No threads match.' : 'Your chats show up here.'}
             </p>
           )}
         </List>

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { CircleCheck, Rows3, Search } from 'lucide-react';
+import { searchFor } from '#contract/text.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
@@ -14,8 +15,8 @@ import { LoadReport, loadProblem } from './LoadReport.js';
 import { MyWorkColumns, MyWorkGroupTable, onListClickCapture } from './MyWorkGroupTable.js';
 import { useMyTasks } from './my-tasks.js';
 
-const fits = ({ task, projectName, sprint }: MyTaskItem, search: string) =>
-  `${task.title} ${projectName} ${sprint?.title ?? ''} #${task.case_no}`.toLowerCase().includes(search);
+const wordsOf = ({ task, projectName, sprint }: MyTaskItem) =>
+  `${task.title} ${projectName} ${sprint?.title ?? ''} #${task.case_no}`;
 
 /** The user's open tasks, whatever the project and the server. */
 export function MyWorkView() {
@@ -24,15 +25,13 @@ export function MyWorkView() {
   const nothingLoaded = items.length === 0 && (!complete || failedProjects.length > 0);
   const [groupBy, setGroupBy] = useStoredChoice('qv.mywork.groupBy', MY_WORK_GROUP_BY_OPTIONS, 'due');
   const [typed, setTyped] = useState('');
-  const search = typed.trim().toLowerCase();
-  const groups = useMemo(
-    () =>
-      groupMyTasks(
-        items.filter(item => fits(item, search)),
-        groupBy,
-      ),
-    [items, search, groupBy],
-  );
+  const groups = useMemo(() => {
+    const isFound = searchFor(typed);
+    return groupMyTasks(
+      items.filter(item => isFound(wordsOf(item))),
+      groupBy,
+    );
+  }, [items, typed, groupBy]);
   return (
     <View>
       <ViewHeader
@@ -83,7 +82,7 @@ export function MyWorkView() {
             <MyWorkGroupTable
               key={`${groupBy} ${entry.key}`}
               group={entry}
-              search={search}
+              search={typed.trim()}
               urgent={groupBy === 'due' && entry.key === 'overdue'}
             />
           ))}

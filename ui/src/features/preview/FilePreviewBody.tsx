@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { FileQuestion } from 'lucide-react';
+import { cut } from '#contract/text.js';
 import { PDF_FRAME_ORIGIN } from '#contract/view.js';
 import { useAnswer } from '../../api/answer.js';
 import { Callout } from '../../kit/callout.js';
@@ -18,7 +19,7 @@ interface FileProps {
 
 function TextFilePreview({ name, bytes }: FileProps) {
   const whole = useMemo(() => new TextDecoder().decode(bytes), [bytes]);
-  const text = whole.slice(0, TEXT_PREVIEW_MAX_CHARS);
+  const text = cut(whole, TEXT_PREVIEW_MAX_CHARS);
   const lines = useHighlightedCode(text, fileExtension(name));
   return (
     <>

@@ -1,4 +1,5 @@
 // Where a picked element can go: to the chat, to the preview's task, or into a task of its own.
+import { cut } from '#contract/text.js';
 import type { ViewElement } from '#contract/view.js';
 import { screenshotFileName, uploadTaskAttachment } from '../../api/attachments.js';
 import { fetchBacklog } from '../../api/backlog.js';
@@ -54,7 +55,7 @@ async function createUiIssueTask(element: PickedElement, { projectId, projectKey
   const type = backlog?.types.find(({ short_name, name }) => BUG_TYPE_PATTERN.test(`${short_name} ${name}`));
   const body = {
     project_id,
-    title: `UI issue: <${element.tag}> on ${URL.parse(element.url)?.pathname ?? element.url}`.slice(0, ISSUE_TITLE_MAX),
+    title: cut(`UI issue: <${element.tag}> on ${URL.parse(element.url)?.pathname ?? element.url}`, ISSUE_TITLE_MAX),
     description: describePickedElementHtml(element),
     ...(type && { type_id: type.id }),
   };

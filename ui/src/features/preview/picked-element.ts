@@ -1,5 +1,6 @@
 // An element that the user picked in the preview: how it is picked, and how it is told to an agent or a task.
 import { escapeHtml } from '#contract/escape-html.js';
+import { cut } from '#contract/text.js';
 import { numberOf, recordOf } from '#contract/values.js';
 
 const PICKED_HTML_MAX = 4000;
@@ -142,12 +143,12 @@ export function sanitizePickedElement(value: unknown): PickedElement | null {
   if (typeof tag !== 'string' || typeof selector !== 'string' || typeof html !== 'string' || typeof url !== 'string') return null;
   return {
     tag: PICKED_TAG_PATTERN.test(tag) ? tag.toLowerCase() : 'element',
-    selector: selector.slice(0, SELECTOR_MAX),
-    html: html.slice(0, PICKED_HTML_MAX),
+    selector: cut(selector, SELECTOR_MAX),
+    html: cut(html, PICKED_HTML_MAX),
     truncated: Boolean(truncated) || html.length > PICKED_HTML_MAX,
     width: numberOf(width) ?? 0,
     height: numberOf(height) ?? 0,
-    url: url.slice(0, URL_MAX),
+    url: cut(url, URL_MAX),
   };
 }
 

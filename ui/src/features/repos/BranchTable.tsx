@@ -2,6 +2,7 @@ import { useMemo, useState, type ReactNode } from 'react';
 import { FolderGit2, GitBranch } from 'lucide-react';
 import { counted } from '#contract/counted.js';
 import type { BranchRow, RepoOverview } from '#contract/reposync.js';
+import { searchFor } from '#contract/text.js';
 import { Badge } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
 import { ShowAll } from '../../kit/disclosure.js';
@@ -117,8 +118,9 @@ export function BranchTable({ overview, now }: { overview: RepoOverview; now: nu
     [branches, current],
   );
   const isLong = branches.length > FIRST_ROWS;
-  const sought = isLong ? filter.trim().toLowerCase() : '';
-  const matching = ordered.filter(({ name }) => name.toLowerCase().includes(sought));
+  const sought = isLong ? filter.trim() : '';
+  const isFound = searchFor(sought);
+  const matching = ordered.filter(({ name }) => isFound(name));
   const shown = sought || expanded ? matching : matching.slice(0, FIRST_ROWS);
 
   return (

@@ -1,5 +1,6 @@
 // What a terminal shows, as plain text for other people and agents.
 import type { Terminal } from '@xterm/xterm';
+import { cutStart } from '#contract/text.js';
 
 const LAST_ROWS = 200;
 
@@ -33,7 +34,7 @@ export function readTerminal(widget: Pick<Terminal, 'getSelection' | 'buffer'>):
 /** The end of a text, without a first line that was cut, unless that would cost more than a tenth. */
 export function tailText(text: string, max: number): string {
   if (text.length <= max) return text;
-  const tail = text.slice(-max);
+  const tail = cutStart(text, max);
   const lineEnd = tail.indexOf('\n');
   return lineEnd >= 0 && lineEnd < max / 10 ? tail.slice(lineEnd + 1) : tail;
 }

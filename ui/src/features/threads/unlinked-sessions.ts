@@ -1,5 +1,6 @@
 // Which of this computer's sessions are offered for linking, and how they are named there.
 import type { SessionSummary } from '#contract/agents.js';
+import { shorten } from '#contract/text.js';
 import { lastPathSegment } from '../../shared/agents/agent-sessions.js';
 
 const UNLINKED_LIMIT = 25;
@@ -20,6 +21,5 @@ export const sessionDisplayName = ({ title, cwd }: SessionSummary): string =>
 
 export function linkDialogTitle(session: SessionSummary | undefined): string {
   if (!session) return 'Link to a task';
-  const name = sessionDisplayName(session);
-  return `Link "${name.length > LINK_TITLE_MAX ? `${name.slice(0, LINK_TITLE_MAX)}...` : name}" to a task`;
+  return `Link "${shorten(sessionDisplayName(session), LINK_TITLE_MAX)}" to a task`;
 }

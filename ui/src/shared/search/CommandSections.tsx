@@ -42,7 +42,7 @@ export interface CommandSectionsProps {
 }
 
 const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted, onSelect }: CommandEntry) => (
-  <CommandItem value={id} keywords={[label, ...keywords]} disabled={disabled ?? false} onSelect={onSelect}>
+  <CommandItem value={id} keywords={[label, ...keywords, id]} disabled={disabled ?? false} onSelect={onSelect}>
     {icon}
     <span dir="auto" className={cx('min-w-0 flex-1 truncate text-left', muted && !disabled && 'text-muted-foreground')}>
       {label}
@@ -51,17 +51,6 @@ const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted
     {trailing}
   </CommandItem>
 );
-
-/**
- * Every word that is typed has to occur. The list's own search also takes letters that lie far apart, and as it leaves the
- * sections where they are, "cod" would choose the preview before "Codex".
- */
-function rank(id: string, query: string, [label = '', ...keywords]: string[] = []): number {
-  const search = query.trim().toLowerCase();
-  const words = [label, ...keywords, id].join(' ').toLowerCase();
-  if (!search.split(/\s+/).every(part => words.includes(part))) return 0;
-  return label.toLowerCase().startsWith(search) ? 1 : 0.5;
-}
 
 /** A searchable list of things to do or to open, in sections: the palette and the menus that start something. */
 export const CommandSections = ({
@@ -74,7 +63,7 @@ export const CommandSections = ({
   onChosen,
   className = 'w-[380px]',
 }: CommandSectionsProps) => (
-  <Command shouldFilter={shouldFilter} filter={rank} label={placeholder} className={className}>
+  <Command shouldFilter={shouldFilter} label={placeholder} className={className}>
     <CommandInput
       placeholder={placeholder}
       {...(query !== undefined && { value: query })}

@@ -1,6 +1,7 @@
 // New chats that go on from an existing one. The original stays as it is.
 import { agentHas, agentName } from '#contract/agent-tools.js';
 import type { ChatCli } from '#contract/chat.js';
+import { cut } from '#contract/text.js';
 import { settled } from './apply-event.js';
 import { MAX_TITLE_CHARS, newChatId, type HomeChat } from './records.js';
 import { transcriptSeed } from './transcript.js';
@@ -10,7 +11,7 @@ function copyChat(source: HomeChat, title: string, messages = source.messages): 
   const { cli, model, account, projectUniqId, projectName, projectSource } = source;
   return {
     id: newChatId(),
-    title: title.slice(0, MAX_TITLE_CHARS),
+    title: cut(title, MAX_TITLE_CHARS),
     cli,
     model,
     account,

@@ -1,5 +1,6 @@
 // A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
 import type { ChatAccess, ChatCli, ChatContext, ChatImage, ChatRequest } from '#contract/chat.js';
+import { cut } from '#contract/text.js';
 import type { ProjectSummary } from '../../api/projects.js';
 import { transcriptSeed } from './transcript.js';
 import { MAX_CHAT_MESSAGES, MAX_TITLE_CHARS, newChatId, type ChatMessage, type EffortChoice, type HomeChat } from './records.js';
@@ -36,7 +37,7 @@ function emptyChat({ text, images, context, project }: TurnInput, { cli, model }
   const title = text || (images?.length ? IMAGE_TITLE : context?.[0]?.label) || IMAGE_TITLE;
   return {
     id: newChatId(),
-    title: title.slice(0, MAX_TITLE_CHARS),
+    title: cut(title, MAX_TITLE_CHARS),
     cli,
     model,
     projectUniqId: project?.uniqId ?? null,

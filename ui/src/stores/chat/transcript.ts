@@ -1,5 +1,6 @@
 // The conversation so far, as text for a new session: that of a fork, of another agent or of a side chat.
 import { MAX_HISTORY_CHARS } from '#contract/chat.js';
+import { shorten } from '#contract/text.js';
 import type { ChatMessage, MessagePart } from './records.js';
 import { toolCallsSentence } from './tool-summaries.js';
 
@@ -12,9 +13,8 @@ export const textsOf = (parts: readonly MessagePart[]): string[] =>
 
 function messageTranscriptLine({ role, parts }: ChatMessage): string {
   const calls = toolCallsSentence(parts.filter(part => part.kind === 'tool'));
-  const text = textsOf(parts).join('\n').trim();
-  const shortened = text.length > MAX_TRANSCRIPT_TEXT_CHARS ? `${text.slice(0, MAX_TRANSCRIPT_TEXT_CHARS)}...` : text;
-  const body = [calls && `[${calls}]`, shortened].filter(Boolean).join('\n');
+  const text = shorten(textsOf(parts).join('\n').trim(), MAX_TRANSCRIPT_TEXT_CHARS);
+  const body = [calls && `[${calls}]`, text].filter(Boolean).join('\n');
   return body && `${role === 'user' ? 'User' : 'Assistant'}: ${body}`;
 }
 

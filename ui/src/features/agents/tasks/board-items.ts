@@ -1,6 +1,7 @@
 // The sessions of a project's board as the Tasks mode lists them: their states, order, search and groups.
 import { CircleAlert, CircleCheck, CirclePause, CircleX, LoaderCircle, ScanEye, type LucideIcon } from 'lucide-react';
 import { grouped } from '#contract/grouped.js';
+import { searchFor } from '#contract/text.js';
 import type { AgentBoardSnapshot, BoardSession, BoardTask } from '../../../api/agent-board-records.js';
 import type { Tone } from '../../../kit/tone.js';
 import { agentSourceName } from '../../../shared/format/labels.js';
@@ -88,9 +89,8 @@ export const sortBoardItems = (items: readonly BoardItem[]): BoardItem[] =>
   );
 
 export function matchesBoardQuery({ task, session, agentLabel, userName }: BoardItem, query: string): boolean {
-  const wanted = query.trim().toLowerCase();
-  const texts = [task?.key, task?.title, agentLabel, session.model, userName, session.branch, session.repo_name];
-  return texts.some(text => text?.toLowerCase().includes(wanted));
+  const isFound = searchFor(query);
+  return isFound(task?.key, task?.title, agentLabel, session.model, userName, session.branch, session.repo_name);
 }
 
 export type GroupBy = 'status' | 'person' | 'agent';

@@ -1,5 +1,6 @@
 // Which workspaces the search and the filters let through, and what the filters have to offer.
 import { grouped } from '#contract/grouped.js';
+import { searchFor } from '#contract/text.js';
 import type { ItemRef, ResolvedWorkItem } from '../../../api/agent-board-records.js';
 import { agentSourceName } from '../../../shared/format/labels.js';
 import type { BoardFilterValues } from '../BoardFilterSelects.js';
@@ -13,12 +14,8 @@ export interface Narrowing {
 }
 
 function matchesSearch({ branch, repo, root, topLevel }: Workspace, item: ResolvedWorkItem | undefined, search: string): boolean {
-  const query = search.trim().toLowerCase();
-  if (!query) return true;
   const ofSessions = topLevel.flatMap(({ title, model, cli }) => [title, model, cli, agentSourceName(cli)]);
-  return [branch, repo, root, item?.key, item?.title, item?.project_name, ...ofSessions].some(text =>
-    text?.toLowerCase().includes(query),
-  );
+  return searchFor(search)(branch, repo, root, item?.key, item?.title, item?.project_name, ...ofSessions);
 }
 
 const anyChosen = (chosen: readonly string[], values: readonly string[]) =>

@@ -1,5 +1,6 @@
 // Notes on lines of a diff, and the text as which they go to the chat, an agent or the task.
 import { counted } from '#contract/counted.js';
+import { shorten } from '#contract/text.js';
 
 export const MAX_REVIEW_NOTES = 50;
 export const REVIEW_NOTE_MAX_CHARS = 2000;
@@ -31,8 +32,8 @@ export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({
 
 export function formatReviewNotes(notes: readonly ReviewNote[], header: string): string {
   const entries = notes.flatMap(({ path, line, code, text }, at) => {
-    const quote = code.length > MAX_QUOTED_CHARS ? `${code.slice(0, MAX_QUOTED_CHARS)}...` : code;
-    return [`${at + 1}. ${path}:${line}`, `   > ${quote.trim()}`, `   ${text.replaceAll('\n', '\n   ')}`];
+    const quote = shorten(code, MAX_QUOTED_CHARS).trim();
+    return [`${at + 1}. ${path}:${line}`, `   > ${quote}`, `   ${text.replaceAll('\n', '\n   ')}`];
   });
   return [header, '', ...entries].join('\n');
 }

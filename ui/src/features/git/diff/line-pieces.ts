@@ -1,4 +1,5 @@
 // Cuts a line of a diff into pieces by its syntax colours and by the words that changed in it.
+import { cut, withVisibleControls } from '#contract/text.js';
 import type { CodeToken } from '../../../shared/markup/highlight.js';
 
 /** A minified file is one line of megabytes, whose layout would stall the window. */
@@ -6,11 +7,6 @@ const MAX_LINE_CHARS = 5000;
 /** Lines that share less were rewritten, and marking nearly all of them would say nothing. */
 const MIN_SHARED = 0.3;
 const WORD_CHARACTER = /[\p{L}\p{N}_\p{Surrogate}]/u;
-/** These reorder the text around them, so that a reviewer would read other code than the compiler does. */
-const DIRECTION_CONTROLS = /[\u202a-\u202e\u2066-\u2069]/g;
-
-const withVisibleControls = (text: string): string =>
-  text.replace(DIRECTION_CONTROLS, control => `<U+${control.charCodeAt(0).toString(16).toUpperCase()}>`);
 
 export interface LinePiece {
   text: string;
@@ -40,7 +36,7 @@ function editedRange(line: string, other: string): [start: number, end: number] 
 export function linePieces(line: string, other: string | undefined, colours: readonly CodeToken[] | undefined): LinePiece[] {
   if (line.length > MAX_LINE_CHARS)
     return [
-      { text: withVisibleControls(line.slice(0, MAX_LINE_CHARS)) },
+      { text: withVisibleControls(cut(line, MAX_LINE_CHARS)) },
       { text: `${line.length - MAX_LINE_CHARS} more characters`, remark: true },
     ];
 

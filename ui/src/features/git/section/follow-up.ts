@@ -1,6 +1,7 @@
 // A failing check becomes a subtask, which can be handed to an agent.
 import { escapeHtml } from '#contract/escape-html.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
+import { cut } from '#contract/text.js';
 import type { AgentTool } from '#contract/tools.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { addTask, notifyTaskUpdated, type NewTask } from '../../../api/tasks.js';
@@ -21,10 +22,7 @@ export const checkKey = ({ workflow, name }: PullRequestCheck): string => JSON.s
 export const checkLabel = ({ workflow, name }: PullRequestCheck): string =>
   workflow && workflow !== name ? `${workflow} / ${name}` : name;
 
-const followUpTitle = (check: PullRequestCheck): string =>
-  Array.from(FOLLOW_UP_TITLE_PREFIX + checkLabel(check))
-    .slice(0, MAX_TITLE_CHARS)
-    .join('');
+const followUpTitle = (check: PullRequestCheck): string => cut(FOLLOW_UP_TITLE_PREFIX + checkLabel(check), MAX_TITLE_CHARS);
 
 const failureSentence = (name: string, number: number, url: string | null): string =>
   `The check "${name}" fails on pull request #${number}${url ? ` (${url})` : ''}.`;

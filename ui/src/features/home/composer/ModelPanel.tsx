@@ -2,6 +2,7 @@
 import { useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Check, ChevronRight, Search, Star } from 'lucide-react';
 import { CHAT_CLIS, type ChatCli } from '#contract/chat.js';
+import { searchFor } from '#contract/text.js';
 import { cx } from '../../../kit/cx.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { KeyHint } from '../../../kit/key-hint.js';
@@ -56,16 +57,16 @@ export function ModelPanel({ agents, chosen, onPick }: ModelPanelProps) {
   const [legacyOpen, setLegacyOpen] = useState(false);
   const [favorites, toggleFavorite] = useModelFavorites();
 
-  const search = typed.trim().toLowerCase();
+  const search = typed.trim();
   const onFavorites = rail === FAVORITES_RAIL_ID;
   const isFavorite = (option: ModelOption) => favorites.includes(modelFavoriteKey(option));
   const candidates = onFavorites ? CHAT_CLIS.flatMap(cli => agents[cli].options).filter(isFavorite) : agents[rail].options;
-  const found = candidates.filter(({ label, value }) => [label, value].some(text => text.toLowerCase().includes(search)));
+  const found = candidates.filter(({ label, value }) => searchFor(search)(label, value));
   const legacy = onFavorites || search ? [] : found.filter(option => option.legacy);
   const typedFor = onFavorites ? chosen.cli : rail;
   const custom: ModelOption | null =
-    search && !found.some(({ value }) => value.toLowerCase() === search)
-      ? { cli: typedFor, value: typed.trim(), label: typed.trim() }
+    search && !found.some(({ value }) => value.toLowerCase() === search.toLowerCase())
+      ? { cli: typedFor, value: search, label: search }
       : null;
   useDigitKeys(() => found, onPick);
 

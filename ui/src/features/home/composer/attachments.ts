@@ -12,6 +12,7 @@ import {
   type ChatImage,
   type ChatImageType,
 } from '#contract/chat.js';
+import { cut } from '#contract/text.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import { toast } from '../../../kit/toaster.js';
 import type { ContextChip } from '../../../stores/chat/context-chips.js';
@@ -101,5 +102,5 @@ export function checkContextChips(chips: readonly ContextChip[]): { problem?: st
     return { problem: `Attach at most ${MAX_CONTEXT_ITEMS} context items. Remove some first.` };
   if (chips.reduce((sum, chip) => sum + chip.text.length, 0) > MAX_CONTEXT_CHARS)
     return { problem: `Context items can hold at most ${MAX_CONTEXT_CHARS} characters together. Remove some first.` };
-  return { context: chips.map(({ source, label, text }) => ({ source, label: label.slice(0, MAX_CONTEXT_LABEL_CHARS), text })) };
+  return { context: chips.map(({ source, label, text }) => ({ source, label: cut(label, MAX_CONTEXT_LABEL_CHARS), text })) };
 }

@@ -1,5 +1,6 @@
 // What an "@" at the start of a word offers: projects, tasks, wiki pages and files.
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS } from '#contract/chat.js';
+import { cut, searchFor } from '#contract/text.js';
 import { textOf } from '#contract/values.js';
 import { searchWorkItems } from '../../../api/agent-board.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
@@ -48,7 +49,7 @@ async function findWikiPages(q: string, source: Source): Promise<MentionItem[]> 
 }
 
 async function findFiles(projectId: string, query: string): Promise<MentionItem[]> {
-  const { files } = await window.qv.chat.files(projectId, query.slice(0, MAX_FILE_QUERY_CHARS));
+  const { files } = await window.qv.chat.files(projectId, cut(query, MAX_FILE_QUERY_CHARS));
   return files
     .slice(0, MAX_FILE_RESULTS)
     .map(path => ({ key: `file:${path}`, label: path, description: 'File', insert: `@${path}` }));
@@ -72,7 +73,7 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   if (query === null) return { items: [], status: undefined };
 
   const projects = allProjects
-    .filter(({ name, shortName }) => [name, shortName].some(text => text.toLowerCase().includes(query.toLowerCase())))
+    .filter(({ name, shortName }) => searchFor(query)(name, shortName))
     .slice(0, MAX_PROJECT_MENTIONS)
     .map(({ uniqId, name }) => ({ key: `project:${uniqId}`, label: name, description: 'Project', insert: `project ${name}` }));
   const items: MentionItem[] = [projects, tasks.hits, pages.hits, files.hits].flatMap(hits => hits ?? []);

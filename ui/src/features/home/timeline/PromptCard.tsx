@@ -8,6 +8,7 @@ import {
   type PromptOutcome,
   type PromptQuestion,
 } from '#contract/chat.js';
+import { cut } from '#contract/text.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
@@ -127,7 +128,7 @@ interface Reply {
   typed: string;
 }
 
-const answerOf = ({ picks, typed }: Reply) => (typed.trim() || picks.join(', ')).slice(0, MAX_ANSWER_CHARS);
+const answerOf = ({ picks, typed }: Reply) => cut(typed.trim() || picks.join(', '), MAX_ANSWER_CHARS);
 
 interface QuestionFieldProps {
   question: PromptQuestion;

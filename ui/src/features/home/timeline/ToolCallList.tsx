@@ -12,6 +12,7 @@ import {
   Trash2,
   Wrench,
 } from 'lucide-react';
+import { shorten } from '#contract/text.js';
 import { cx } from '../../../kit/cx.js';
 import { Spinner } from '../../../kit/spinner.js';
 import type { ToolPart } from '../../../stores/chat/records.js';
@@ -48,10 +49,7 @@ function iconOf({ name, status }: ToolPart, live: boolean): ReactNode {
   return TOOL_ICONS.find(([pattern]) => pattern.test(normalizeToolName(name)))?.[1] ?? <Wrench />;
 }
 
-function inputText(input: unknown): string {
-  const json = JSON.stringify(input, null, 2);
-  return json.length > MAX_INPUT_CHARS ? `${json.slice(0, MAX_INPUT_CHARS)}...` : json;
-}
+const inputText = (input: unknown): string => shorten(JSON.stringify(input, null, 2), MAX_INPUT_CHARS);
 
 const ToolCallRow = memo(function ToolCallRow({ call, live }: { call: ToolPart; live: boolean }) {
   const [open, setOpen] = useState(false);

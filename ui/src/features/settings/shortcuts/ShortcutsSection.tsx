@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { SearchX, Undo2 } from 'lucide-react';
+import { searchFor } from '#contract/text.js';
 import { Button } from '../../../kit/button.js';
 import { EmptyState } from '../../../kit/empty-state.js';
 import { SearchField } from '../../../kit/search-field.js';
@@ -41,10 +42,8 @@ export function ShortcutsSection() {
   const [search, setSearch] = useState('');
   const [recording, setRecording] = useRecording();
   const keysOf = (command: ShortcutCommand) => command.keys ?? bindingKeys(bindings[command.id]);
-  const wanted = search.trim().toLowerCase();
-  const matching = SHORTCUTS.filter(command =>
-    [command.label, keysOf(command).join(' ')].some(text => text.toLowerCase().includes(wanted)),
-  );
+  const isFound = searchFor(search);
+  const matching = SHORTCUTS.filter(command => isFound(command.label, keysOf(command).join(' ')));
   const groups = SHORTCUT_GROUPS.map(group => ({ ...group, commands: matching.filter(command => command.group === group.id) }));
   function resetAll(): void {
     setRecording(null);

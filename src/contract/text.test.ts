@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { compareNames, cut, cutStart, searchFor, searchForWords, shorten, withVisibleControls } from './text.js';
+
+test.each([
+  ['plain', 3, 'pla', 'ain'],
+  ['a👍b', 2, 'a', 'b'],
+  ['👩‍💻👩‍💻', 7, '👩‍💻', '👩‍💻'], // one person at a computer takes five units
+  ['e\u0301e\u0301', 3, 'e\u0301', 'e\u0301'],
+  ['short', 5, 'short', 'short'],
+  ['none', 0, '', ''],
+])('%s is cut to %i units without halving a character', (text, max, start, end) => {
+  expect([cut(text, max), cutStart(text, max)]).toEqual([start, end]);
+});
+
+test('a cut text says so, and one that is a single tower of accents does not vanish', () => {
+  expect([shorten('one two', 3), shorten('one', 3)]).toEqual(['one...', 'one']);
+  expect(cut(`e${'\u0301'.repeat(500)}`, 200).length).toBeGreaterThan(100);
+});
+
+test.each([
+  ['café', 'The cafe\u0301'], // as a Mac writes file names
+  ['cafe', 'CAFÉ'],
+  ['istanbul', 'İstanbul'],
+  ['ISIK', 'ışık'],
+  ['strasse', 'Straße'],
+  ['file', 'a ﬁle'],
+  ['', 'anything'],
+])('"%s" finds %s', (typed, text) => expect(searchFor(` ${typed} `)(null, 'other', text)).toBe(true));
+
+test('marks that are letters of their own are not overlooked', () => {
+  expect([searchFor('か')('が'), searchFor('x')('が', undefined)]).toEqual([false, false]);
+});
+
+test.each([
+  ['', true],
+  ['  ', true],
+  ['tásks GO', true],
+  ['vie tas', true],
+  ['go board', false],
+])('the words %j are found in "Go to Tasks": %s', (typed, found) =>
+  expect(searchForWords(typed)('Go to Tasks', 'open', 'view')).toBe(found),
+);
+
+test('names stand in the order in which people count', () => {
+  expect(['Sprint 10', 'sprint 2', 'Épic', 'Zeta', 'Sprint 1'].sort(compareNames)).toEqual([
+    'Épic',
+    'Sprint 1',
+    'sprint 2',
+    'Sprint 10',
+    'Zeta',
+  ]);
+});
+
+test('what would reorder a text is spelled out', () => {
+  expect(withVisibleControls('rm \u202egpj.exe\u2069')).toBe('rm <U+202E>gpj.exe<U+2069>');
+});
