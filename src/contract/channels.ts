@@ -29,7 +29,7 @@ export const qv = {
   tools: tools.tools,
   toolIcons: tools.toolIcons,
   launchExternal: tools.launchExternal,
-  unaskedStartProblem: tools.unaskedStartProblem,
+  agentStartProblem: tools.agentStartProblem,
   openExternal: shell.openExternal,
   downloadTaskFile: data.downloadTaskFile,
   previewTaskFile: data.previewTaskFile,

@@ -2,7 +2,7 @@ import { request, text } from './channel.js';
 
 /** The code folders on this machine that projects are linked to. A project's key is its uniq id on its server. */
 export const folders = {
-  /** Null when the project has none, or it is gone. */
+  /** Null when the project has none. Fails when it has one that is not there. */
   projectFolder: request('folder:get', text).as<(projectKey: string) => string | null>(),
   /** Without a key the user picks a folder for once. Null when they cancel. */
   chooseProjectFolder: request('folder:choose', text).as<(projectKey: string) => string | null>(),

@@ -45,8 +45,8 @@ export const tools = {
   tools: request('tools:list', flag).as<(force?: boolean) => ToolCatalogue>(),
   toolIcons: request('tools:icons').as<() => ToolIconMap>(),
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
-  /** Why no agent may start by itself in the folder. Null when one may. */
-  unaskedStartProblem: request('tools:unasked-start', text).as<(folder: string) => string | null>(),
+  /** Why no agent can start in the folder, or none by itself when `unasked` is set. Null when one can. */
+  agentStartProblem: request('tools:start-problem', text, flag).as<(folder: string, unasked: boolean) => string | null>(),
   git: request('git:info', text).as<(cwd: string) => GitSummary>(),
   /** Null when the project has no folder and the user chooses none. */
   createTaskWorktree: request('git:create-worktree', text, task).as<

@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
 import type { Dialogs } from '../platform/platform.js';
 import { taskGitState } from './git/task/state.js';
-import { createProjectFolders, type ProjectFolders } from './project-folders.js';
+import { createProjectFolders, folderHandlers, type ProjectFolders } from './project-folders.js';
 import { openSettings, type Settings } from './settings.js';
 
 let folder: string;
@@ -65,6 +65,9 @@ test('a folder that is gone stays listed until its link is removed', async () =>
   rmSync(gone, { recursive: true });
   expect(await folders.resolveProjectFolder('p1')).toEqual({ folder: null });
   expect(folders.projectFolders()).toEqual({ p1: gone, p2: folder });
+  const getFolder = folderHandlers(folders)['folder:get'];
+  await expect(getFolder('p1')).rejects.toThrow(`The project's code folder ${gone} is not there.`);
+  expect(await getFolder('never linked')).toBeNull();
   folders.removeProjectFolder('p1');
   folders.removeProjectFolder('never linked');
   expect(folders.projectFolders()).toEqual({ p2: folder });

@@ -24,6 +24,10 @@ export interface FolderResolution {
   candidates?: string[];
 }
 
+/** A disk may not be connected, so this is another case than a project without a folder. */
+export const missingFolder = (folder: string): string =>
+  `The project's code folder ${folder} is not there. Connect its disk, or link another folder in the Git section of a task.`;
+
 export type ProjectFolders = ReturnType<typeof createProjectFolders>;
 
 export function createProjectFolders(options: {
@@ -40,9 +44,14 @@ export function createProjectFolders(options: {
   }
   const link = (projectKey: string, folder: string) => settings.set({ [SETTING]: { ...projectFolders(), [projectKey]: folder } });
 
-  function projectFolder(projectKey: string): string | null {
+  /** Also when it is gone. */
+  function linkedFolder(projectKey: string): string | undefined {
     const links = projectFolders();
-    const folder = Object.hasOwn(links, projectKey) ? links[projectKey] : undefined;
+    return Object.hasOwn(links, projectKey) ? links[projectKey] : undefined;
+  }
+
+  function projectFolder(projectKey: string): string | null {
+    const folder = linkedFolder(projectKey);
     return folder && existsSync(folder) ? folder : null;
   }
 
@@ -67,6 +76,7 @@ export function createProjectFolders(options: {
 
   return {
     projectFolders,
+    linkedFolder,
     projectFolder,
     resolveProjectFolder,
     removeProjectFolder(projectKey: string): void {
@@ -104,7 +114,12 @@ export function createProjectFolders(options: {
 }
 
 export const folderHandlers = (folders: ProjectFolders): Handlers<'folder' | 'agents:task-folder' | 'agents:task-session'> => ({
-  'folder:get': async projectKey => (await folders.resolveProjectFolder(projectKey)).folder,
+  async 'folder:get'(projectKey) {
+    const { folder } = await folders.resolveProjectFolder(projectKey);
+    const missing = folder ? undefined : folders.linkedFolder(projectKey);
+    if (missing) throw new Error(missingFolder(missing));
+    return folder;
+  },
   'folder:choose': folders.chooseProjectFolder,
   'folder:use': folders.useProjectRepository,
   'folder:list': folders.projectFolders,

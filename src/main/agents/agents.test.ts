@@ -169,7 +169,8 @@ describe('starting a tool in a terminal', () => {
     expect([args[0], notice]).toEqual(['Go', expect.stringContaining(`${RULES} ${reason}`)]);
     const unasked = agents.resolveLaunch('claude', { prompt: 'Go', cwd, unasked: true });
     await expect(unasked).rejects.toThrow(`No agent starts by itself without the repository's rules: ${RULES} ${reason}`);
-    expect(await agents.unaskedStartProblem(cwd)).toContain(reason);
+    expect(await agents.agentStartProblem(cwd, true)).toContain(reason);
+    expect(await agents.agentStartProblem(cwd, false)).toBeNull();
   });
 
   test('rules behind a link that stays in the repository are read', async () => {
@@ -179,6 +180,18 @@ describe('starting a tool in a terminal', () => {
     const { args, notice } = await agents.resolveLaunch('claude', { prompt: 'Go', cwd, unasked: true });
     const [, brief] = /(\.quorvel\S+)/.exec(args[0]!)!;
     expect([readFileSync(join(cwd, brief!), 'utf8'), notice]).toEqual([expect.stringMatching(/Test first\.$/), undefined]);
+  });
+
+  test('a tool does not start in another folder than the one it was sent to', async () => {
+    const { agents, argsOf } = machineWith('claude', 'herdr');
+    const reason = 'No agent can start in /has/gone, because this folder is not there.';
+    for (const [id, options] of [
+      ['claude', { prompt: 'Go' }],
+      ['claude', { resume: { id: 'session-1', fork: false } }],
+      ['herdr', {}],
+    ] as const)
+      await expect(argsOf(id, { ...options, cwd: '/has/gone' })).rejects.toThrow(reason);
+    expect(await agents.agentStartProblem('/has/gone', false)).toBe(reason);
   });
 
   test('nothing is written or deleted through a link that the repository brings', async () => {

@@ -1,5 +1,6 @@
 // Decides which command line a terminal runs for a tool, and starts the workspace apps that have windows of their own.
 import { AGENTS, type KnownAgent } from '../../contract/agent-tools.js';
+import { sentenceOf } from '../../contract/channel.js';
 import type { AgentToolset } from '../../contract/settings.js';
 import { MODEL_PATTERN, RESUME_ID_PATTERN, type Tool } from '../../contract/tools.js';
 import { commandOf, type Command } from '../../system/command.js';
@@ -84,6 +85,16 @@ export function installedPath({ name, path }: Tool): string {
   return path;
 }
 
+/** An agent that starts elsewhere would work on whatever lies there. */
+function assertFolder(folder: string): void {
+  if (!isFolder(folder)) throw new Error(`No agent can start in ${folder}, because this folder is not there.`);
+}
+
+function assertAgentFolder(folder: string): void {
+  assertFolder(folder);
+  assertOwnFolder(folder, AGENT_FILES_DIR);
+}
+
 /** Without its rules, an agent may do what they forbid, such as push to the main branch. */
 const unaskedRefusal = ({ refusal }: TaskRules): string | null =>
   refusal ? `No agent starts by itself without the repository's rules: ${refusal}.` : null;
@@ -99,7 +110,7 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
     const { cwd, resume, autoApprove, claudeSettings, unasked } = options;
     // Whatever may refuse the start comes before any file is written.
     const reopening = resume ? resumeArgs(agent, resume) : [];
-    if (cwd) assertOwnFolder(cwd, AGENT_FILES_DIR);
+    if (cwd) assertAgentFolder(cwd);
     const asked = resume ? undefined : options.prompt;
     const rules: TaskRules = asked ? await taskAgentRules(cwd) : { text: '' };
     const refusal = unasked && unaskedRefusal(rules);
@@ -133,6 +144,7 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
 
       const workspace = workspaces.find(isAsked);
       if (workspace?.mode === 'terminal') {
+        if (options.cwd) assertFolder(options.cwd);
         const args = options.session ? ['--session', options.session.replace(/[^A-Za-z0-9_-]/g, '-')] : [];
         return { ...commandOf(installedPath(workspace), args), name: workspace.name, kind: 'workspace' };
       }
@@ -148,8 +160,15 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
       return { ...commandOf(path, args), name: agent.name, kind: 'agent', notice };
     },
 
-    /** Why no agent may start by itself in the folder. Null when one may. */
-    unaskedStartProblem: async (folder: string): Promise<string | null> => unaskedRefusal(await taskAgentRules(folder)),
+    /** Known before the start, so that nothing is recorded of an agent that never began. Null when one can start. */
+    async agentStartProblem(folder: string, unasked: boolean): Promise<string | null> {
+      try {
+        assertAgentFolder(folder);
+      } catch (error) {
+        return sentenceOf(error);
+      }
+      return unasked ? unaskedRefusal(await taskAgentRules(folder)) : null;
+    },
 
     async launchExternal(toolId: string, folder?: string): Promise<{ name: string }> {
       const tool = (await catalogueWith(toolId)).workspaces.find(({ id, mode }) => id === toolId && mode === 'external');

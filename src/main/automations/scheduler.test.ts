@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../dev/test-folder.js';
 import type { AutomationDraft, AutomationFire } from '../../contract/automations.js';
 import type { Source } from '../../contract/data.js';
+import { missingFolder } from '../project-folders.js';
 import { openSettings } from '../settings.js';
 import { createScheduler } from './scheduler.js';
 
@@ -119,9 +120,10 @@ test('a run fails without its folder, without a window, and when the page does n
   expect(runs()[0]!.status).toBe('starting');
   await tickAfter(1);
   rmSync(folder, { recursive: true });
-  expect(scheduler.runAutomationNow(id)).toMatchObject({ ok: false, note: 'Link a code folder to Alpha first.' });
+  const note = missingFolder(folder);
+  expect(scheduler.runAutomationNow(id)).toMatchObject({ ok: false, note });
   expect(runs().map(({ status, note }) => `${status}: ${note}`)).toEqual([
-    'failed: Link a code folder to Alpha first.',
+    `failed: ${note}`,
     'failed: The app did not open the agent terminal.',
     'failed: The app window was closed.',
   ]);

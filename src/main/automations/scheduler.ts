@@ -6,6 +6,7 @@ import type { Source } from '../../contract/data.js';
 import { isFolder } from '../../system/is-folder.js';
 import { realPath } from '../../system/real-path.js';
 import { within } from '../../system/signal.js';
+import { missingFolder } from '../project-folders.js';
 import { armed, createAutomationStore, type StoreOptions } from './automation-store.js';
 import { trustAutomationFolder } from './folder-trust.js';
 import { ended, failedWhenOverdue, interrupted, reported } from './run-changes.js';
@@ -85,7 +86,8 @@ export function createScheduler(options: SchedulerOptions) {
       return refused;
     }
     if (store.runs()[automation.id]?.some(isLiveRun)) return refuse('skipped', 'Skipped: the previous run is still going.');
-    if (!folder || !isFolder(folder)) return refuse('failed', `Link a code folder to ${automation.projectName} first.`);
+    if (!folder) return refuse('failed', `Link a code folder to ${automation.projectName} first.`);
+    if (!isFolder(folder)) return refuse('failed', missingFolder(folder));
     if (!hasWindow()) return refuse('failed', WINDOW_CLOSED);
     store.addRun(run);
     void trustThenOpen(automation, run, folder);

@@ -71,10 +71,23 @@ export async function prepareStart(request: TerminalRequest, options: StartOptio
   const { prompt, session, resume, model, autoApprove, unasked } = request;
   const toolset = toolsetFor({ ...request, spinoff: request.spinoffRef }, settings.get('agentQuorvelTools'));
   const bridge = toolset === 'off' ? undefined : bridgeInfo();
-  const cwd = request.cwd && isAbsolute(request.cwd) && isFolder(request.cwd) ? request.cwd : agents.defaultCwd();
+  const folder = request.cwd && isAbsolute(request.cwd) ? request.cwd : agents.defaultCwd();
   const toolId = await toolIdFor(request.toolId, agents);
-  const wanted = { prompt, session, bridge, toolset, resume, model, cwd, autoApprove, unasked, claudeSettings: claudeSettings() };
+  const wanted = {
+    prompt,
+    session,
+    bridge,
+    toolset,
+    resume,
+    model,
+    cwd: folder,
+    autoApprove,
+    unasked,
+    claudeSettings: claudeSettings(),
+  };
   const launch = await agents.resolveLaunch(toolId, wanted);
+  // Only a shell gets this far without its folder.
+  const cwd = isFolder(folder) ? folder : agents.defaultCwd();
   // A shell takes the account of any agent, for the one that will be started in it.
   const account = agents.accountEnv(launch.kind === 'shell' ? null : toolId, request.account);
   if (!bridge && launch.kind !== 'shell' && toolset !== 'off')

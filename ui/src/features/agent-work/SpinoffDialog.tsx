@@ -15,7 +15,7 @@ import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { agentSourceName } from '../../shared/format/labels.js';
-import { launchTaskAgent } from './launch-task-agent.js';
+import { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
 
 const PURPOSES = [
@@ -82,7 +82,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   async function start(): Promise<void> {
     const from = sessions.find(({ id }) => String(id) === fromId);
     const localFrom = from && localSessions.get(from.uuid);
-    await launchTaskAgent({ task, purpose, profile: profile!, model, extra, from, localFrom });
+    await launchTaskAgent({ task, choose: profileWithId(profile!.id), purpose, model, extra, from, localFrom });
   }
   async function submit(): Promise<void> {
     if (await send(start)) onClose();

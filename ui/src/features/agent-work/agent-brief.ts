@@ -84,6 +84,12 @@ function mainSessionBrief({ cli, model, user, branch, lastMessage }: MainSession
 /** A text under its heading; nothing without the text. */
 const headed = (heading: string, text: string | null | undefined) => (text ? heading + text : '');
 
+const standingInstructions = (text: string | null | undefined) => headed('Standing instructions for this agent:\n', text);
+
+/** For an agent that gets something else than the brief: what its profile forbids holds all the same. */
+export const withInstructions = (prompt: string, instructions: string | null | undefined): string =>
+  [prompt, standingInstructions(instructions)].filter(Boolean).join('\n\n');
+
 export function taskAgentBrief(input: BriefInput): string {
   const { purpose, task, mainSession, agentInstructions, extraInstructions, defects = [], agentName } = input;
   const paragraphs = [
@@ -94,7 +100,7 @@ export function taskAgentBrief(input: BriefInput): string {
     headed('Checklist:\n', checklistLines(task)),
     mainSession && mainSessionBrief(mainSession),
     defectsBrief(defects),
-    headed('Standing instructions for this agent:\n', agentInstructions),
+    standingInstructions(agentInstructions),
     headed('Additional input:\n', extraInstructions),
     BRIEF_START_RULES,
     BRIEF_WORK_RULES,

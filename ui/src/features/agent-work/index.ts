@@ -1,8 +1,8 @@
 export type { DefectBrief } from './agent-brief.js';
 export { AiThread } from './AiThread.js';
-export { launchTaskAgent } from './launch-task-agent.js';
+export { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
-export { moveToInProgress, openToolForTask, startAgentOnInboxTask, startAgentOnTask } from './start-on-task.js';
+export { openToolForTask, startAgentOnTask, startAgentWithRequest, startProfileOnTask } from './start-on-task.js';
 export { startOnce } from './start-once.js';
 export { taskStartPrompt } from './task-start-prompt.js';

@@ -1,34 +1,56 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
+import type { ApiRequest } from '#contract/data.js';
 import { NOT_A_REPOSITORY } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
-import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
+import type { Spinoff, ThreadSession } from '../../api/agent-board-records.js';
+import type { Source } from '../../api/source.js';
+import { toast } from '../../kit/toaster.js';
 import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { launchTaskAgent, type AgentLaunchOptions } from './launch-task-agent.js';
+import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
+import { startAgentOnTask, startAgentWithRequest } from './start-on-task.js';
 import { threadDays } from './thread-days.js';
 
-const project = { id: 11, uniq_id: 'p', name: 'Alpha', short_name: 'ALP' };
-const task: TaskDetail = { ...readTaskDetail({ id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', project }), source: 'qd' };
-const profile = { id: 1, name: 'Dev', cli: 'claude', model: 'opus', instructions: null } as AgentProfile;
+const task = {
+  id: 40,
+  uniq_id: 'u',
+  case_no: 4,
+  title: 'Fix login',
+  message: 'As it is now',
+  project: { uniq_id: 'p', name: 'Alpha', short_name: 'ALP' },
+};
+const profile = { id: 1, name: 'Dev', cli: 'claude', model: 'opus', is_active: true, instructions: 'NEVER push to main.' };
 const failing = (sentence: string) => () => Promise.reject(new Error(sentence));
 
-async function launch(options: Partial<AgentLaunchOptions>, handlers: Partial<AllHandlers> = {}) {
+interface World {
+  profiles?: object[] | null;
+  handlers?: Partial<AllHandlers>;
+}
+
+/** What was recorded on the server, the terminal that opened, and the error or the last toast. */
+async function after(start: () => Promise<unknown>, { profiles = [profile], handlers = {} }: World) {
   const recorded: unknown[] = [];
+  function answer({ path, body, method = 'GET' }: ApiRequest) {
+    if (path.endsWith('/detail')) return task;
+    if (path.endsWith('/agent-profiles')) return profiles && { profiles };
+    if (path.endsWith('/spinoffs')) recorded.push(body);
+    return method === 'POST' ? { uuid: 'spin' } : [];
+  }
   fakeQv({
     'folder:get': () => '/shop',
     'taskgit:ensure-worktree': () => ({ path: '/worktrees/ALP-4', branch: 'fix' }),
     'agents:task-folder': key => `/own/${key}`,
-    'api:request': ({ body }) => {
-      recorded.push(body);
-      return { ok: true, status: 200, data: { success: true, data: { uuid: 'spin' } } };
+    'tools:start-problem': folder => (folder === '/gone' ? 'It is gone.' : null),
+    'api:request'(request) {
+      const data = answer(request);
+      return data ? { ok: true, status: 200, data: { success: true, data } } : { ok: false, status: 0, error: 'Timed out.' };
     },
     ...handlers,
   });
   useWorkbench.setState({ tabs: [] });
-  const error = await launchTaskAgent({ task, purpose: 'work', profile, ...options }).then(
+  const error = await start().then(
     () => undefined,
     (e: Error) => e.message,
   );
@@ -36,40 +58,70 @@ async function launch(options: Partial<AgentLaunchOptions>, handlers: Partial<Al
   return { recorded, params: tab?.params, error };
 }
 
+const launch = (options: Partial<AgentLaunchOptions>, world: World = {}) =>
+  after(() => launchTaskAgent({ task: { id: 40, source: 'qd' }, purpose: 'work', choose: profileWithId(1), ...options }), world);
+
 test.each<[string, Partial<AgentLaunchOptions>, Partial<AllHandlers>, string]>([
   ['the worktree', {}, {}, '/worktrees/ALP-4'],
   ['the folder of the session before', { localFrom: { cwd: '/before' } }, {}, '/before'],
+  ['the worktree when that folder is gone', { localFrom: { cwd: '/gone' } }, {}, '/worktrees/ALP-4'],
   ['a linked folder that is no repository', {}, { 'taskgit:ensure-worktree': failing(NOT_A_REPOSITORY) }, '/shop'],
   ['a folder of its own without a linked one', {}, { 'folder:get': () => null }, '/own/ALP-4'],
 ])('an agent works in %s', async (_, options, handlers, cwd) => {
-  expect((await launch(options, handlers)).params).toMatchObject({ cwd, spinoffRef: 'spin', model: 'opus' });
+  expect((await launch(options, { handlers })).params).toMatchObject({ cwd, spinoffRef: 'spin', model: 'opus' });
 });
 
-test.each<[Partial<AllHandlers>, string]>([
-  [{ 'folder:get': () => null }, "Link a code folder to Alpha first (task Git panel), so the agent works on the task's code."],
-  [{ 'taskgit:ensure-worktree': failing('The disk is full.') }, 'The disk is full.'],
-])('without a folder nothing is recorded and nothing opens', async (handlers, error) => {
-  expect(await launch({ purpose: 'review' }, handlers)).toEqual({ recorded: [], params: undefined, error });
+test.each<[string, World, Partial<AgentLaunchOptions>]>([
+  [
+    "Link a code folder to Alpha first (task Git panel), so the agent works on the task's code.",
+    { handlers: { 'folder:get': () => null } },
+    { purpose: 'review' },
+  ],
+  ['The disk is not there.', { handlers: { 'folder:get': failing('The disk is not there.') } }, {}],
+  ['The disk is full.', { handlers: { 'taskgit:ensure-worktree': failing('The disk is full.') } }, {}],
+  ['It is gone.', { handlers: { 'taskgit:ensure-worktree': () => ({ path: '/gone', branch: 'fix' }) } }, {}],
+  ["Could not load the agents' instructions: Timed out.", { profiles: null }, {}],
+  [AGENT_UNAVAILABLE, { profiles: [{ ...profile, is_active: false }] }, {}],
+])('nothing is recorded and nothing opens: %s', async (error, world, options) => {
+  expect(await launch(options, world)).toEqual({ recorded: [], params: undefined, error });
 });
 
 test('an agent that may not start by itself leaves no record and no tab', async () => {
-  const handlers = { 'tools:unasked-start': () => 'Its rules cannot be read.' };
-  expect(await launch({ inBackground: true }, handlers)).toEqual({
+  const handlers: Partial<AllHandlers> = {
+    'tools:start-problem': (_, unasked) => (unasked ? 'Its rules cannot be read.' : null),
+  };
+  expect(await launch({ inBackground: true }, { handlers })).toEqual({
     recorded: [],
     params: undefined,
     error: 'Its rules cannot be read.',
   });
-  expect((await launch({}, handlers)).error).toBeUndefined();
+  expect((await launch({}, { handlers })).error).toBeUndefined();
 });
 
 test('a blank model means the default, and a tool without prompts finds its brief on the clipboard', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText');
-  const { recorded, params } = await launch({ model: ' ', extra: ' Hurry ', profile: { ...profile, cli: 'aider' } });
+  const { recorded, params } = await launch({ model: ' ', extra: ' Hurry ' }, { profiles: [{ ...profile, cli: 'aider' }] });
   expect(recorded).toEqual([
     { purpose: 'work', agent_profile_id: 1, cli: 'aider', model: null, instructions: 'Hurry', from_session_id: null },
   ]);
   expect(params).not.toHaveProperty('model');
   expect(copy).toHaveBeenCalledWith(params!.prompt);
+});
+
+test("an agent tool starts with its profile's instructions, and without them only where the server says that there are none", async () => {
+  const tool = { id: 'claude', name: 'Claude Code' };
+  const start = (source: Source, profiles: object[] | null) =>
+    after(() => startAgentOnTask(tool, { id: 40, source }), { profiles });
+  const told = async (source: Source, profiles: object[] | null) => (await start(source, profiles)).params?.prompt;
+  expect(await told('qd', [profile])).toMatch(/As it is now[^]*NEVER push to main\./);
+  expect(await told('qd', [])).toMatch(/^Work on Quorvel task #4/);
+  expect(await told('v4', null)).toMatch(/^Work on Quorvel task #4/);
+  expect(await told('qd', null)).toBeUndefined();
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: "Could not load the agents' instructions: Timed out." });
+
+  const notes = { title: 'Review', request: () => 'Address these notes.', checkout: '/gone' };
+  const { params } = await after(() => startAgentWithRequest(tool, { id: 40, source: 'qd' }, notes), {});
+  expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', prompt: expect.stringMatching(/^Address[^]*NEVER push/) as string });
 });
 
 test('a thread is grouped by local day, and a spin-off stands in it only until it has a session', () => {

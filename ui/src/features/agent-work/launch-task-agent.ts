@@ -1,20 +1,21 @@
 // The full start of an agent on a task: a folder, a record on the server, a brief, and a terminal.
 import { agentHas } from '#contract/agent-tools.js';
 import { createSpinoffs } from '../../api/agent-board.js';
-import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
+import type { AgentProfile, ThreadSession } from '../../api/agent-board-records.js';
 import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
-import { PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
+import { CODE_PURPOSES, PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
+import { readForStart, type TaskRef } from './read-for-start.js';
 import { agentWorkFolder } from './work-folder.js';
 
-export interface AgentLaunchOptions {
-  task: TaskDetail;
+export const AGENT_UNAVAILABLE = 'This agent is not available: it is switched off, deleted or has no CLI.';
+
+export interface ProfileStart {
   purpose: AgentPurpose;
-  profile: AgentProfile;
   /** Replaces the profile's model. The empty text stands for the tool's default. */
   model?: string;
   extra?: string;
@@ -28,22 +29,38 @@ export interface AgentLaunchOptions {
   inBackground?: boolean;
 }
 
+export interface AgentLaunchOptions extends ProfileStart {
+  task: TaskRef;
+  /** Picks one of the profiles that can start now, for the task as it is now. */
+  choose: (profiles: readonly AgentProfile[], task: TaskDetail) => AgentProfile | undefined | Promise<AgentProfile | undefined>;
+}
+
+/** What an agent was started on. Without a profile it has only a short prompt. */
+export interface Started {
+  task: TaskDetail;
+  profile?: AgentProfile | undefined;
+}
+
+/** For `choose`, when the user has picked a profile. */
+export const profileWithId =
+  (wanted: number) =>
+  (profiles: readonly AgentProfile[]): AgentProfile | undefined =>
+    profiles.find(({ id }) => id === wanted);
+
 async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSession): Promise<MainSession> {
   const lastMessage = await window.qv.agentLastMessage(uuid).catch(() => null);
   return { cli, model, branch, user: user_name, lastMessage };
 }
 
 /** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
-export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spinoff> {
-  const { task, purpose, profile, from, localFrom, defects, autoApprove, inBackground } = options;
+export async function startProfile(task: TaskDetail, profile: AgentProfile, options: ProfileStart): Promise<void> {
+  const { purpose, from, localFrom, defects, autoApprove, inBackground = false } = options;
   const cli = profile.cli ?? '';
   const model = (options.model ?? profile.model ?? '').trim();
   const extra = options.extra?.trim() || null;
 
-  const cwd = await agentWorkFolder(task, purpose, localFrom);
-  // Its terminal would refuse too, but only after the server has recorded the start.
-  const problem = inBackground && (await window.qv.unaskedStartProblem(cwd));
-  if (problem) throw new Error(problem);
+  const needsCode = CODE_PURPOSES.includes(purpose);
+  const cwd = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: inBackground });
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
     agent_profile_id: profile.id,
@@ -76,5 +93,16 @@ export async function launchTaskAgent(options: AgentLaunchOptions): Promise<Spin
     ...(inBackground && { inBackground }),
   });
   tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
-  return spinoff;
+}
+
+export async function launchTaskAgent({
+  task: ref,
+  choose,
+  ...options
+}: AgentLaunchOptions): Promise<Started & { profile: AgentProfile }> {
+  const { task, profiles } = await readForStart(ref);
+  const profile = await choose(profiles, task);
+  if (!profile) throw new Error(AGENT_UNAVAILABLE);
+  await startProfile(task, profile, options);
+  return { task, profile };
 }

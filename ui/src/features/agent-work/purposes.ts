@@ -1,6 +1,9 @@
 /** What an agent is started for; `custom` is a spin-off beside the main session. */
 export type AgentPurpose = 'qa' | 'review' | 'fix' | 'custom' | 'work';
 
+/** Agents with these purposes need the task's code. */
+export const CODE_PURPOSES: readonly AgentPurpose[] = ['qa', 'fix', 'review'];
+
 export const PURPOSE_TAB_LABELS: Record<AgentPurpose, string> = {
   qa: 'QA',
   review: 'Review',

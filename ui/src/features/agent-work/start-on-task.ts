@@ -1,35 +1,32 @@
-// Starts without a profile or a record on the server: an agent tool with a short prompt, or a workspace app.
+// The user puts an agent, or a workspace app, to work on a task: the start, and what follows from it for the task.
 import type { WorkspaceTool } from '#contract/tools.js';
+import type { AgentProfile } from '../../api/agent-board-records.js';
 import { sentenceOf } from '../../api/sentence.js';
-import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew } from '../../api/tasks.js';
+import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew, taskKeyOf } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
+import { QA_KIND } from '../../shared/agents/agent-profiles.js';
+import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
+import { withInstructions } from './agent-brief.js';
+import { launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
+import { readForStart, type TaskRef } from './read-for-start.js';
 import { startOnce } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
-import { taskStartFolder } from './work-folder.js';
+import { agentWorkFolder, taskFolder } from './work-folder.js';
 
-type AgentRef = Pick<WorkspaceTool, 'id' | 'name'>;
+type ToolRef = Pick<WorkspaceTool, 'id' | 'name'>;
 
-const titleFor = ({ name }: AgentRef, { case_no }: TaskDetail) => `${name} #${case_no}`;
+const titleFor = ({ name }: ToolRef, { case_no }: TaskDetail) => `${name} #${case_no}`;
 
-export async function startAgentOnTask(tool: AgentRef, task: TaskDetail): Promise<void> {
-  const cwd = await taskStartFolder(task);
-  const prompt = taskStartPrompt(task, tool.name);
-  openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt });
-}
-
-export async function openToolForTask(tool: AgentRef & Pick<WorkspaceTool, 'mode'>, task: TaskDetail): Promise<void> {
-  const cwd = await taskStartFolder(task);
-  if (tool.mode === 'terminal') {
-    const session = await window.qv.agentTaskSession(`qv-${task.case_no || task.uniq_id}`, task.uniq_id);
-    openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, session });
-  } else await window.qv.launchExternal(tool.id, cwd);
+/** The profile that an agent tool starts with when the user has chosen none. */
+function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentProfile | undefined {
+  const own = profiles.filter(({ cli, kind }) => cli === toolId && kind !== QA_KIND);
+  return own.find(profile => profile.is_builtin) ?? own[0];
 }
 
 /** A task that gets an agent is being worked on, so its status follows. Never fails. */
-export async function moveToInProgress(task: TaskDetail): Promise<void> {
+async function moveToInProgress(task: TaskDetail): Promise<void> {
   try {
     if (await startTaskIfNew(task)) notifyTaskUpdated(task.id, task.source);
   } catch (e) {
@@ -37,10 +34,69 @@ export async function moveToInProgress(task: TaskDetail): Promise<void> {
   }
 }
 
-/** Does nothing while another start on the task is under way. */
-export const startAgentOnInboxTask = (tool: AgentRef, { taskId, source }: { taskId: number; source: Source }): Promise<void> =>
-  startOnce(`task-${source}-${taskId}`, async () => {
-    const task = await fetchTaskDetail(taskId, source);
-    await startAgentOnTask(tool, task);
-    await moveToInProgress(task);
+async function assignProfile(task: TaskDetail, { id, name }: AgentProfile): Promise<void> {
+  try {
+    await assignTaskAgentIfUnset(task, id);
+  } catch (e) {
+    toast.error(`Could not set ${name} as the task's agent: ${sentenceOf(e)}`);
+  }
+}
+
+/** Tells in toasts how it went, and never fails. Does nothing while another start on the task is under way. */
+const putToWork = ({ id, source }: TaskRef, start: () => Promise<Started>): Promise<void> =>
+  startOnce(`task-${source}-${id}`, async () => {
+    try {
+      const { task, profile } = await start();
+      if (profile) toast.success(`${profile.name} started on ${taskKeyOf(task)}`);
+      await moveToInProgress(task);
+      if (profile) await assignProfile(task, profile);
+    } catch (e) {
+      toast.error(sentenceOf(e));
+    }
   });
+
+export const startProfileOnTask = (profileId: number, task: TaskRef): Promise<void> =>
+  putToWork(task, () => launchTaskAgent({ task, choose: profileWithId(profileId), purpose: 'work' }));
+
+/** An agent tool starts as the agent that the server knows for it. Where it knows none, a short prompt has to do. */
+export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
+  putToWork(ref, async () => {
+    const { task, profiles } = await readForStart(ref);
+    const profile = profileFor(tool.id, profiles);
+    if (profile) await startProfile(task, profile, { purpose: 'work' });
+    else {
+      const cwd = await agentWorkFolder(task);
+      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt: taskStartPrompt(task, tool.name) });
+    }
+    return { task, profile };
+  });
+
+export const openToolForTask = (tool: ToolRef & Pick<WorkspaceTool, 'mode'>, ref: TaskRef): Promise<void> =>
+  putToWork(ref, async () => {
+    const task = await fetchTaskDetail(ref.id, ref.source);
+    const cwd = await taskFolder(task);
+    if (tool.mode === 'terminal') {
+      const session = await window.qv.agentTaskSession(`qv-${task.case_no || task.uniq_id}`, task.uniq_id);
+      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, session });
+    } else await window.qv.launchExternal(tool.id, cwd);
+    return { task };
+  });
+
+interface AgentRequest {
+  title: string;
+  /** What the agent is to do, in place of the brief. */
+  request: (task: TaskDetail) => string;
+  /** Where the task's branch is checked out, as far as is known. */
+  checkout: string | null;
+  /** The terminal leads back to this task, if it is another than the one whose code the agent gets. */
+  openFor?: Parameters<typeof openTaskTerminal>[0];
+}
+
+/** Starts an agent tool with one request about a task. Fails with a sentence for the user, and then no tab has opened. */
+export async function startAgentWithRequest(tool: ToolRef, ref: TaskRef, options: AgentRequest): Promise<void> {
+  const { title, request, checkout, openFor } = options;
+  const { task, profiles } = await readForStart(ref);
+  const cwd = await agentWorkFolder(task, { known: checkout, needsCode: true });
+  const prompt = withInstructions(request(task), profileFor(tool.id, profiles)?.instructions);
+  openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd, prompt });
+}

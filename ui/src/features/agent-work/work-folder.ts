@@ -6,10 +6,6 @@ import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
-import type { AgentPurpose } from './purposes.js';
-
-/** Agents with these purposes need the task's code. */
-const CODE_PURPOSES: readonly AgentPurpose[] = ['qa', 'fix', 'review'];
 
 /** The task's worktree, or the linked folder itself when that is no repository. */
 async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<string> {
@@ -24,27 +20,32 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
   }
 }
 
-const folderOfItsOwn = ({ taskKey, taskId, taskUniqId }: TaskIdentity) =>
-  window.qv.agentTaskFolder(taskKey ?? `task-${taskId}`, taskUniqId);
-
-/** Finds the folder for an agent with a brief. One that continues a session of this computer works where that session did. */
-export async function agentWorkFolder(
-  task: TaskDetail,
-  purpose: AgentPurpose,
-  localFrom?: { cwd: string | null },
-): Promise<string> {
-  if (localFrom?.cwd) return localFrom.cwd;
+/** The folder of the task's branch; in a project without code, a folder that the app keeps for the task. */
+export async function taskFolder(task: TaskDetail, needsCode = false): Promise<string> {
   const { uniq_id: projectKey, name } = task.project;
-  const linked = await window.qv.projectFolder(projectKey).catch(() => null);
-  if (linked) return checkoutFor(projectKey, toTaskIdentity(task), linked);
-  if (CODE_PURPOSES.includes(purpose))
-    throw new Error(`Link a code folder to ${name} first (task Git panel), so the agent works on the task's code.`);
-  return folderOfItsOwn(toTaskIdentity(task));
+  const identity = toTaskIdentity(task);
+  const linked = projectKey && (await window.qv.projectFolder(projectKey));
+  if (linked) return checkoutFor(projectKey, identity, linked);
+  if (needsCode) throw new Error(`Link a code folder to ${name} first (task Git panel), so the agent works on the task's code.`);
+  return window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id);
 }
 
-/** Finds the folder for a tool that is started without a profile. */
-export async function taskStartFolder(task: TaskDetail): Promise<string> {
-  const projectKey = task.project.uniq_id;
-  const linked = projectKey && (await window.qv.projectFolder(projectKey));
-  return linked ? checkoutFor(projectKey, toTaskIdentity(task), linked) : folderOfItsOwn(toTaskIdentity(task));
+export interface FolderNeeds {
+  /** Where the work lies, as far as is known. It may be gone, and then the task's own folder takes its place. */
+  known?: string | null | undefined;
+  /** The agent can do nothing without the task's code. */
+  needsCode?: boolean;
+  /** The agent starts by itself. */
+  unasked?: boolean;
+}
+
+/** Fails with a sentence for the user where no agent may start. */
+export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {}): Promise<string> {
+  const { known, needsCode = false, unasked = false } = needs;
+  const problemIn = (folder: string) => window.qv.agentStartProblem(folder, unasked);
+  if (known && !(await problemIn(known))) return known;
+  const folder = await taskFolder(task, needsCode);
+  const problem = await problemIn(folder);
+  if (problem) throw new Error(problem);
+  return folder;
 }

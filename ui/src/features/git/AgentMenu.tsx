@@ -9,15 +9,23 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 
 const NO_AGENT = 'Install Claude Code, Codex, Cursor Agent or OpenCode to send work to an agent';
 
-/** The installed agents that can be started with a prompt. The caller opens the terminal. */
-export function AgentMenu({ label, onPick }: { label: string; onPick: (agent: AgentTool) => void }) {
+interface AgentMenuProps {
+  label: string;
+  /** The agent that was picked is on its way. */
+  busy?: boolean;
+  onPick: (agent: AgentTool) => void;
+}
+
+/** The installed agents that can be started with a prompt. The caller starts the one that is picked. */
+export function AgentMenu({ label, busy = false, onPick }: AgentMenuProps) {
   const tools = useTools();
   const agents = tools?.agents.filter(({ id, installed }) => installed && agentHas(id, 'promptArg')) ?? [];
   return (
     <Menu.Root>
-      <Menu.Trigger asChild disabled={agents.length === 0}>
+      <Menu.Trigger asChild disabled={agents.length === 0 || busy}>
         <Button
           size="sm"
+          busy={busy}
           icon={<AgentBoardIcon />}
           trailing={<ChevronDown className="size-3" />}
           title={tools && agents.length === 0 ? NO_AGENT : undefined}

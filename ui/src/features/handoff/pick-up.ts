@@ -6,9 +6,8 @@ import { handoffPageTask, handoffSenderLabel } from '../../api/handoffs.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { fetchTaskDetail } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { loadActiveProfiles, QA_KIND } from '../../shared/agents/agent-profiles.js';
+import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
 import { useHandoffSettings } from './handoff-settings.js';
@@ -17,8 +16,11 @@ import { useHandoffSettings } from './handoff-settings.js';
 const HANDOFF_PURPOSES: Partial<Record<HandoffState, AgentPurpose>> = { ready_for_qa: 'qa', needs_review: 'review' };
 
 /** The agent that the settings name, else the task's own for the purpose, else the first that fits. */
-async function handoffAgentProfile(task: TaskDetail, purpose: AgentPurpose): Promise<AgentProfile> {
-  const usable = (await loadActiveProfiles()).filter(({ cli }) => cli);
+async function handoffAgentProfile(
+  usable: readonly AgentProfile[],
+  task: TaskDetail,
+  purpose: AgentPurpose,
+): Promise<AgentProfile> {
   const byId = (wanted: number | null | undefined) => usable.find(({ id }) => id === wanted);
   const preferred = byId(useHandoffSettings.getState().profileId);
   if (preferred) return preferred;
@@ -44,17 +46,21 @@ async function startAgentFromHandoff(record: NonNullable<InboxEvent['handoff']>,
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
   if (isV4(record)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
 
-  const task = await fetchTaskDetail(taskId, record.source);
   const purpose = merged ? 'custom' : (HANDOFF_PURPOSES[record.state ?? 'done'] ?? 'work');
-  const profile = await handoffAgentProfile(task, purpose);
   const lines = [
     `${handoffSenderLabel(record)} handed this task to you (${record.stateLabel}). Next step: ${record.nextStep}`,
-    `Read the full handoff first with list_task_handoffs (task id ${task.id}): what was done, the branch, the pull request and open questions.`,
+    `Read the full handoff first with list_task_handoffs (task id ${taskId}): what was done, the branch, the pull request and open questions.`,
     merged && deployRequest(merged),
     'When your part is done, hand the task on with create_handoff: the state, who is next, what you did and the next step.',
   ];
   const extra = lines.filter(Boolean).join('\n');
-  await launchTaskAgent({ task, purpose, profile, extra, inBackground });
+  const { profile } = await launchTaskAgent({
+    task: { id: taskId, source: record.source },
+    choose: (profiles, task) => handoffAgentProfile(profiles, task, purpose),
+    purpose,
+    extra,
+    inBackground,
+  });
   return profile.name;
 }
 

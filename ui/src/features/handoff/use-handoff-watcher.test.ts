@@ -63,7 +63,7 @@ beforeEach(() => {
     'notify:show': ({ title }) => notified.push(title) > 0,
     'wb:info': () => ({ serverOrigin: 'https://quorvel.test' }) as WorkbenchInfo,
     'folder:get': () => '/shop',
-    'tools:unasked-start': () => null,
+    'tools:start-problem': () => null,
     'taskgit:ensure-worktree': () => ({ path: '/worktree', branch: 'fix' }),
     'taskgit:state': () => ({ repo: {}, pr: { number: 9, state: prState, base: 'main', url: null } }) as TaskGitAnswer,
   });

@@ -1,13 +1,11 @@
 import { Archive, Forward, Mail, MailOpen, Play } from 'lucide-react';
 import type { AgentTool } from '#contract/tools.js';
-import { sentenceOf } from '../../api/sentence.js';
 import { useTools } from '../../api/tools.js';
 import { Menu } from '../../kit/menu.js';
-import { toast } from '../../kit/toaster.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TabIcon } from '../../shared/tabs/TabIcon.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
-import { startAgentOnInboxTask } from '../agent-work/index.js';
+import { startAgentOnTask } from '../agent-work/index.js';
 import { startAgentFromInboxItem } from '../handoff/index.js';
 import { openAgentSession, openInboxTask } from './open-inbox-item.js';
 import { taskLabel } from './task-label.js';
@@ -19,7 +17,7 @@ function StartAgentMenu({ itemId, task }: { itemId: string; task: InboxTask }) {
 
   function start(tool: AgentTool): void {
     markRead(itemId);
-    startAgentOnInboxTask(tool, task).catch((e: unknown) => toast.error(sentenceOf(e)));
+    void startAgentOnTask(tool, { id: task.taskId, source: task.source });
   }
 
   return (

@@ -4,9 +4,11 @@ import { useWorkbench } from '../../stores/workbench.js';
 
 type TaskParam = 'taskId' | 'taskUniqId' | 'projectKey' | 'source';
 
-interface TaskTerminal extends Omit<TabParams<'terminal'>, TaskParam | 'startHidden'> {
+interface TaskTerminal extends Omit<TabParams<'terminal'>, TaskParam | 'startHidden' | 'cwd'> {
   title: string;
   toolId: string;
+  /** Without one it would start in the user's home folder. */
+  cwd: string;
   /** The user did not ask for it: in front, the terminal would take what they are typing elsewhere. */
   inBackground?: boolean;
 }

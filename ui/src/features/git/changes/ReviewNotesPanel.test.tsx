@@ -18,7 +18,11 @@ const queue = (length: number) => addContextChip({ source: 'diff', label: '', te
 
 function showPanel() {
   const agents = ['claude', 'gemini'].map(id => ({ id, name: id, installed: true }));
-  fakeQv({ 'tools:list': () => ({ agents }) as ToolCatalogue });
+  fakeQv({
+    'tools:list': () => ({ agents }) as ToolCatalogue,
+    'tools:start-problem': () => null,
+    'api:request': () => ({ ok: true, status: 200, data: { success: true, data: task } }),
+  });
   const setNotes = vi.fn();
   const identity = { taskUniqId: 'u4', caseNo: 4, title: 'Login' };
   render(<ReviewNotesPanel {...{ notes, setNotes, task, identity }} cwd="/work" branch="login" onLeave={() => {}} />, {
@@ -51,11 +55,12 @@ test('the notes for which the chat has no room stay in the list', () => {
 });
 
 test("an agent that takes a prompt gets the notes in the task's checkout", async () => {
-  showPanel();
+  const setNotes = showPanel();
   const menu = screen.getByRole<HTMLButtonElement>('button', { name: 'Send to agent terminal' });
   await waitFor(() => expect(menu.disabled).toBe(false));
   fireEvent.keyDown(menu, { key: 'Enter' });
   fireEvent.click(await screen.findByRole('menuitem'));
+  await waitFor(() => expect(setNotes).toHaveBeenCalled());
   expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({
     title: 'claude review #4',
     params: {

@@ -10,9 +10,10 @@ import type { TaskDetail } from '../../../api/task-detail.js';
 import { addTaskComment } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
-import { openTaskTerminal } from '../../../shared/tabs/open-terminal.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
 import { addContextChip, contextChips } from '../../../stores/chat/context-chips.js';
 import { useWorkbench } from '../../../stores/workbench.js';
+import { startAgentWithRequest } from '../../agent-work/index.js';
 import { AgentMenu } from '../AgentMenu.js';
 import { taskLabel } from '../task-label.js';
 import { RemoveNoteButton } from './note-rows.js';
@@ -34,6 +35,7 @@ const NO_ROOM = `The chat context can hold ${MAX_CONTEXT_CHARS} characters and h
 /** The notes so far, and the three places to which they can go. */
 export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch, onLeave }: Review & { branch: string }) {
   const [posting, setPosting] = useState(false);
+  const [starting, startAgent] = useSaving();
   const label = taskLabel(identity);
 
   function sendToChat() {
@@ -50,16 +52,19 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     onLeave();
   }
 
-  function sendToAgent(agent: AgentTool) {
-    const header = `Address these code review notes on branch ${branch} for task ${label} ${task.title}. Change only what the notes ask, then commit. This task is ${sourceRule(task.source)}`;
-    openTaskTerminal(task, {
-      title: `${agent.name} review ${label}`,
-      toolId: agent.id,
-      prompt: formatReviewNotes(notes, header),
-      ...(cwd && { cwd }),
-    });
-    setNotes([]);
-    onLeave();
+  /** Those written meanwhile were not sent. */
+  const removeSent = () => setNotes(now => now.filter(note => !notes.includes(note)));
+
+  async function sendToAgent(agent: AgentTool) {
+    const request = ({ title, source }: TaskDetail) => {
+      const header = `Address these code review notes on branch ${branch} for task ${label} ${title}. Change only what the notes ask, then commit. This task is ${sourceRule(source)}`;
+      return formatReviewNotes(notes, header);
+    };
+    const start = async () => {
+      await startAgentWithRequest(agent, task, { title: `${agent.name} review ${label}`, request, checkout: cwd });
+      removeSent();
+    };
+    if (await startAgent(start)) onLeave();
   }
 
   async function postOnTask() {
@@ -67,7 +72,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     try {
       await addTaskComment(task.id, formatReviewNotes(notes, `Code review notes on ${branch}:`), task.source);
       toast.success('Review notes posted on the task');
-      setNotes(now => now.filter(note => !notes.includes(note))); // those written meanwhile were not posted
+      removeSent();
     } catch (e) {
       toast.error(`Could not post the review notes: ${sentenceOf(e)}`);
     }
@@ -87,7 +92,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
         <Button size="sm" icon={<MessagesSquare />} onClick={sendToChat}>
           Send to chat
         </Button>
-        <AgentMenu label="Send to agent terminal" onPick={sendToAgent} />
+        <AgentMenu label="Send to agent terminal" busy={starting} onPick={agent => void sendToAgent(agent)} />
         <Button size="sm" icon={<MessageSquarePlus />} busy={posting} onClick={() => void postOnTask()}>
           Add as task comment
         </Button>

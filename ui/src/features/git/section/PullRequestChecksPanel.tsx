@@ -11,6 +11,7 @@ import { RefreshButton } from '../../../kit/refresh-button.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { toast } from '../../../kit/toaster.js';
 import { toneClasses, type Tone } from '../../../kit/tone.js';
+import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentMenu } from '../AgentMenu.js';
 import type { NewTask } from '../../../api/tasks.js';
 import { checkKey, checkLabel, createFollowUp, sendFollowUp } from './follow-up.js';
@@ -65,6 +66,7 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
     [projectKey, pr.number, pr.headSha, passed, failed, pending],
   );
   const [followUps, setFollowUps] = useState<ReadonlyMap<string, NewTask>>(new Map());
+  const [sending, send] = useSaving();
   const [making, setMaking] = useState<string | null>(null);
 
   async function makeFollowUp(check: PullRequestCheck) {
@@ -86,7 +88,11 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
       return (
         <>
           <span className="text-sm text-muted-foreground">Follow-up #{made.case_no}</span>
-          <AgentMenu label="Send to agent" onPick={agent => sendFollowUp(agent, made, { task, pr, check }, checkout)} />
+          <AgentMenu
+            label="Send to agent"
+            busy={sending}
+            onPick={agent => void send(() => sendFollowUp(agent, made, { task, pr, check }, checkout))}
+          />
         </>
       );
     return (

@@ -5,8 +5,7 @@ import { cut } from '#contract/text.js';
 import type { AgentTool } from '#contract/tools.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { addTask, notifyTaskUpdated, type NewTask } from '../../../api/tasks.js';
-import { openTaskTerminal } from '../../../shared/tabs/open-terminal.js';
-import { taskStartPrompt } from '../../agent-work/index.js';
+import { startAgentWithRequest, taskStartPrompt } from '../../agent-work/index.js';
 
 const FOLLOW_UP_TITLE_PREFIX = 'Fix failing check: ';
 const MAX_TITLE_CHARS = 255;
@@ -42,7 +41,13 @@ export async function createFollowUp({ task, pr, check }: FailingCheck): Promise
   return created;
 }
 
-export function sendFollowUp(agent: AgentTool, followUp: NewTask, failing: FailingCheck, checkout: string | null): void {
+/** The agent works where the task's own branch is checked out, since that is what the check has tested. */
+export async function sendFollowUp(
+  agent: AgentTool,
+  followUp: NewTask,
+  failing: FailingCheck,
+  checkout: string | null,
+): Promise<void> {
   const { task, pr, check } = failing;
   const prompt = [
     taskStartPrompt(followUp),
@@ -51,8 +56,10 @@ export function sendFollowUp(agent: AgentTool, followUp: NewTask, failing: Faili
       ? `Its run: ${check.link}. Use gh run view to read the failing logs, fix the cause on this branch, and commit.`
       : 'Fix the cause on this branch and commit.',
   ].join(' ');
-  openTaskTerminal(
-    { ...followUp, project: task.project },
-    { title: `${agent.name} #${followUp.case_no}`, toolId: agent.id, prompt, ...(checkout && { cwd: checkout }) },
-  );
+  await startAgentWithRequest(agent, task, {
+    title: `${agent.name} #${followUp.case_no}`,
+    request: () => prompt,
+    checkout,
+    openFor: { ...followUp, project: task.project },
+  });
 }

@@ -11,7 +11,7 @@ import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { DisabledReason } from '../../../kit/tooltip.js';
 import { useAgentProfiles, QA_KIND } from '../../../shared/agents/agent-profiles.js';
-import { launchTaskAgent } from '../../agent-work/index.js';
+import { launchTaskAgent, profileWithId } from '../../agent-work/index.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
 import { AgentChooserDialog } from './AgentChooserDialog.js';
 import { DefectRow } from './DefectRow.js';
@@ -59,7 +59,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         description="Starts the QA agent on the task's branch with the QA checklist. It files defects here and posts a summary on the task."
         profiles={profiles}
         defaultId={profiles.find(isQa)?.id}
-        onStart={profile => launchTaskAgent({ task, purpose: 'qa', profile })}
+        onStart={profile => launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'qa' })}
       />
       <AgentChooserDialog
         open={dialog === 'fix'}
@@ -70,7 +70,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
         onStart={async profile => {
           const defects = await buildDefectBriefs(open, task.source);
-          return launchTaskAgent({ task, purpose: 'fix', profile, defects });
+          return launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'fix', defects });
         }}
       />
     </div>

@@ -9,7 +9,7 @@ import { launchTaskAgent } from '../../agent-work/launch-task-agent.js';
 import { defectLabel, humanizeDefectValue, isOpenDefect, readDefect } from './defects.js';
 import { TaskDefectsSection } from './TaskDefectsSection.js';
 
-vi.mock('../../agent-work/launch-task-agent.js', () => ({ launchTaskAgent: vi.fn() }));
+vi.mock('../../agent-work/launch-task-agent.js', () => ({ launchTaskAgent: vi.fn(), profileWithId: (id: number) => ({ id }) }));
 const launch = vi.mocked(launchTaskAgent);
 
 const DEFECTS = [
@@ -88,7 +88,7 @@ test('defects are listed newest first; the agent that fixes them hears of the op
   await waitFor(() => expect(launch).toHaveBeenCalledOnce());
   expect(launch.mock.lastCall![0]).toMatchObject({
     purpose: 'fix',
-    profile: { id: 4 },
+    choose: { id: 4 },
     defects: [
       { id: 9, defect_no: '#9', title: 'Defect 9', severity: 'Critical', status: null, description: null },
       {
