@@ -19,7 +19,7 @@ const UNTRACKED = 50_000;
 const [LONG_FILES, LONG_FILE_LINES] = [100, 250];
 const TIMES = 9;
 const PROJECT = 'p-alpha';
-const TASK = { taskUniqId: 'bench', taskKey: 'ALP-4', title: '' };
+const TASK = { taskUniqId: 'qd-task-4', taskKey: 'ALP-4', title: '' };
 
 const filesIn = (folder: string, count: number, content: string) =>
   Object.fromEntries(Array.from({ length: count }, (_, n) => [`${folder}/part-${n % 100}/file-${n}.ts`, content]));
