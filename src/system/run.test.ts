@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { launch, run, type RunOptions, type RunResult } from './run.js';
 
@@ -23,6 +24,18 @@ test.each<[what: string, program: string, args: string[], options: RunOptions, r
   ],
 ])('a program that %s', async (_, program, args, options, result) => {
   expect(await run(program, args, options)).toMatchObject(result);
+});
+
+test('a program that is stopped takes along what it has started, also what does not listen', async () => {
+  const asked = new AbortController();
+  const started = run('sh', ['-c', `(trap '' TERM; echo $$; exec sleep 60) & wait`], {
+    signal: asked.signal,
+    withChildren: true,
+  });
+  setTimeout(() => asked.abort(), 300);
+  const { out, stopped } = await started;
+  expect(stopped).toBe('asked');
+  await expect.poll(() => execFileSync('ps', ['-A', '-o', 'pgid=']).toString().split(/\s+/)).not.toContain(out.trim());
 });
 
 test('a program that cannot be launched is a "no", not an error', async () => {

@@ -4,4 +4,5 @@ import type { Voice } from './voice.js';
 export const voiceHandlers = (voice: Voice): Handlers<'voice'> => ({
   'voice:status': voice.voiceStatus,
   'voice:transcribe': voice.transcribe,
+  'voice:cancel': voice.cancel,
 });

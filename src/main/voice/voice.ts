@@ -18,6 +18,8 @@ const CPP_BINARIES = ['whisper-cli', 'whisper-cpp', 'whisper.cpp'];
 const OPENAI_BINARY = 'whisper';
 const OPENAI_MODEL = 'base';
 const STATUS_CACHE_MS = 60_000;
+/** What whisper.cpp writes for silence. */
+const SILENCE = /\[BLANK_AUDIO\]/g;
 const NO_ENGINE_MESSAGE = 'No local speech-to-text is installed.';
 
 interface VoiceOptions {
@@ -46,6 +48,7 @@ const failureOf = (errorOutput: string) => new Error(errorOutput.trim().split(/\
 
 export function createVoice({ env, home, temp, now }: VoiceOptions) {
   let known: Detection | undefined;
+  let running = new AbortController();
 
   async function engineOf(cppProgram: string | null): Promise<VoiceStatus['engine']> {
     if (cppProgram && (await cppModel(env, home))) return 'cpp';
@@ -61,8 +64,8 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
 
   async function runTranscriber(program: string | null, args: string[], cwd: string) {
     if (!program) throw new Error(NO_ENGINE_MESSAGE);
-    const limits = { timeLimit: TRANSCRIBE_TIMEOUT_MS, outputLimit: OUTPUT_CAP_BYTES };
-    const result = await run(program, args, { cwd, wholeEnv: env, ...limits });
+    const limits = { timeLimit: TRANSCRIBE_TIMEOUT_MS, outputLimit: OUTPUT_CAP_BYTES, signal: running.signal };
+    const result = await run(program, args, { cwd, wholeEnv: env, withChildren: true, ...limits });
     if (!result.ok) throw failureOf(result.err);
     return result;
   }
@@ -92,10 +95,16 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
         const wav = join(folder, 'speech.wav');
         await writeFile(wav, bytes, { mode: 0o600 });
         const said = await (engine === 'cpp' ? withCpp(cppProgram, wav, folder) : withOpenAi(wav, folder));
-        return cut(said.replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
+        return cut(said.replace(SILENCE, '').replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
       } finally {
         await rm(folder, { recursive: true, force: true });
       }
+    },
+
+    /** Every transcription under way fails. */
+    cancel(): void {
+      running.abort();
+      running = new AbortController();
     },
   };
 }

@@ -7,6 +7,12 @@ const storedText = (chatId: string | null | undefined) => (draftOf(messageDraft(
 /** By the key of its draft, the box that shows it. */
 const shownBoxes = new Map<string, (text: string) => void>();
 
+/** Whoever types elsewhere keeps the focus, as a dictation can take a minute to arrive. */
+function isTypingElsewhere(box: HTMLTextAreaElement | null): boolean {
+  const at = document.activeElement;
+  return at !== box && Boolean(at?.matches('input, textarea, [contenteditable]'));
+}
+
 /** Adds a text to the next message of a thread, such as a dictation, whether its box is shown or not. */
 export function insertIntoMessage(chatId: string | null | undefined, text: string): void {
   const inserted = text.trim();
@@ -53,7 +59,7 @@ export function useMessageText(box: RefObject<HTMLTextAreaElement | null>, chatI
     setPlaced({ caret: at });
   }
   useEffect(() => {
-    shownBoxes.set(key, replace);
+    shownBoxes.set(key, next => (isTypingElsewhere(box.current) ? setText(next) : replace(next)));
     return () => void shownBoxes.delete(key);
   });
 

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { VoiceStatus } from '#contract/voice.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
 import { toast } from '../../../kit/toaster.js';
+import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import { draftOf, useDrafts } from '../../../stores/drafts.js';
 import { createDictation } from './create-dictation.js';
 
@@ -55,13 +56,14 @@ async function mounted(engine: VoiceStatus['engine']) {
     'voice:status': () => ({ engine }),
     'voice:transcribe': base64 => (recordings.push(Buffer.from(base64, 'base64')), 'Hello'),
   });
-  const { store, toggle, mount } = createDictation();
-  const unmount = mount();
+  const { store, toggle, chooseMode, show } = createDictation();
+  void chooseMode();
+  const hide = show();
   await expect.poll(() => store.getState().mode).not.toBe('none');
-  return { state: store.getState, toggle, unmount };
+  return { state: store.getState, toggle, hide };
 }
 
-test('a recording that is left running ends after two minutes and is transcribed once', async () => {
+test('a recording that is left running ends after two minutes and is transcribed', async () => {
   const { toggle, state } = await mounted('cpp');
   vi.useFakeTimers();
   toggle();
@@ -69,20 +71,31 @@ test('a recording that is left running ends after two minutes and is transcribed
   await vi.advanceTimersByTimeAsync(0);
   processor.onaudioprocess({ inputBuffer: { getChannelData: () => Float32Array.of(1.5, -1, 0.5) } });
   vi.advanceTimersByTime(120_000);
-  toggle();
   await vi.advanceTimersByTimeAsync(0);
   expect(recordings.map(wav => [44, 46, 48].map(at => wav.readInt16LE(at)))).toEqual([[32_767, -32_768, 16_383]]);
   expect([state().phase, microphones[0]!.stopped, inserted()]).toEqual(['idle', true, 'Hello']);
 });
 
-test('a microphone that is still being opened is asked for once, and closed when its button has gone', async () => {
-  const { toggle, unmount } = await mounted('cpp');
+test('a microphone that is still being opened is asked for once, and closed when its button is out of sight', async () => {
+  const { toggle, hide } = await mounted('cpp');
   toggle();
   toggle();
-  unmount();
+  hide();
   microphones[0]!.open();
   await expect.poll(() => microphones.map(({ stopped }) => stopped)).toEqual([true]);
   expect(recordings).toEqual([]);
+});
+
+test('a recording whose button goes out of sight ends, and its words go to the thread in which they were said', async () => {
+  const { toggle, hide, state } = await mounted('cpp');
+  toggle();
+  microphones[0]!.open();
+  await expect.poll(() => state().phase).toBe('listening');
+  useHomeChat.setState({ activeId: 'other' });
+  hide();
+  await expect.poll(inserted).toBe('Hello');
+  expect([microphones[0]!.stopped, draftOf('message thread other')]).toEqual([true, undefined]);
+  useHomeChat.setState({ activeId: null });
 });
 
 test('recognised phrases are inserted as they become final', async () => {

@@ -28,7 +28,8 @@ export function createDictation() {
   /** The thread in which the recording was begun. */
   let recordedFor: string | null = null;
   let openingMicrophone = false;
-  let shown = false;
+  let inSight = false;
+  let cancelled = false;
 
   const modeWithoutSpeech = () => (canTranscribe ? 'record' : 'none');
 
@@ -84,8 +85,8 @@ export function createDictation() {
     openingMicrophone = true;
     try {
       const opened = await recordAudio(() => void finishRecording());
-      // Without its button nobody could see or stop the recording.
-      if (!shown) return opened.cancel();
+      // Unless its button is in sight nobody could see or stop the recording.
+      if (!inSight) return opened.cancel();
       recorder = opened;
       recordedFor = useHomeChat.getState().activeId;
       set({ phase: 'listening' });
@@ -101,14 +102,27 @@ export function createDictation() {
     if (!finished) return;
     const thread = recordedFor;
     recorder = null;
+    cancelled = false;
     set({ phase: 'transcribing' });
     try {
       insertIntoMessage(thread, await window.qv.voice.transcribe(await finished.stop()));
     } catch (error) {
-      toast.error(sentenceOf(error));
+      if (!cancelled) toast.error(sentenceOf(error));
     } finally {
       set({ phase: 'idle' });
     }
+  }
+
+  /** What was said until now still becomes text. */
+  function stopListening() {
+    if (!recognizer) return void finishRecording();
+    recognizer.stop();
+    set({ phase: 'idle' });
+  }
+
+  function cancelTranscription() {
+    cancelled = true;
+    void window.qv.voice.cancel();
   }
 
   async function chooseMode() {
@@ -119,25 +133,21 @@ export function createDictation() {
 
   return {
     store,
+    chooseMode,
     toggle(): void {
       const { mode, phase } = store.getState();
-      if (phase === 'transcribing' || openingMicrophone) return;
-      if (phase === 'listening' && recognizer) {
-        recognizer.stop();
-        set({ phase: 'idle' });
-      } else if (phase === 'listening') void finishRecording();
+      if (openingMicrophone) return;
+      if (phase === 'transcribing') cancelTranscription();
+      else if (phase === 'listening') stopListening();
       else if (mode === 'speech') startRecognition();
       else if (mode === 'record') void startRecording();
     },
-    /** For as long as the button is there: the returned function discards whatever is being recorded. */
-    mount(): () => void {
-      shown = true;
-      void chooseMode();
+    /** For as long as the button is in sight under one thread: the returned function ends the recording. */
+    show(): () => void {
+      inSight = true;
       return () => {
-        shown = false;
-        recognizer?.abort();
-        recorder?.cancel();
-        recognizer = recorder = null;
+        inSight = false;
+        if (store.getState().phase === 'listening') stopListening();
       };
     },
   };
