@@ -35,7 +35,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await button('More agents').waitFor();
   await button('Start agent').evaluate((start: HTMLElement) => [start.click(), start.click()]);
   await approveUntilSaid('The login is mended.');
-  expect(await openTabs()).toEqual(['Fix login', 'Claude Code']);
+  expect(await openTabs()).toEqual(['Fix login', 'Work #4']);
   expect(model.requests.at(-1)!.body).toContain('Task ALP-4: Fix login');
 
   await showTask();
@@ -67,7 +67,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
     agent: 'Dev',
   };
   model.on('Hand this task off now', { call: 'quorvel/create_handoff', with: handoff }, { say: 'It is handed on.' });
-  await page.getByRole('tab', { name: 'Claude Code' }).click();
+  await page.getByRole('tab', { name: 'Work #4' }).click();
   await button('Hand off').filter({ visible: true }).click();
   await choose('Next person', 'Ann Lee');
   await page.getByRole('dialog').getByRole('button', { name: 'Ask the agent' }).click();
@@ -92,7 +92,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await button('Board').click();
   await button(/^Agents on this task/).click();
   await button('Open CLI').first().click();
-  await page.getByRole('tab', { name: 'Claude Code', selected: true }).waitFor();
+  await page.getByRole('tab', { name: 'Work #4', selected: true }).waitFor();
 });
 
 test('a person writes a handoff, and what was typed outlasts a failure', async () => {

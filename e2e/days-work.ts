@@ -73,7 +73,7 @@ export async function startAgent(): Promise<void> {
 
 /** The agent changes the page, comments, and shows its worktree in the preview. */
 export async function letAgentWork(): Promise<void> {
-  await showTab('Claude Code');
+  await showTab('Work #');
   await approveUntil(() => agentSaid('The rest is yours'));
   expect(worktree().git('status', '--short')).toBe(' M index.html');
   expect(sample.checkout.git('status', '--short')).toBe('');
@@ -143,7 +143,7 @@ async function letQaAgentTest(): Promise<void> {
   await page.getByRole('menuitem', { name: 'Pick up with agent' }).click();
   await page.getByText(`QA Agent started on ${KEY}`).waitFor();
   await approveUntil(async () => {
-    await showTab('Claude Code'); // the preview comes to the front when the agent opens it
+    await showTab('QA #'); // the preview comes to the front when the agent opens it
     return agentSaid('The test is over');
   });
   const bug = desktop.world.tasks.find(({ title }) => title.includes(FOUND_BUG))!;

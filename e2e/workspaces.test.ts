@@ -47,7 +47,7 @@ test('a session stands in its workspace, is resumed at rest, and is forked while
   await workspace.getByText('ALP-4 Fix login', { exact: true }).waitFor();
   await goOn(workspace.getByRole('listitem').getByRole('button'), { fork: false });
 
-  await page.getByRole('tab', { name: 'Claude Code' }).click();
+  await page.getByRole('tab', { name: 'Work #4' }).click();
   await panes().first().click();
   // The agent would take an Enter that arrives together with the text for a pasted line break.
   await type('Keep going');

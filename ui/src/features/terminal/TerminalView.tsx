@@ -36,7 +36,7 @@ import { TerminalPane, type TerminalPaneHandle } from './TerminalPane.js';
 
 const FOCUS_DIRECTIONS = { focusLeft: 'left', focusRight: 'right', focusUp: 'up', focusDown: 'down' } as const;
 
-const { closeTab, renameTab, updateTabParams } = useWorkbench.getState();
+const { closeTab, updateTabParams } = useWorkbench.getState();
 
 /** The fields of the request are those of the main pane. */
 export interface TerminalViewProps extends Omit<TerminalRequest, 'cols' | 'rows'> {
@@ -118,11 +118,10 @@ export function TerminalView(props: TerminalViewProps) {
     else focusPane(nearestPane(paneId, FOCUS_DIRECTIONS[command], handles));
   }
 
+  /** The tab keeps its title, which says what it was opened for. */
   function noteStart(paneId: string, name: string | null, folder: string | null): void {
     if (name) setNames(known => ({ ...known, [paneId]: name }));
-    if (paneId !== MAIN_PANE || hideFolderBar) return;
-    if (name) renameTab(tabId, name);
-    if (folder) updateTabParams(tabId, { cwd: folder });
+    if (paneId === MAIN_PANE && folder && !hideFolderBar) updateTabParams(tabId, { cwd: folder });
   }
 
   const share = (paneId: string, target: ShareTarget) =>
