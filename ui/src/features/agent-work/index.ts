@@ -4,5 +4,5 @@ export { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
 export { openToolForTask, startAgentOnTask, startAgentWithRequest, startProfileOnTask } from './start-on-task.js';
-export { startOnce } from './start-once.js';
+export { startOnce, taskStartKey, useIsStarting } from './start-once.js';
 export { taskStartPrompt } from './task-start-prompt.js';

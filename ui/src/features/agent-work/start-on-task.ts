@@ -11,7 +11,7 @@ import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { withInstructions } from './agent-brief.js';
 import { launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
-import { startOnce } from './start-once.js';
+import { startOnce, taskStartKey } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
 import { agentWorkFolder, taskFolder } from './work-folder.js';
 
@@ -42,16 +42,18 @@ async function assignProfile(task: TaskDetail, { id, name }: AgentProfile): Prom
   }
 }
 
-/** Tells in toasts how it went, and never fails. Does nothing while another start on the task is under way. */
-const putToWork = ({ id, source }: TaskRef, start: () => Promise<Started>): Promise<void> =>
-  startOnce(`task-${source}-${id}`, async () => {
+/** Tells in a toast that it is under way and how it went, and never fails. Does nothing during another start on the task. */
+const putToWork = (ref: TaskRef, start: () => Promise<Started>): Promise<void> =>
+  startOnce(taskStartKey(ref), async () => {
+    const told = toast.loading('Starting...');
     try {
       const { task, profile } = await start();
-      if (profile) toast.success(`${profile.name} started on ${taskKeyOf(task)}`);
+      if (profile) toast.success(`${profile.name} started on ${taskKeyOf(task)}`, { id: told });
+      else toast.dismiss(told);
       await moveToInProgress(task);
       if (profile) await assignProfile(task, profile);
     } catch (e) {
-      toast.error(sentenceOf(e));
+      toast.error(sentenceOf(e), { id: told });
     }
   });
 

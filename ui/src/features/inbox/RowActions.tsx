@@ -5,7 +5,7 @@ import { Menu } from '../../kit/menu.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TabIcon } from '../../shared/tabs/TabIcon.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
-import { startAgentOnTask } from '../agent-work/index.js';
+import { startAgentOnTask, taskStartKey, useIsStarting } from '../agent-work/index.js';
 import { startAgentFromInboxItem } from '../handoff/index.js';
 import { openAgentSession, openInboxTask } from './open-inbox-item.js';
 import { taskLabel } from './task-label.js';
@@ -14,15 +14,17 @@ const { markRead } = useInbox.getState();
 
 function StartAgentMenu({ itemId, task }: { itemId: string; task: InboxTask }) {
   const agents = useTools()?.agents.filter(({ installed }) => installed) ?? [];
+  const ref = { id: task.taskId, source: task.source };
+  const isStarting = useIsStarting(taskStartKey(ref));
 
   function start(tool: AgentTool): void {
     markRead(itemId);
-    void startAgentOnTask(tool, { id: task.taskId, source: task.source });
+    void startAgentOnTask(tool, ref);
   }
 
   return (
     <Menu.Sub>
-      <Menu.SubTrigger icon={<Play />} disabled={agents.length === 0}>
+      <Menu.SubTrigger icon={<Play />} disabled={agents.length === 0 || isStarting}>
         Start agent on task
       </Menu.SubTrigger>
       <Menu.SubContent>
@@ -39,6 +41,7 @@ function StartAgentMenu({ itemId, task }: { itemId: string; task: InboxTask }) {
 /** The entries of a row's menu. */
 export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: () => void }) {
   const { id, task, handoff, resume, read, archived } = item;
+  const isStarting = useIsStarting(id);
   const readAnd = (act: () => unknown) => () => {
     markRead(id);
     act();
@@ -52,8 +55,8 @@ export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: ()
           </span>
         </Menu.Label>
       )}
-      {handoff && (
-        <Menu.Item icon={<Forward />} onSelect={readAnd(() => startAgentFromInboxItem(item))}>
+      {handoff && !handoff.done && (
+        <Menu.Item icon={<Forward />} disabled={isStarting} onSelect={readAnd(() => startAgentFromInboxItem(item))}>
           {handoff.merged ? 'Start deploy agent' : 'Pick up with agent'}
         </Menu.Item>
       )}

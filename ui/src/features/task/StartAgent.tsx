@@ -7,29 +7,37 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tooltip } from '../../kit/tooltip.js';
 import { CommandSections } from '../../shared/search/CommandSections.js';
 import type { TaskDetail } from '../../api/task-detail.js';
+import { taskStartKey, useIsStarting } from '../agent-work/index.js';
 import { useAgentStarts } from './use-agent-starts.js';
 
 /** Starts the task's own agent with one click, or another one from a list. */
 export function StartAgent({ task }: { task: TaskDetail }) {
   const [open, setOpen] = useState(false);
   const { own, sections } = useAgentStarts(task);
+  const isStarting = useIsStarting(taskStartKey(task));
   const { error, loading } = useAnswer(open && (() => loadTools()), [open]);
   return (
-    <Popover open={open} onOpenChange={setOpen}>
+    <Popover open={open} onOpenChange={next => setOpen(next && !isStarting)}>
       {own ? (
         <span className="flex">
           <Tooltip label={`Start ${own.profile.name} on this task`}>
-            <Button kind="primary" icon={<Play />} onClick={own.start} className="rounded-r-none">
+            <Button kind="primary" icon={<Play />} busy={isStarting} onClick={own.start} className="rounded-r-none">
               Start agent
             </Button>
           </Tooltip>
           <PopoverTrigger asChild>
-            <Button kind="primary" aria-label="More agents" icon={<ChevronDown />} className="ml-px w-7 rounded-l-none px-0" />
+            <Button
+              kind="primary"
+              aria-label="More agents"
+              aria-disabled={isStarting}
+              icon={<ChevronDown />}
+              className="ml-px w-7 rounded-l-none px-0"
+            />
           </PopoverTrigger>
         </span>
       ) : (
         <PopoverTrigger asChild>
-          <Button kind="primary" icon={<Play />} trailing={<ChevronDown />}>
+          <Button kind="primary" icon={<Play />} trailing={<ChevronDown />} busy={isStarting}>
             Start agent
           </Button>
         </PopoverTrigger>
