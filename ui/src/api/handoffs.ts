@@ -53,6 +53,13 @@ export async function myOpenHandoffs(source: Source): Promise<HandoffRecord[]> {
   return Promise.all(open.sort((a, b) => b.itemId - a.itemId).map(withTask));
 }
 
+/** The handoff as it is now, and when its page was last changed. Null once it is done, deleted or with somebody else. */
+export async function openHandoff({ pageId, itemId, toUserId, source }: HandoffRecord) {
+  const [items, { doc }] = await Promise.all([wikiActionItems(pageId, source), wikiDoc(pageId, source)]);
+  const record = handoffsAmong(items, source).find(other => other.itemId === itemId);
+  return record && !record.done && record.toUserId === toUserId ? { record, pageModified: doc.modified } : null;
+}
+
 export interface TaskHandoffs {
   pageId: number;
   /** The newest open handoff. */

@@ -1,7 +1,7 @@
 // The full start of an agent on a task: a folder, a record on the server, a brief, and a terminal.
 import { agentHas } from '#contract/agent-tools.js';
 import { createSpinoffs } from '../../api/agent-board.js';
-import type { AgentProfile, ThreadSession } from '../../api/agent-board-records.js';
+import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
@@ -27,6 +27,11 @@ export interface ProfileStart {
   autoApprove?: boolean;
   /** Set this for a start that the user did not ask for. */
   inBackground?: boolean;
+  /**
+   * Refuses the start by failing. It is called right before the start is recorded on the server, as the folder may have taken
+   * seconds, and again with the record.
+   */
+  check?: ((task: TaskDetail, own?: Spinoff) => Promise<void>) | undefined;
 }
 
 export interface AgentLaunchOptions extends ProfileStart {
@@ -61,6 +66,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
 
   const needsCode = CODE_PURPOSES.includes(purpose);
   const cwd = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: inBackground });
+  await options.check?.(task);
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
     agent_profile_id: profile.id,
@@ -69,6 +75,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     instructions: extra,
     from_session_id: from?.id ?? null,
   });
+  await options.check?.(task, spinoff);
   const prompt = taskAgentBrief({
     purpose,
     task,

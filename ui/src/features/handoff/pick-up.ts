@@ -1,13 +1,14 @@
 // Starting an agent on work that was handed to the user.
 import type { HandoffState } from '#contract/handoff-text.js';
-import { fetchTaskAgent, fetchTaskQaAgents } from '../../api/agent-board.js';
-import type { AgentProfile } from '../../api/agent-board-records.js';
-import { handoffPageTask, handoffSenderLabel } from '../../api/handoffs.js';
+import { fetchTaskAgent, fetchTaskQaAgents, fetchTaskThread } from '../../api/agent-board.js';
+import type { AgentProfile, Spinoff } from '../../api/agent-board-records.js';
+import { handoffPageTask, handoffSenderLabel, openHandoff } from '../../api/handoffs.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
+import { parseServerTime } from '../../shared/format/dates.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
 import { useHandoffSettings } from './handoff-settings.js';
@@ -38,13 +39,39 @@ function deployRequest({ number, base, url }: MergedPullRequest): string {
   return `${merged}\n${useHandoffSettings.getState().deployInstructions}`;
 }
 
+/** The work no longer waits for an agent, which is no failure. */
+class NoLongerWaits extends Error {}
+
+/** What the server calls done is so in the inbox: its row offers no agent any more. */
+export function closeHandoffRow({ id, handoff }: Pick<InboxEvent, 'id' | 'handoff'>): void {
+  useInbox.getState().settle(id, { attention: false, handoff: handoff && { ...handoff, done: true } });
+  toast.dismiss(id); // the offer to start
+}
+
+/**
+ * All computers of a person hear of a handoff, and each may be set to start an agent by itself. The start that the server has
+ * recorded first counts, and the others give way.
+ */
+const onlyFirstStart = (taskKey: string, handedOnAt: number) => async (task: TaskDetail, own?: Spinoff) => {
+  const { spinoffs } = await fetchTaskThread(task.uniq_id);
+  const before = spinoffs.filter(({ id }) => !own || id < own.id);
+  if (before.some(({ created }) => (parseServerTime(created) ?? 0) > handedOnAt))
+    throw new NoLongerWaits(`Another agent has already started on ${taskKey}.`);
+};
+
 /** Resolves to the name of the agent's profile. */
-async function startAgentFromHandoff(record: NonNullable<InboxEvent['handoff']>, inBackground: boolean): Promise<string> {
-  const { merged } = record;
+async function startAgentFromHandoff(event: InboxEvent, inBackground: boolean): Promise<string> {
+  const { merged, ...told } = event.handoff!;
+  if (isV4(told)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
+  const open = await openHandoff(told);
+  if (!open) {
+    closeHandoffRow(event);
+    throw new NoLongerWaits(`The handoff of ${told.taskKey} is done, or somebody else has it now.`);
+  }
+  const { record, pageModified } = open;
   // The poll that found the handoff may have failed to read its page.
-  const taskId = record.taskId ?? (await handoffPageTask(record.pageId, record.source));
+  const taskId = told.taskId ?? (await handoffPageTask(record.pageId, record.source));
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
-  if (isV4(record)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
 
   const purpose = merged ? 'custom' : (HANDOFF_PURPOSES[record.state ?? 'done'] ?? 'work');
   const lines = [
@@ -60,23 +87,28 @@ async function startAgentFromHandoff(record: NonNullable<InboxEvent['handoff']>,
     purpose,
     extra,
     inBackground,
+    check: inBackground ? onlyFirstStart(record.taskKey, parseServerTime(pageModified) ?? 0) : undefined,
   });
   return profile.name;
 }
 
 /**
- * Tells in a toast how it went. `inBackground` is for a start that the user did not ask for.
+ * Tells in a toast that it is under way and how it went. `inBackground` is for a start that the user did not ask for.
  * Does nothing for a row without a handoff, or while its start is under way.
  */
-export async function startAgentFromInboxItem({ id, handoff }: InboxEvent, inBackground = false): Promise<void> {
+export async function startAgentFromInboxItem(event: InboxEvent, inBackground = false): Promise<void> {
+  const { id, handoff } = event;
   if (!handoff) return;
   await startOnce(id, async () => {
+    const told = toast.loading(`Starting an agent on ${handoff.taskKey}...`);
     try {
-      toast.success(`${await startAgentFromHandoff(handoff, inBackground)} started on ${handoff.taskKey}`);
-      toast.dismiss(id); // the offer to start, which would now start a second agent
-      useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
+      const name = await startAgentFromHandoff(event, inBackground);
+      toast.success(`${name} started on ${handoff.taskKey}`, { id: told });
     } catch (e) {
-      toast.error(sentenceOf(e));
+      if (!(e instanceof NoLongerWaits)) return void toast.error(sentenceOf(e), { id: told });
+      toast.info(e.message, { id: told });
     }
+    toast.dismiss(id); // the offer to start, which would now start a second agent
+    useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
   });
 }

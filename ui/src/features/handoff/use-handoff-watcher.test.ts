@@ -14,7 +14,7 @@ import { useHandoffSettings } from './handoff-settings.js';
 import { startAgentFromInboxItem } from './pick-up.js';
 import { watchHandoffs } from './use-handoff-watcher.js';
 
-let items: object[];
+let items: Record<string, unknown>[];
 let offline: boolean;
 /** Why v4 production does not answer; null when it does. */
 let v4Error: string | null;
@@ -22,6 +22,10 @@ let email: string | null;
 let prState: string;
 let notified: string[];
 let spinoffs: object[];
+/** Agents that were started on other computers. */
+let elsewhere: { id: number; created: string }[];
+/** Happens when the server records a start. */
+let atRecord: () => void;
 let stop: () => void;
 
 const handOver = (state: HandoffState) =>
@@ -36,20 +40,26 @@ const offers = () =>
   toast.getToasts().flatMap(told => ('action' in told && told.action ? [told.action as { label: string; onClick(): void }] : []));
 
 function answer({ path, body }: ApiRequest): object {
-  if (path.endsWith('my-action-items')) return { items };
+  if (path.includes('action-items')) return { items };
   if (path.endsWith('my-profile')) return email ? { data: { email } } : { success: false };
-  if (path.includes('/doc/')) return { doc: {}, links: [{ target_type: 'task', target_id: 4 }] };
+  if (path.includes('/doc/'))
+    return { doc: { modified: '2026-01-01T10:00:00Z' }, links: [{ target_type: 'task', target_id: 4 }] };
   if (path.endsWith('/detail'))
     return { data: { id: 4, uniq_id: 'u', case_no: 4, title: 'Fix login', project: { uniq_id: 'p' } } };
-  if (path.endsWith('/spinoffs')) return { data: { id: spinoffs.push(body as object) } };
+  if (path.endsWith('/spinoffs')) {
+    atRecord();
+    return { data: { id: spinoffs.push(body as object) * 10 } };
+  }
+  if (path.endsWith('/thread')) return { data: { spinoffs: elsewhere } };
   const profiles = ['agent', 'qa_agent'].map((kind, at) => ({ id: at + 1, name: kind, kind, cli: 'claude', is_active: true }));
   return { data: path.endsWith('agent-profiles') ? { profiles } : null };
 }
 
 beforeEach(() => {
   vi.useFakeTimers();
-  [items, notified, spinoffs, offline, prState] = [[], [], [], false, 'OPEN'];
+  [items, notified, spinoffs, elsewhere, offline, prState] = [[], [], [], [], false, 'OPEN'];
   for (const { id } of toast.getToasts()) toast.dismiss(id);
+  atRecord = () => {};
   [email, v4Error] = ['ann@quorvel.test', V4_NOT_CONNECTED];
   useInbox.setState({ items: [] });
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
@@ -140,6 +150,43 @@ test.each([
   handOver('needs_review');
   await pass(60_000);
   expect(spinoffs).toHaveLength(started + 1);
+});
+
+test.each([
+  ['was recorded before the handoff', 'folder', 1, '2026-01-01T09:59:59Z', 1],
+  ['was recorded while the folder was made', 'folder', 1, '2026-01-01T10:00:01Z', 0],
+  ['was recorded right before this one', 'record', 9, '2026-01-01T10:00:01Z', 0],
+  ['was recorded right after this one', 'record', 11, '2026-01-01T10:00:01Z', 1],
+])('where an agent on another computer %s, this one starts as it should', async (_, step, id, created, started) => {
+  await pass(0);
+  handOver('needs_review');
+  vi.spyOn(window.qv.taskGit, 'ensureWorktree').mockImplementation(async () => {
+    if (step === 'folder') elsewhere.push({ id, created });
+    return { path: '/worktree', branch: 'fix' };
+  });
+  if (step === 'record') atRecord = () => elsewhere.push({ id, created });
+  const before = useWorkbench.getState().tabs.length;
+  await pass(60_000);
+  expect(useWorkbench.getState().tabs.length - before).toBe(started);
+  expect(useInbox.getState().items[0]!.read).toBe(true);
+});
+
+test('what is done on the server offers no agent any more, and none starts on it before the next poll either', async () => {
+  useHandoffSettings.setState({ pickup: 'ask' });
+  await pass(0);
+  handOver('ready_for_qa');
+  handOver('needs_review');
+  await pass(60_000);
+  const [first, second] = useInbox.getState().items;
+  items[0]!['is_done'] = true;
+  await startAgentFromInboxItem([first!, second!].find(item => item.handoff!.itemId === 1)!);
+  items[1]!['is_done'] = true;
+  await pass(60_000);
+  expect([spinoffs, offers()]).toEqual([[], []]);
+  expect(useInbox.getState().items.map(({ read, attention, handoff }) => [read, attention, handoff!.done])).toEqual([
+    [true, false, true],
+    [true, false, true],
+  ]);
 });
 
 test('the offer to start an agent goes once the handoff is picked up from the inbox', async () => {

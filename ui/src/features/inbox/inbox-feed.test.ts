@@ -203,6 +203,18 @@ test('only a wiki notice that comes later is announced; a handoff is not told tw
   expect(world.shown).toEqual([{ title: 'Notice 1 on "Rules"', body: 'Bo', target: { view: 'inbox', itemId: 'wikinote-v4-1' } }]);
 });
 
+test('a wiki notice that was read on another computer is read here too, until the user marks it as unread', async () => {
+  world.qd.notices = [notice(1)];
+  const { useInbox, unread } = await start();
+  expect(unread()).toContain('Notice 1 on "Rules"');
+  world.qd.notices = [notice(1, { is_read: true })];
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(unread()).not.toContain('Notice 1 on "Rules"');
+  useInbox.getState().markRead('wikinote-qd-1', false);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(unread()).toContain('Notice 1 on "Rules"');
+});
+
 test('changes and failures of agents get a row each, their use of the preview one for every stretch', async () => {
   const failed = call(2, { ok: false, summary: 'No such button' });
   const comment = call(1, { tool: 'add_task_comment', kind: 'comment', summary: 'Commented', taskId: 4, source: 'qd' });
