@@ -86,3 +86,15 @@ test('a server in trouble: what could not load is said, and comes with Retry', a
   await retry();
   await expect.poll(() => page.getByRole('alert').count()).toBe(0);
 });
+
+test('Home tells what is overdue by the day of the user, whatever the day on the servers', async () => {
+  for (const server of [desktop, v4]) server.clock({ advance: 86_400_000 });
+  await startAnew();
+  const keys = (widget: string) =>
+    page
+      .getByRole('region', { name: widget })
+      .getByText(/^#\d+$/)
+      .allInnerTexts();
+  await expect.poll(() => keys('Upcoming')).toEqual(['#7', '#7', '#4', '#4']);
+  expect(await keys('Overdue')).toEqual(['#6', '#6']);
+});

@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { DialogAnswer, DialogQuestion, FolderListing } from '../../contract/dialog.js';
+import { compareNames } from '../../contract/text.js';
 import type { AppWindow, PageBridge, Channels, WindowOptions } from '../platform.js';
 import type { MessageBox, PathQuestion } from './desktop.js';
 
@@ -29,7 +30,7 @@ async function listFolder(folder: string, showHidden: boolean): Promise<FolderLi
       .filter(e => showHidden || !e.name.startsWith('.'))
       .map(async e => ({ name: e.name, folder: e.isSymbolicLink() ? await isFolder(e.name) : e.isDirectory() })),
   );
-  entries.sort((a, b) => Number(b.folder) - Number(a.folder) || a.name.localeCompare(b.name));
+  entries.sort((a, b) => Number(b.folder) - Number(a.folder) || compareNames(a.name, b.name));
   const parent = dirname(path);
   return { path, parent: parent === path ? null : parent, entries };
 }

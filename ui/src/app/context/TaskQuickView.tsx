@@ -24,6 +24,7 @@ import { openTaskPage } from '../../shared/tabs/open-server-page.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { PriorityBadge, StatusBadge, StoryPointsBadge, TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import { useToday } from '../../shared/format/use-today.js';
 
 const { setQuickTask } = useWorkbench.getState();
 
@@ -40,7 +41,7 @@ const QuickViewSkeleton = () => (
 
 function Badges({ task, statuses }: { task: TaskDetail; statuses: readonly TaskStatus[] }) {
   const { status_name, priority, type_short_name, story_point, due_date } = task;
-  const due = dueSummary(task);
+  const due = dueSummary(task, useToday());
   return (
     <p className="mt-1.5 flex flex-wrap gap-1">
       <StatusBadge name={status_name} color={currentStatus(task, statuses)?.color} />

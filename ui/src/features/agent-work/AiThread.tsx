@@ -21,8 +21,9 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { SpinoffDialog } from './SpinoffDialog.js';
-import { threadDays, type ThreadEntry } from './thread-days.js';
+import { dayLabel, threadDays, type ThreadEntry } from './thread-days.js';
 import { SessionRow, SpinoffRow } from './ThreadRows.js';
+import { useToday } from '../../shared/format/use-today.js';
 
 const THREAD_POLL_MS = 20_000;
 
@@ -53,6 +54,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
   /** The dialog is open, with this session as the one to hand off from. */
   const [spinningOff, setSpinningOff] = useState<{ from: ThreadSession | undefined }>();
   const { thread, days = [], localSessions } = value ?? {};
+  const today = useToday();
   usePoll(() => loading || reload(), { every: days.some(day => day.entries.some(isLive)) ? THREAD_POLL_MS : null });
   useEffect(() => onPageEvent(TASK_AGENT_CHANGED_EVENT, changed => changed === task.uniq_id && reload()), [task.uniq_id, reload]);
 
@@ -121,9 +123,9 @@ function Thread({ task, compact = false }: AiThreadProps) {
           No agent sessions on this task yet. Start an agent from the task, or spin one off.
         </p>
       )}
-      {days.map(({ key, label, entries }) => (
-        <div key={key} role="group" aria-label={label} className="border-b last:border-b-0">
-          <ListHeading>{label}</ListHeading>
+      {days.map(({ key, entries }) => (
+        <div key={key} role="group" aria-label={dayLabel(key, today)} className="border-b last:border-b-0">
+          <ListHeading>{dayLabel(key, today)}</ListHeading>
           {entries.map(rowOf)}
         </div>
       ))}

@@ -11,7 +11,7 @@ import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
 import { startAgentOnTask, startAgentWithRequest } from './start-on-task.js';
-import { threadDays } from './thread-days.js';
+import { dayLabel, threadDays } from './thread-days.js';
 
 const task = {
   id: 40,
@@ -135,9 +135,9 @@ test('a thread is grouped by local day, and a spin-off stands in it only until i
     { id: 4, created: at(10, 0), session_ids: [] },
     { id: 5, created: at(10, 11), session_ids: [2] },
   ] as Spinoff[];
-  const days = threadDays({ sessions, spinoffs }, Date.parse(at(10, 12)));
-  const told = days.map(({ label, entries }) => [
-    label,
+  const now = Date.parse(at(10, 12));
+  const told = threadDays({ sessions, spinoffs }, now).map(({ key, entries }) => [
+    dayLabel(key, now),
     ...entries.map(entry => ('session' in entry ? entry.session.id : entry.neverStarted)),
   ]);
   expect(told).toEqual([

@@ -8,13 +8,14 @@ const SPINOFF_STALE_MS = 3_600_000;
 export type ThreadEntry = { at: number; session: ThreadSession } | { at: number; spinoff: Spinoff; neverStarted: boolean };
 
 export interface ThreadDay {
-  label: string;
   /** Local midnight, in milliseconds. */
   key: number;
   entries: ThreadEntry[];
 }
 
-function dayLabel(day: Date, now: number): string {
+/** "Today", "Yesterday", "Mon, May 4" */
+export function dayLabel(key: number, now: number): string {
+  const day = new Date(key);
   const age = daysBetween(day, today(now));
   if (age === 0) return 'Today';
   return age === 1 ? 'Yesterday' : day.toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
@@ -33,7 +34,7 @@ export function threadDays({ sessions, spinoffs }: Pick<TaskAgentThread, 'sessio
   const days: ThreadDay[] = [];
   for (const entry of entries.sort((a, b) => b.at - a.at)) {
     const day = today(entry.at);
-    if (days.at(-1)?.key !== day.getTime()) days.push({ key: day.getTime(), label: dayLabel(day, now), entries: [] });
+    if (days.at(-1)?.key !== day.getTime()) days.push({ key: day.getTime(), entries: [] });
     days.at(-1)!.entries.push(entry);
   }
   return days;

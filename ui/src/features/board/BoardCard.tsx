@@ -6,6 +6,7 @@ import { cx } from '../../kit/cx.js';
 import { Card } from '../../kit/lane.js';
 import { MemberAvatar, memberName } from '../../shared/tasks/MemberAvatar.js';
 import { formatDueDate, isPast } from '../../shared/format/dates.js';
+import { useToday } from '../../shared/format/use-today.js';
 import { tickOf } from '../../shared/agents/session-ticks.js';
 import { PriorityBadge, StoryPointsBadge, TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
@@ -28,7 +29,8 @@ interface FaceProps extends CardProps {
 
 const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps) => {
   const { case_no, title, type_short_name, priority, due_date, story_point, legend } = task;
-  const overdue = legend !== CLOSED_LEGEND && isPast(due_date);
+  const today = useToday();
+  const overdue = legend !== CLOSED_LEGEND && isPast(due_date, today);
   function open(): void {
     const { setResumeTarget, setQuickTask } = useWorkbench.getState();
     setResumeTarget(null); // it would keep the details pane; its session runs on

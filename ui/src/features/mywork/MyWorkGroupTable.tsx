@@ -5,6 +5,7 @@ import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, HeaderCell, Row, Table } from '../../kit/table.js';
 import { formatDueDate, isPast } from '../../shared/format/dates.js';
+import { useToday } from '../../shared/format/use-today.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { rowClicks } from '../../shared/tasks/row-clicks.js';
 import { PriorityBars, StatusBadge, TaskTypeIcon } from '../../shared/tasks/task-badges.js';
@@ -54,6 +55,7 @@ export { onListClickCapture };
 const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
   const { task, projectName, source, statusColor } = item;
   const { id, case_no, title, type_short_name, status_name, priority, due_date } = task;
+  const today = useToday();
   const shown = useWorkbench(({ quickTask }) => quickTask?.id === id && quickTask.source === source);
   /** Enter opens a task, as in the other lists; Space shows it in the details pane, as a click does. */
   const press = (event: KeyboardEvent) => {
@@ -82,7 +84,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
       <Cell className={hiding.status}>
         <StatusBadge name={status_name} color={statusColor} />
       </Cell>
-      <Cell className={cx('tabular-nums', hiding.due, isPast(due_date) && 'text-destructive')}>
+      <Cell className={cx('tabular-nums', hiding.due, isPast(due_date, today) && 'text-destructive')}>
         {formatDueDate(due_date) || <span className="text-muted-foreground">-</span>}
       </Cell>
     </Row>

@@ -14,6 +14,7 @@ import { MY_WORK_GROUP_BY_OPTIONS, groupMyTasks, type MyWorkGroupBy } from './gr
 import { LoadReport, loadProblem } from './LoadReport.js';
 import { MyWorkColumns, MyWorkGroupTable, onListClickCapture } from './MyWorkGroupTable.js';
 import { useMyTasks } from './my-tasks.js';
+import { useToday } from '../../shared/format/use-today.js';
 
 const wordsOf = ({ task, projectName, sprint }: MyTaskItem) =>
   `${task.title} ${projectName} ${sprint?.title ?? ''} #${task.case_no}`;
@@ -25,13 +26,15 @@ export function MyWorkView() {
   const nothingLoaded = items.length === 0 && (!complete || failedProjects.length > 0);
   const [groupBy, setGroupBy] = useStoredChoice('qv.mywork.groupBy', MY_WORK_GROUP_BY_OPTIONS, 'due');
   const [typed, setTyped] = useState('');
+  const today = useToday();
   const groups = useMemo(() => {
     const isFound = searchFor(typed);
     return groupMyTasks(
       items.filter(item => isFound(wordsOf(item))),
       groupBy,
+      today,
     );
-  }, [items, typed, groupBy]);
+  }, [items, typed, groupBy, today]);
   return (
     <View>
       <ViewHeader

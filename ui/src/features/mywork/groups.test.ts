@@ -35,7 +35,13 @@ describe('tasks are grouped', () => {
       item('desktop', { sprint: sprint('2026-05-01', 1) }),
     ];
     expect(grouped(items, 'sprint')).toEqual(['S1: desktop', 'S1: v4', 'S2: next', 'S0: undated', 'Backlog: none']);
-    expect(groupMyTasks(items, 'sprint').map(({ hint }) => hint)).toEqual(['Alpha', 'Vega', 'Alpha', 'Alpha', 'Not in a sprint']);
+    expect(groupMyTasks(items, 'sprint', WEDNESDAY).map(({ hint }) => hint)).toEqual([
+      'Alpha',
+      'Vega',
+      'Alpha',
+      'Alpha',
+      'Not in a sprint',
+    ]);
   });
 
   test('by project, though both servers count theirs from one', () => {

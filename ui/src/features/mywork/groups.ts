@@ -1,4 +1,5 @@
 // How My Work puts the tasks of all projects in order.
+import { compareNames } from '#contract/text.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { daysBetween, localDay, today as todayOf } from '../../shared/format/dates.js';
 import { priorityStyle } from '../../shared/tasks/task-badges.js';
@@ -74,12 +75,12 @@ const order = (a: number, b: number) => Number(a > b) - Number(a < b);
 
 function byHeading(a: Heading, b: Heading): number {
   const place = a.rank.findIndex((value, at) => value !== b.rank[at]);
-  return place < 0 ? a.label.localeCompare(b.label) : order(a.rank[place]!, b.rank[place]!);
+  return place < 0 ? compareNames(a.label, b.label) : order(a.rank[place]!, b.rank[place]!);
 }
 
 const dueTime = ({ task }: MyTaskItem) => localDay(task.due_date)?.getTime() ?? Infinity;
 
-export function groupMyTasks(items: readonly MyTaskItem[], groupBy: MyWorkGroupBy, now = Date.now()): MyWorkGroup[] {
+export function groupMyTasks(items: readonly MyTaskItem[], groupBy: MyWorkGroupBy, now: number): MyWorkGroup[] {
   const today = todayOf(now);
   const groups = new Map<string, Heading & { items: MyTaskItem[] }>();
   for (const item of items) {

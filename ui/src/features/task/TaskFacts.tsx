@@ -12,6 +12,7 @@ import { PriorityBadge, StatusBadge, TaskTypeBadge, taskTypeStyle } from '../../
 import { checklistProgress } from './TaskChecklist.js';
 import { dueSummary, formatShortDate } from './task-dates.js';
 import type { TaskDetail } from '../../api/task-detail.js';
+import { useToday } from '../../shared/format/use-today.js';
 
 const openPreview = (task: TaskDetail) =>
   openWebPreview({
@@ -23,7 +24,7 @@ const openPreview = (task: TaskDetail) =>
   });
 
 export function TaskMeta({ task, statuses }: { task: TaskDetail; statuses: readonly TaskStatus[] }) {
-  const { label, hint, late } = dueSummary(task);
+  const { label, hint, late } = dueSummary(task, useToday());
   return (
     <div className="mt-2 flex items-start gap-3 text-sm text-muted-foreground">
       <div className="flex flex-1 flex-wrap items-center gap-x-3 gap-y-0.5">
@@ -49,7 +50,7 @@ export function TaskMeta({ task, statuses }: { task: TaskDetail; statuses: reado
 export function TaskStats({ task }: { task: TaskDetail }) {
   const { checklist, story_point: points } = task;
   const items = checklist.total ? checklist : undefined;
-  const due = dueSummary(task);
+  const due = dueSummary(task, useToday());
   const type = taskTypeStyle(task.type_short_name);
   return (
     <StatTiles>

@@ -27,7 +27,7 @@ export interface DueSummary {
   late: boolean;
 }
 
-export function dueSummary(task: Pick<TaskDetail, 'due_date' | 'legend'>, now = Date.now()): DueSummary {
+export function dueSummary(task: Pick<TaskDetail, 'due_date' | 'legend'>, now: number): DueSummary {
   const day = localDay(task.due_date);
   if (!day) return { label: 'No due date', hint: 'Set one in Details', late: false };
   const left = daysBetween(today(now), day);

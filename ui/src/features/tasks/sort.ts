@@ -1,3 +1,5 @@
+import { compareNames } from '#contract/text.js';
+
 /** The column that a table is sorted by; empty for the order of the server. */
 export type TableSort = readonly { id: string; desc: boolean }[];
 
@@ -14,7 +16,6 @@ export const ariaSort = ([sorted]: TableSort, id: string): 'ascending' | 'descen
 
 export type SortValue = string | number | null | undefined;
 
-const text = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true });
 const isMissing = (value: SortValue) => value === null || value === undefined || value === '';
 
 /** Numbers by value, everything else as text. What has no value comes last either way, and equal rows stay as they are. */
@@ -23,7 +24,7 @@ export function sortedBy<Row>(rows: readonly Row[], valueOf: (row: Row) => SortV
     .map(row => ({ row, value: valueOf(row) }))
     .sort(({ value: a }, { value: b }) => {
       if (isMissing(a) || isMissing(b)) return Number(isMissing(a)) - Number(isMissing(b));
-      const order = typeof a === 'number' && typeof b === 'number' ? a - b : text.compare(String(a), String(b));
+      const order = typeof a === 'number' && typeof b === 'number' ? a - b : compareNames(String(a), String(b));
       return desc ? -order : order;
     })
     .map(({ row }) => row);

@@ -32,7 +32,7 @@ describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in 
 
 test('what is no date shows as it came and is never late', () => {
   expect(['', null, 'soon', '2026-02-31'].map(formatDueDate)).toEqual(['', '', 'soon', '2026-02-31']);
-  expect([null, 'soon', '2026-02-31'].map(value => isPast(value))).toEqual([false, false, false]);
+  expect([null, 'soon', '2026-02-31'].map(value => isPast(value, Date.now()))).toEqual([false, false, false]);
 });
 
 test("a server's time without a zone is UTC", () => {

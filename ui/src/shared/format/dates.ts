@@ -31,7 +31,7 @@ export function formatDueDate(value: string | null | undefined): string {
 }
 
 /** A task is overdue from the first moment of the day after its due date. */
-export function isPast(value: string | null | undefined, now = Date.now()): boolean {
+export function isPast(value: string | null | undefined, now: number): boolean {
   const day = localDay(value);
   return day !== null && day < today(now);
 }

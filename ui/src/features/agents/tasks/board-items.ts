@@ -1,7 +1,7 @@
 // The sessions of a project's board as the Tasks mode lists them: their states, order, search and groups.
 import { CircleAlert, CircleCheck, CirclePause, CircleX, LoaderCircle, ScanEye, type LucideIcon } from 'lucide-react';
 import { grouped } from '#contract/grouped.js';
-import { searchFor } from '#contract/text.js';
+import { compareNames, searchFor } from '#contract/text.js';
 import type { AgentBoardSnapshot, BoardSession, BoardTask } from '../../../api/agent-board-records.js';
 import type { Tone } from '../../../kit/tone.js';
 import { agentSourceName } from '../../../shared/format/labels.js';
@@ -126,5 +126,5 @@ export function groupBoardItems(items: readonly BoardItem[], groupBy: GroupBy): 
       cli: groupBy === 'agent' ? members[0]!.session.cli : null,
       items: members,
     }))
-    .sort((one, other) => other.items.length - one.items.length || one.label.localeCompare(other.label));
+    .sort((one, other) => other.items.length - one.items.length || compareNames(one.label, other.label));
 }

@@ -1,6 +1,6 @@
 // Which workspaces the search and the filters let through, and what the filters have to offer.
 import { grouped } from '#contract/grouped.js';
-import { searchFor } from '#contract/text.js';
+import { compareNames, searchFor } from '#contract/text.js';
 import type { ItemRef, ResolvedWorkItem } from '../../../api/agent-board-records.js';
 import { agentSourceName } from '../../../shared/format/labels.js';
 import type { BoardFilterValues } from '../BoardFilterSelects.js';
@@ -41,7 +41,7 @@ function countByValue(lists: readonly string[][]): { value: string; count: numbe
   const values = lists.flatMap(list => [...new Set(list)]);
   return [...grouped(values, value => value)]
     .map(([value, same]) => ({ value, count: same.length }))
-    .sort((a, b) => b.count - a.count || a.value.localeCompare(b.value));
+    .sort((a, b) => b.count - a.count || compareNames(a.value, b.value));
 }
 
 export const filterCounts = (workspaces: readonly Workspace[]) => ({
@@ -57,7 +57,7 @@ export type FilterCounts = ReturnType<typeof filterCounts>;
 export const itemLabel = ({ key, title }: Pick<ItemRef, 'key' | 'title'>): string => `${key} ${title}`;
 
 const optionsOf = (labelsByValue: [string, string][]) =>
-  [...new Map(labelsByValue)].map(([value, label]) => ({ value, label })).sort((a, b) => a.label.localeCompare(b.label));
+  [...new Map(labelsByValue)].map(([value, label]) => ({ value, label })).sort((a, b) => compareNames(a.label, b.label));
 
 /** The projects of the linked items, and the epics and stories of those in the chosen project. */
 export function scopeOptions(items: readonly ResolvedWorkItem[], project: string) {

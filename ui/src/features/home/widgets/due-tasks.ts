@@ -1,7 +1,9 @@
 import { numberOf, textOf } from '#contract/values.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
 import { apiGet, requireRows } from '../../../api/request.js';
+import { sharedLoad } from '../../../api/shared-load.js';
 import type { Source } from '../../../api/source.js';
+import { isPast } from '../../../shared/format/dates.js';
 
 const WIDGET_LIST_LIMIT = 8;
 
@@ -9,18 +11,25 @@ export type DueKind = 'overdue' | 'upcoming';
 
 const readTasks = list(record({ id: integer, case_no: numberOf, title: anyText, due_date: textOf }));
 
-async function dueTasksOf(kind: DueKind, source: Source) {
+async function listOf(kind: DueKind, source: Source) {
   const path = `/scrum/api/activity/${kind}`;
   const answer = await apiGet(path, source, { page: 1, limit: WIDGET_LIST_LIMIT });
   const { items } = requireRows(answer, 'items', path);
   return readTasks(items).map(task => ({ ...task, source }));
 }
 
-/** The user's first few on both servers. Many have no account on v4, so only the desktop server's failure is one. */
-export async function loadDueTasks(kind: DueKind) {
-  const lists = await Promise.all([dueTasksOf(kind, 'qd'), dueTasksOf(kind, 'v4').catch(() => [])]);
-  return lists
-    .flat()
+/** The widgets Overdue and Upcoming ask at the same moment. */
+const { load } = sharedLoad(listOf, { keepMs: 100 });
+
+/** The user's first open tasks with a due date. A server splits them by its own day, so both of its lists are needed. */
+export const loadDueTasks = async (source: Source) =>
+  (await Promise.all([load('overdue', source), load('upcoming', source)])).flat();
+
+type DueTask = Awaited<ReturnType<typeof loadDueTasks>>[number];
+
+/** Those that a widget shows, by the user's day. */
+export const dueTasksOf = (tasks: readonly DueTask[], kind: DueKind, today: number): DueTask[] =>
+  tasks
+    .filter(({ due_date }) => isPast(due_date, today) === (kind === 'overdue'))
     .sort((a, b) => a.due_date.localeCompare(b.due_date))
     .slice(0, WIDGET_LIST_LIMIT);
-}

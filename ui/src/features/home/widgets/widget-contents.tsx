@@ -12,9 +12,10 @@ import { Skeleton } from '../../../kit/skeleton.js';
 import { StatTile } from '../../../kit/stats.js';
 import { AgentIcon } from '../../../shared/agents/AgentIcon.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
+import { useToday } from '../../../shared/format/use-today.js';
 import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { useWorkbench } from '../../../stores/workbench.js';
-import { loadDueTasks, type DueKind } from './due-tasks.js';
+import { dueTasksOf, loadDueTasks, type DueKind } from './due-tasks.js';
 
 const MAX_TOTALS = 6;
 const NO_TASKS = { overdue: 'Nothing overdue.', upcoming: 'Nothing coming up.' };
@@ -23,10 +24,14 @@ const Note = ({ children }: { children: ReactNode }) => (
   <p className="h-full content-center p-4 text-center text-pretty text-muted-foreground">{children}</p>
 );
 
+/** Many users have no account on v4, so only the desktop server's failure is told. */
 export function DueTasksWidget({ kind }: { kind: DueKind }) {
-  const { value: tasks, error, loading, reload } = useAnswerInSight(() => loadDueTasks(kind), [kind]);
+  const today = useToday();
+  const { value, error, loading, reload } = useAnswerInSight(() => loadDueTasks('qd'), []);
+  const v4 = useAnswerInSight(() => loadDueTasks('v4'), []);
+  const tasks = dueTasksOf([...(value ?? []), ...(v4.value ?? [])], kind, today);
   if (error) return <InlineError message={error} onRetry={reload} retrying={loading} className="m-3" />;
-  if (!tasks)
+  if (!value || (tasks.length === 0 && v4.loading))
     return (
       <div aria-busy className="grid gap-4 p-4 pt-2">
         <Skeleton className="h-4 w-4/5" />
