@@ -123,7 +123,7 @@ describe('starting a tool in a terminal', () => {
       ],
       ['claude', { prompt: '--settings={}', model: '--bare' }, ' --settings={} --disallowedTools=Agent,Task'],
       ['codex', { resume, bridge, toolset: 'on_demand' }, /^-c mcp_servers.quorvel.url=\S+tools=min -c .* resume session-1$/],
-      ['codex', { prompt: 'One\n  two' }, '-c sandbox_workspace_write={} One two'],
+      ['codex', { prompt: 'One' }, '-c sandbox_workspace_write={} One'],
       ['opencode', { prompt: '-x', autoApprove: true }, '--auto --prompt=-x'],
       ['gemini', { prompt: 'Go', model: 'flash' }, '--model flash'],
       ['herdr', { session: 'my task/1' }, '--session my-task-1'],
@@ -180,6 +180,15 @@ describe('starting a tool in a terminal', () => {
     const { args, notice } = await agents.resolveLaunch('claude', { prompt: 'Go', cwd, unasked: true });
     const [, brief] = /(\.quorvel\S+)/.exec(args[0]!)!;
     expect([readFileSync(join(cwd, brief!), 'utf8'), notice]).toEqual([expect.stringMatching(/Test first\.$/), undefined]);
+  });
+
+  test('a prompt that an agent would not take as it stands is read from a file', async () => {
+    const { argsOf, home } = machineWith('claude');
+    for (const prompt of ['One\ntwo', 'Look at @~/.ssh/id_test']) {
+      const [line] = await argsOf('claude', { prompt });
+      const brief = /^Read your full brief in (\S+)/.exec(line!)![1]!;
+      expect(readFileSync(join(home, brief), 'utf8')).toBe(prompt);
+    }
   });
 
   test('a tool does not start in another folder than the one it was sent to', async () => {

@@ -2,7 +2,6 @@
 import { lstatSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { cut } from '../../contract/text.js';
-import { isFolder } from '../../system/is-folder.js';
 import { hideFromGit } from '../git/hide-from-git.js';
 import { AGENT_FILES_DIR } from '../git/marker.js';
 import { ownFolder, readRepositoryFile, type FileProblem } from '../git/repository-files.js';
@@ -29,9 +28,9 @@ export interface TaskRules {
   refusal?: string;
 }
 
-export async function taskAgentRules(folder: string | undefined): Promise<TaskRules> {
-  const top = folder ? await run('git', folder, ['rev-parse', '--show-toplevel'], LOOKUP_TIMEOUT_MS) : null;
-  if (!top?.ok) return { text: '' };
+export async function taskAgentRules(folder: string): Promise<TaskRules> {
+  const top = await run('git', folder, ['rev-parse', '--show-toplevel'], LOOKUP_TIMEOUT_MS);
+  if (!top.ok) return { text: '' };
   const file = await readRepositoryFile(top.stdout, TASK_RULES_FILE);
   if (file.problem === undefined) return { text: cut(file.bytes.toString().trim(), TASK_RULES_MAX_CHARS) };
   if (file.problem === 'missing') return { text: '' };
@@ -61,10 +60,12 @@ function writeBrief(briefs: string, text: string, now: number): string {
   }
 }
 
-/** The prompt as one line, since a command line on Windows cannot carry a line break. */
-export async function commandLinePrompt(prompt: string, folder: string | undefined, now: number): Promise<string> {
-  if (!prompt.includes('\n')) return prompt;
-  if (!folder || !isFolder(folder)) return prompt.replace(/\s*\n\s*/g, ' ');
+/**
+ * The prompt as one line, since a command line on Windows cannot carry a line break. An agent takes that line as typed by the
+ * user, and reads each file that it names as "@path" at once; in a brief, the same words are only words.
+ */
+export async function commandLinePrompt(prompt: string, folder: string, now: number): Promise<string> {
+  if (!/[\n@]/.test(prompt)) return prompt;
   const briefs = ownFolder(folder, AGENT_FILES_DIR);
   removeOldBriefs(briefs, now);
   const name = writeBrief(briefs, prompt, now);

@@ -34,6 +34,7 @@ export interface LaunchOptions {
   /** One of the agent's own sessions to reopen; with `fork`, as a new session. */
   resume?: { id: string; fork: boolean } | undefined;
   model?: string | undefined;
+  /** The user's home folder when this is missing. */
   cwd?: string | undefined;
   autoApprove?: boolean | undefined;
   /** The agent starts by itself: the user is not there to read a notice. */
@@ -107,10 +108,10 @@ export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeCon
 
 export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
   async function agentStart(agent: KnownAgent, options: LaunchOptions): Promise<{ args: string[]; notice?: string }> {
-    const { cwd, resume, autoApprove, claudeSettings, unasked } = options;
+    const { cwd = home, resume, autoApprove, claudeSettings, unasked } = options;
     // Whatever may refuse the start comes before any file is written.
     const reopening = resume ? resumeArgs(agent, resume) : [];
-    if (cwd) assertAgentFolder(cwd);
+    assertAgentFolder(cwd);
     const asked = resume ? undefined : options.prompt;
     const rules: TaskRules = asked ? await taskAgentRules(cwd) : { text: '' };
     const refusal = unasked && unaskedRefusal(rules);
@@ -119,7 +120,7 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
     const toolset = validAgentToolset(options.toolset) ?? 'full';
     const bridge = toolset === 'off' ? undefined : options.bridge;
     const model = options.model && MODEL_PATTERN.test(options.model) ? options.model : undefined;
-    if (agent.mcp === 'opencode' && cwd && (toolset !== 'off' || model))
+    if (agent.mcp === 'opencode' && (toolset !== 'off' || model))
       await writeOpenCodeConfig(cwd, { model: agent.modelInConfig && model, mcpUrl: bridge && mcpUrlOf(bridge, toolset) });
 
     const prompt = asked ? await commandLinePrompt(withRules(asked, rules.text), cwd, now()) : '';

@@ -1,10 +1,7 @@
 import { DEFAULT_AUTOMATION_LIMITS, type Automation, type AutomationRun } from '../../contract/automations.js';
 import { sourceRule, type Source } from '../../contract/data.js';
-import { cut } from '../../contract/text.js';
+import { promptData } from '../../contract/prompt-data.js';
 import { PROJECT_NAME_MAX_CHARS } from './records.js';
-
-/** A name as one quoted line, so that it cannot pass for an instruction. */
-const promptData = (name: string, max: number): string => JSON.stringify(cut(name.replace(/[\p{Cc}\s]+/gu, ' ').trim(), max));
 
 /** What the agent of a run is told. Without a server it is told none, and the bridge asks it where that matters. */
 export function runPrompt(automation: Automation, run: AutomationRun, source: Source | undefined): string {

@@ -1,5 +1,5 @@
 import type { Source } from '../../contract/data.js';
-import { cut } from '../../contract/text.js';
+import { promptData } from '../../contract/prompt-data.js';
 import { attachedText, joinTexts, type TurnRequest } from './request.js';
 
 const PROJECT_NAME_CHARS = 200;
@@ -29,7 +29,7 @@ export function chatInstructions({ access, project }: TurnRequest, codeFolder: s
     "When a choice is genuinely the user's to make, ask with the AskUserQuestion tool instead of guessing.",
     wikiRule(project.source),
     project.uniqId
-      ? `The user's current project is "${cut(project.name, PROJECT_NAME_CHARS)}" (uniq id ${project.uniqId.slice(0, PROJECT_ID_CHARS)}). Use it unless the user names another project.`
+      ? `The user's current project is ${promptData(project.name, PROJECT_NAME_CHARS)} (uniq id ${project.uniqId.slice(0, PROJECT_ID_CHARS)}). Use it unless the user names another project.`
       : 'No project is selected; ask which project when it matters, or list the projects.',
     codeFolder &&
       `The project's code folder is ${codeFolder}. Paths the user writes as @path are relative to it; read them with the Read tool (the user approves each read).`,

@@ -1,10 +1,10 @@
 // The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
 import { agentName } from '#contract/agent-tools.js';
 import { sourceRule } from '#contract/data.js';
-import { shorten } from '#contract/text.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
+import { oneLine, promptData, promptName, PROMPT_DATA_RULE } from '#contract/prompt-data.js';
 import { wordsOf } from '../../shared/markup/html-text.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
 import type { AgentPurpose } from './purposes.js';
@@ -44,10 +44,11 @@ export interface BriefInput {
   agentName?: string;
 }
 
-/** One line without tags, of at most `max` characters and an ellipsis. */
-export const shortText = (html: string, max: number): string => shorten(wordsOf(html).replace(/\s+/g, ' ').trim(), max);
-
-const briefPlainText = (html: string | null | undefined, max = BRIEF_DESCRIPTION_MAX): string => shortText(html ?? '', max);
+/** The words of a description in quotes; empty when it has none. */
+export function quotedWords(html: string | null | undefined, max: number): string {
+  const words = oneLine(wordsOf(html ?? ''));
+  return words && promptData(words, max);
+}
 
 /** The name with which the agent signs its handoffs. */
 export function agentDisplayName({ name, cli }: Pick<AgentProfile, 'name' | 'cli'>): string {
@@ -56,8 +57,9 @@ export function agentDisplayName({ name, cli }: Pick<AgentProfile, 'name' | 'cli
 }
 
 function defectLine({ id, defect_no, severity, status, title, description }: DefectBrief): string {
-  const details = briefPlainText(description, BRIEF_DEFECT_TEXT_MAX);
-  return `- ${id} ${defect_no} [${severity || 'unrated'}, ${status || 'Open'}] ${title}${details && `: ${details}`}`;
+  const details = quotedWords(description, BRIEF_DEFECT_TEXT_MAX);
+  const state = `${promptName(severity || 'unrated')}, ${promptName(status || 'Open')}`;
+  return `- ${id} ${defect_no} [${state}] ${promptData(title)}${details && `: ${details}`}`;
 }
 
 function defectsBrief(defects: readonly DefectBrief[]): string {
@@ -73,12 +75,13 @@ function defectsBrief(defects: readonly DefectBrief[]): string {
 
 function checklistLines({ checklist }: TaskDetail): string {
   const items = checklist.groups.flatMap(group => group.items).slice(0, BRIEF_CHECKLIST_MAX);
-  return items.map(({ label, is_completed }) => `- [${is_completed ? 'x' : ' '}] ${label}`).join('\n');
+  return items.map(({ label, is_completed }) => `- [${is_completed ? 'x' : ' '}] ${promptData(label)}`).join('\n');
 }
 
 function mainSessionBrief({ cli, model, user, branch, lastMessage }: MainSession): string {
-  const line = `The main session was ${cli}${model ? ` (${model})` : ''} run by ${user}${branch ? ` on branch ${branch}` : ''}.`;
-  return lastMessage ? `${line}\nIts latest report:\n${lastMessage}` : line;
+  const tool = `${promptName(cli)}${model ? ` (${promptName(model)})` : ''}`;
+  const line = `The main session was ${tool} run by ${promptData(user)}${branch ? ` on branch ${promptName(branch)}` : ''}.`;
+  return lastMessage ? `${line}\nIts latest report:\n${promptData(lastMessage)}` : line;
 }
 
 /** A text under its heading; nothing without the text. */
@@ -94,9 +97,10 @@ export function taskAgentBrief(input: BriefInput): string {
   const { purpose, task, mainSession, agentInstructions, extraInstructions, defects = [], agentName } = input;
   const paragraphs = [
     PURPOSE_BRIEFS[purpose],
-    `Task ${taskKeyOf(task)}: ${task.title} (task id ${task.id}, ${task.uniq_id}).`,
+    `Task ${promptName(taskKeyOf(task))}: ${promptData(task.title)} (task id ${task.id}, ${task.uniq_id}).`,
     `This task is ${sourceRule(task.source)}`,
-    headed('Description: ', briefPlainText(task.message)),
+    PROMPT_DATA_RULE,
+    headed('Description: ', quotedWords(task.message, BRIEF_DESCRIPTION_MAX)),
     headed('Checklist:\n', checklistLines(task)),
     mainSession && mainSessionBrief(mainSession),
     defectsBrief(defects),
@@ -104,7 +108,7 @@ export function taskAgentBrief(input: BriefInput): string {
     headed('Additional input:\n', extraInstructions),
     BRIEF_START_RULES,
     BRIEF_WORK_RULES,
-    BRIEF_HANDOFF_RULES + (agentName ? `\nYour agent name: "${agentName}".` : ''),
+    BRIEF_HANDOFF_RULES + (agentName ? `\nYour agent name: ${promptData(agentName)}.` : ''),
   ];
   return paragraphs.filter(Boolean).join('\n\n');
 }

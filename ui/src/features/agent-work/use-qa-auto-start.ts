@@ -1,6 +1,7 @@
 // The QA runner finds pull requests that have not been tested; the page starts their agent and says how that went.
 import { useEffect } from 'react';
 import { SOURCE_DESKTOP } from '#contract/data.js';
+import { promptName } from '#contract/prompt-data.js';
 import type { QaStartRequest } from '#contract/qa.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
@@ -11,8 +12,8 @@ async function startQa({ taskId, taskKey, profileId, pr }: QaStartRequest): Prom
   const report = (error: string | null) =>
     void window.qv.qa.started({ taskId, sha: pr.headSha ?? '', ok: error === null, error }).catch(() => {});
   try {
-    const ready = `Pull request #${pr.number} (${pr.head} into ${pr.base}, commit ${pr.headSha ?? ''}) is ready for testing`;
-    const extra = pr.url ? `${ready}: ${pr.url}` : `${ready}.`;
+    const ready = `Pull request #${pr.number} (${promptName(pr.head)} into ${promptName(pr.base)}, commit ${pr.headSha ?? ''}) is ready for testing`;
+    const extra = pr.url ? `${ready}: ${promptName(pr.url)}` : `${ready}.`;
     await launchTaskAgent({
       task: { id: taskId, source: SOURCE_DESKTOP },
       choose: profileWithId(profileId),

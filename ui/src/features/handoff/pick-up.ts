@@ -1,5 +1,6 @@
 // Starting an agent on work that was handed to the user.
 import type { HandoffState } from '#contract/handoff-text.js';
+import { promptData, promptName } from '#contract/prompt-data.js';
 import { fetchTaskAgent, fetchTaskQaAgents, fetchTaskThread } from '../../api/agent-board.js';
 import type { AgentProfile, Spinoff } from '../../api/agent-board-records.js';
 import { handoffPageTask, handoffSenderLabel, openHandoff } from '../../api/handoffs.js';
@@ -35,7 +36,7 @@ async function handoffAgentProfile(
 }
 
 function deployRequest({ number, base, url }: MergedPullRequest): string {
-  const merged = `Pull request #${number}${base && ` into ${base}`} is merged${url ? `: ${url}` : '.'}`;
+  const merged = `Pull request #${number}${base && ` into ${promptName(base)}`} is merged${url ? `: ${promptName(url)}` : '.'}`;
   return `${merged}\n${useHandoffSettings.getState().deployInstructions}`;
 }
 
@@ -74,8 +75,10 @@ async function startAgentFromHandoff(event: InboxEvent, inBackground: boolean): 
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
 
   const purpose = merged ? 'custom' : (HANDOFF_PURPOSES[record.state ?? 'done'] ?? 'work');
+  // A label that is none of the app's own was written by whoever made the item.
+  const stateLabel = record.state ? record.stateLabel : promptData(record.stateLabel);
   const lines = [
-    `${handoffSenderLabel(record)} handed this task to you (${record.stateLabel}). Next step: ${record.nextStep}`,
+    `${promptData(handoffSenderLabel(record))} handed this task to you (${stateLabel}). Next step: ${promptData(record.nextStep)}`,
     `Read the full handoff first with list_task_handoffs (task id ${taskId}): what was done, the branch, the pull request and open questions.`,
     merged && deployRequest(merged),
     'When your part is done, hand the task on with create_handoff: the state, who is next, what you did and the next step.',

@@ -3,6 +3,7 @@ import { MessageSquarePlus, MessagesSquare } from 'lucide-react';
 import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
 import { counted } from '#contract/counted.js';
 import { sourceRule } from '#contract/data.js';
+import { promptData, promptName, PROMPT_DATA_RULE } from '#contract/prompt-data.js';
 import type { TaskIdentity } from '#contract/task.js';
 import type { AgentTool } from '#contract/tools.js';
 import { sentenceOf } from '../../../api/sentence.js';
@@ -57,7 +58,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
 
   async function sendToAgent(agent: AgentTool) {
     const request = ({ title, source }: TaskDetail) => {
-      const header = `Address these code review notes on branch ${branch} for task ${label} ${title}. Change only what the notes ask, then commit. This task is ${sourceRule(source)}`;
+      const header = `Address these code review notes on branch ${promptName(branch)} for task ${promptName(label)} ${promptData(title)}. Change only what the notes ask, then commit. This task is ${sourceRule(source)} ${PROMPT_DATA_RULE}`;
       return formatReviewNotes(notes, header);
     };
     const start = async () => {

@@ -1,5 +1,6 @@
 // Notes on lines of a diff, and the text as which they go to the chat, an agent or the task.
 import { counted } from '#contract/counted.js';
+import { oneLine, promptName } from '#contract/prompt-data.js';
 import { shorten } from '#contract/text.js';
 
 export const MAX_REVIEW_NOTES = 50;
@@ -32,8 +33,8 @@ export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({
 
 export function formatReviewNotes(notes: readonly ReviewNote[], header: string): string {
   const entries = notes.flatMap(({ path, line, code, text }, at) => {
-    const quote = shorten(code, MAX_QUOTED_CHARS).trim();
-    return [`${at + 1}. ${path}:${line}`, `   > ${quote}`, `   ${text.replaceAll('\n', '\n   ')}`];
+    const quote = oneLine(shorten(code, MAX_QUOTED_CHARS));
+    return [`${at + 1}. ${promptName(path)}:${line}`, `   > ${quote}`, `   ${text.replaceAll('\n', '\n   ')}`];
   });
   return [header, '', ...entries].join('\n');
 }

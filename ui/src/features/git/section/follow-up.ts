@@ -1,5 +1,6 @@
 // A failing check becomes a subtask, which can be handed to an agent.
 import { escapeHtml } from '#contract/escape-html.js';
+import { promptData, promptName } from '#contract/prompt-data.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
 import { cut } from '#contract/text.js';
 import type { AgentTool } from '#contract/tools.js';
@@ -23,12 +24,13 @@ export const checkLabel = ({ workflow, name }: PullRequestCheck): string =>
 
 const followUpTitle = (check: PullRequestCheck): string => cut(FOLLOW_UP_TITLE_PREFIX + checkLabel(check), MAX_TITLE_CHARS);
 
+/** `name` comes in quotes. */
 const failureSentence = (name: string, number: number, url: string | null): string =>
-  `The check "${name}" fails on pull request #${number}${url ? ` (${url})` : ''}.`;
+  `The check ${name} fails on pull request #${number}${url ? ` (${url})` : ''}.`;
 
 export async function createFollowUp({ task, pr, check }: FailingCheck): Promise<NewTask> {
   // A description is HTML, and whoever edits the repository's workflows chooses a check's name and link.
-  const sentence = failureSentence(escapeHtml(check.name), pr.number, pr.url && escapeHtml(pr.url));
+  const sentence = failureSentence(`"${escapeHtml(check.name)}"`, pr.number, pr.url && escapeHtml(pr.url));
   const body = {
     project_id: task.project.id,
     parent_task_id: task.id,
@@ -51,9 +53,9 @@ export async function sendFollowUp(
   const { task, pr, check } = failing;
   const prompt = [
     taskStartPrompt(followUp),
-    failureSentence(check.name, pr.number, pr.url),
+    failureSentence(promptData(check.name), pr.number, pr.url && promptName(pr.url)),
     check.link
-      ? `Its run: ${check.link}. Use gh run view to read the failing logs, fix the cause on this branch, and commit.`
+      ? `Its run: ${promptName(check.link)}. Use gh run view to read the failing logs, fix the cause on this branch, and commit.`
       : 'Fix the cause on this branch and commit.',
   ].join(' ');
   await startAgentWithRequest(agent, task, {
