@@ -121,7 +121,7 @@ test('a sprint that an agent completes is no longer offered, and no longer narro
   await page.keyboard.press('Escape');
 });
 
-test('further tasks of a group come once each, until a change begins anew', async () => {
+test('further tasks of a group come once each, and stay when an agent changes one', async () => {
   desktop.grow('tasks', 100);
   for (const task of desktop.world.tasks) if (task.project_id === 11) task.milestone_id ??= 21;
   await button('Hide closed').click();
@@ -131,8 +131,11 @@ test('further tasks of a group come once each, until a change begins anew', asyn
   await expect.poll(async () => (await counts())[0]).toBeGreaterThan(30);
   const shown = (await cards()).split(/[ |]+/).filter(Boolean);
   expect(new Set(shown).size).toBe(shown.length);
-  await page.evaluate(() => dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 4, source: 'qd' } })));
-  await expect.poll(counts).toEqual([20, 20, 0]);
+  const { url, headers } = await app.bridgeAddress();
+  const agent = await connectAgent(url, headers);
+  await agent.call('update_task', { task_id: '4', source: 'qd', title: 'Found by an agent' });
+  await page.getByText('Found by an agent').waitFor();
+  expect((await cards()).split(/[ |]+/).filter(Boolean)).toHaveLength(shown.length);
 });
 
 test('a server in trouble: the board says so, keeps what was chosen and works again', async () => {

@@ -1,12 +1,18 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
-import { expect, test } from 'vitest';
-import { useAnswer, useNewest } from './answer.js';
+import { createElement, type ReactNode } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { useAnswer, useAnswerInSight, useNewest } from './answer.js';
+import { isOfTask } from './known-changes.js';
+import { InSight } from './poll.js';
+import { notifyTaskUpdated } from './tasks.js';
 
 interface Call {
   resolve: (value: string) => void;
   reject: (error: Error) => void;
 }
+
+afterEach(() => vi.useRealTimers());
 
 test('only the answer about what is shown counts; a reload keeps the old one in sight', async () => {
   const calls: Call[] = [];
@@ -48,4 +54,48 @@ test('a request is overtaken by the next one and by the end of its component', (
   expect([first(), page(), second()]).toEqual([false, false, true]);
   unmount();
   expect(second()).toBe(false);
+});
+
+test('what a tab shows is asked for when it comes to the front, unless it is fresh and no change of it is known', async () => {
+  vi.useFakeTimers();
+  let [inSight, asked] = [false, 0];
+  const wrapper = ({ children }: { children: ReactNode }) => createElement(InSight, { value: inSight }, children);
+  const ask = () => Promise.resolve(++asked);
+  const task = { id: 12, source: 'v4' } as const;
+  const show = () => useAnswerInSight(ask, [], { isAbout: change => isOfTask(change, task) });
+  const { result, rerender } = renderHook(show, { wrapper });
+  const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  const turnTo = (shown: boolean) => {
+    inSight = shown;
+    rerender();
+    return wait(0);
+  };
+  expect(asked).toBe(0);
+  await turnTo(true);
+  expect(result.current).toMatchObject({ value: 1, loading: false });
+
+  await turnTo(false);
+  notifyTaskUpdated(12, 'qd');
+  notifyTaskUpdated(13, 'v4');
+  await turnTo(true);
+  expect(asked).toBe(1);
+  await turnTo(false);
+  for (let i = 0; i < 20; i++) notifyTaskUpdated(12, 'v4');
+  await wait(60_000);
+  expect(asked).toBe(1);
+  await turnTo(true);
+  expect(asked).toBe(2);
+
+  window.dispatchEvent(new Event('focus'));
+  await wait(9999);
+  expect(asked).toBe(2);
+  await wait(1);
+  window.dispatchEvent(new Event('focus'));
+  await wait(0);
+  expect(asked).toBe(3);
+
+  notifyTaskUpdated(12, 'v4');
+  notifyTaskUpdated(undefined, 'v4');
+  await wait(1000);
+  expect([asked, result.current.value]).toEqual([4, 4]);
 });

@@ -1,15 +1,17 @@
 // How the page asks. Answers can arrive out of order, and each of these drops the late ones.
 //
 // `useAnswer` is for what a component shows. It asks by itself: at first, when the subject changes, and as often as it polls.
-// `useAnswerInSight` does the same for what has to be fresh whenever the user comes back to a tab.
+// `useAnswerInSight` is for what a tab shows, which others may change: it also asks when the user comes back to it.
 // `useNewest` is for a component that asks at a time of its own, such as for the next page of a list.
 // `sharedLoad` (shared-load.ts) is for what many components need and one request can answer, such as the installed tools.
 // `usePoll` (poll.ts) is for what repeats and shows no answer.
 //
 // `useAnswer` remembers the question that it asked last. An answer to any other question is late and has no effect. The value
 // that it keeps belongs to a subject: as soon as `about` changes, the old value is gone, even before the new one is there.
-import { use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { InSight, usePoll, type PollOptions } from './poll.js';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { thisMoment, type Change, type Moment } from './known-changes.js';
+import { useInSight, usePoll, type PollOptions } from './poll.js';
+import { useRenewal, type Renewal } from './renewal.js';
 import { sentenceOf } from './sentence.js';
 
 /**
@@ -43,30 +45,27 @@ export interface Answer<T> {
   patch: (change: (value: T) => T) => void;
 }
 
+type Ask<T> = (() => Promise<T>) | null | undefined | false;
+
 export interface AnswerOptions extends PollOptions {
   /** A change of this value reloads. */
   reloadOn?: unknown;
 }
 
-/**
- * `about` lists all that the question depends on. A reload keeps the old value in sight until the new one is there, and a poll
- * that brings the same JSON renders nothing. Without `ask`, nothing is asked.
- */
-export function useAnswer<T>(
-  ask: (() => Promise<T>) | null | undefined | false,
-  about: readonly unknown[],
-  { reloadOn, ...poll }: AnswerOptions = {},
-): Answer<T> {
+/** What both kinds of answer have in common. */
+function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unknown) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
   const [reloads, setReloads] = useState(0);
   const round = useMemo(() => ({ subject, reloads, reloadOn }), [subject, reloads, reloadOn]);
   const [last, setLast] = useState<{ round: { subject: object }; value?: T | undefined; error?: string }>();
   const underWay = useRef<object>(null);
+  const asked = useRef<Moment>(null);
 
-  async function load(polled: boolean): Promise<void> {
+  async function load(): Promise<void> {
     if (!ask) return;
     const question = (underWay.current = {});
+    asked.current = thisMoment();
     const outcome = await ask().then(
       value => ({ value }),
       (e: unknown) => ({ error: sentenceOf(e) }),
@@ -76,19 +75,18 @@ export function useAnswer<T>(
     setLast(old => {
       const kept = old?.round.subject === subject ? old : undefined;
       if ('error' in outcome) return { round, value: kept?.value, error: outcome.error };
-      return polled && kept && !kept.error && isSameJson(kept.value, outcome.value) ? kept : { round, ...outcome };
+      if (!kept || !isSameJson(kept.value, outcome.value)) return { round, ...outcome };
+      return kept.round === round && !kept.error ? kept : { round, value: kept.value };
     });
   }
   useEffect(() => {
-    void load(false);
+    void load();
     return () => {
       underWay.current = null;
     };
     // `ask` is a new function at each render, but asks the same as long as `about` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [round]);
-  // A poll that falls due while a question is under way is left out.
-  usePoll(() => (underWay.current ? undefined : load(true)), poll);
 
   const reload = useCallback(() => setReloads(n => n + 1), []);
   const patch = useCallback(
@@ -101,13 +99,59 @@ export function useAnswer<T>(
     [subject, reload],
   );
   const own = last?.round.subject === subject ? last : undefined;
-  return { value: own?.value, error: own?.error, loading: Boolean(ask) && own?.round !== round, reload, patch };
+  const answer: Answer<T> = {
+    value: own?.value,
+    error: own?.error,
+    loading: Boolean(ask) && own?.round !== round,
+    reload,
+    patch,
+  };
+  return {
+    answer,
+    asked,
+    /** Asks again without a sign of it, unless a question is under way. */
+    askAgain: () => (underWay.current ? undefined : load()),
+    /** The same also while a question is under way, whose answer is stale. */
+    askAnew: load,
+  };
 }
 
-/** A tab stays mounted all day, so this asks whenever the tab comes into sight, and never while it is out of sight. */
-export function useAnswerInSight<T>(ask: Parameters<typeof useAnswer<T>>[0], about: readonly unknown[]): Answer<T> {
-  const inSight = use(InSight);
-  return useAnswer(inSight && ask, about, { reloadOn: inSight });
+/**
+ * `about` lists all that the question depends on. A reload keeps the old value in sight until the new one is there, and an
+ * answer with the same JSON keeps the same object. Without `ask`, nothing is asked.
+ */
+export function useAnswer<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, ...poll }: AnswerOptions = {}): Answer<T> {
+  const { answer, askAgain } = useQuestion(ask, about, reloadOn);
+  usePoll(askAgain, poll);
+  return answer;
+}
+
+export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor'> {
+  /** Which changes concern what is shown. */
+  isAbout?: (change: Change, shown: T | undefined) => boolean;
+}
+
+/** For what a tab shows. Nothing is asked before the tab is in sight, and from then on `useRenewal` says when to ask again. */
+export function useAnswerInSight<T>(
+  ask: Ask<T>,
+  about: readonly unknown[],
+  { reloadOn, every, isAbout, ...renewal }: SightOptions<T> = {},
+): Answer<T> {
+  const inSight = useInSight();
+  // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
+  const subject = useMemo(() => ({}), about);
+  const [seen, setSeen] = useState<object>();
+  if (inSight && seen !== subject) setSeen(subject);
+  const isSeen = seen === subject;
+  const { answer, asked, askAgain, askAnew } = useQuestion(isSeen && ask, [subject, isSeen], reloadOn);
+  usePoll(askAgain, { every });
+  useRenewal({
+    ...renewal,
+    asked,
+    isAbout: isAbout && (change => isAbout(change, answer.value)),
+    renew: changes => void (changes.length > 0 ? askAnew() : askAgain()),
+  });
+  return answer;
 }
 
 const withCollections = (_: string, value: unknown) => (value instanceof Map || value instanceof Set ? [...value] : value);

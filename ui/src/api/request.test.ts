@@ -53,6 +53,23 @@ test('projects come from both servers, and a project is asked for on its own', a
   expect(api.mock.calls).toMatchObject([[{ query: { uniq_id: 'c' }, source: 'v4' }]]);
 });
 
+test('two who ask the same at the same time share the answer, but not one from before a write', async () => {
+  const ask = () => requestApi({ method: 'GET', path: '/a', source: 'qd' });
+  const answers: (() => void)[] = [];
+  let version = 1;
+  api.mockImplementation(({ method }) => {
+    if (method === 'PATCH') return Promise.resolve(ok(++version));
+    const seen = version;
+    return new Promise(resolve => answers.push(() => resolve(ok(seen))));
+  });
+  const before = [ask(), ask()];
+  await requestApi({ method: 'PATCH', path: '/a', source: 'qd' });
+  const after = ask();
+  expect(answers).toHaveLength(2);
+  for (const answer of answers) answer();
+  expect(await Promise.all([...before, after])).toEqual([1, 1, 2]);
+});
+
 test('a v4 production that is not connected has no projects, while one that fails says why', async () => {
   for (const [error, v4Error] of [
     [V4_NOT_CONNECTED, null],

@@ -1,5 +1,5 @@
 import { listProblem, rowsProblem } from '#contract/answers.js';
-import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
+import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
 import { list, type Reader } from './readers.js';
 import { sentenceOf } from './sentence.js';
@@ -31,9 +31,32 @@ export const isNotConnected = (error: unknown): boolean => [V4_IS_DESKTOP, V4_NO
 
 const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
+/** After that long a read may be stuck, as on a network that is gone, and another one is not. */
+const SAME_TIME_MS = 1000;
+/** The reads that are under way, by what they ask. */
+const reads = new Map<string, { answer: Promise<ApiResult>; askedAt: number }>();
+
+/** What is asked after a change needs an answer from after it. */
+export const forgetReads = (): void => reads.clear();
+
+/** Two who ask the same at the same time share the answer. */
+function send(request: ApiRequest): Promise<ApiResult> {
+  const { method = 'GET' } = request;
+  if (method !== 'GET') return window.qv.api(request).finally(forgetReads);
+  const question = JSON.stringify(request);
+  const known = reads.get(question);
+  if (known && Date.now() - known.askedAt < SAME_TIME_MS) return known.answer;
+  const answer = window.qv.api(request).finally(() => {
+    if (reads.get(question) === own) reads.delete(question);
+  });
+  const own = { answer, askedAt: Date.now() };
+  reads.set(question, own);
+  return answer;
+}
+
 /** Returns the "data" of the body, or the whole body when it has no "success" field. A reader has to make a record of it. */
 export async function requestApi(request: ApiRequest): Promise<unknown> {
-  const { ok, status, data, error, unsent } = await window.qv.api(request);
+  const { ok, status, data, error, unsent } = await send(request);
   const body = recordOf(data);
   if (!ok) throw new ApiError(refusalOf(body) || error || `Request failed (${status})`, status, unsent);
   if (!('success' in body)) return data;
@@ -43,7 +66,7 @@ export async function requestApi(request: ApiRequest): Promise<unknown> {
 
 /** For calls whose answer lies beside "success": the wiki's and the Test Lab's. */
 export async function requestApiEnvelope(request: ApiRequest): Promise<Record<string, unknown>> {
-  const { ok, status, data, error, unsent } = await window.qv.api(request);
+  const { ok, status, data, error, unsent } = await send(request);
   const body = recordOf(data);
   if (ok && data && body['success'] !== false) return body;
   throw new ApiError(textOf(body['error']) || error || `Request failed (${status})`, status, unsent);

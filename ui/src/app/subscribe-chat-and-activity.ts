@@ -1,19 +1,24 @@
+import { noteChange } from '../api/known-changes.js';
 import { notifyTaskUpdated } from '../api/tasks.js';
 import { flushChats, useHomeChat } from '../stores/chat/home-chat.js';
 
 /** These agent tools change tasks that they do not name: the owner of a checklist item, a new subtask's parent, a sprint's tasks. */
 const CHANGES_OTHER_TASKS = /checklist|feature|sprint|subtask/;
+const CHANGES_DEFECTS = /defect/;
+const CHANGES_WIKI = /wiki|handoff/;
 
 /** Connects what agents do to the page, for as long as it lives. */
 export function subscribeChatAndActivity(): void {
   if (!window.qv) return;
   window.qv.chat.onEvent(useHomeChat.getState().apply);
   window.addEventListener('pagehide', flushChats);
-  // Screens read a task again when an agent has changed it through the app's tools.
+  // Screens read again what an agent has changed through the app's tools.
   window.qv.onAgentActivity(({ ok, kind, tool, item, taskId, source }) => {
     if (!ok || kind === 'read' || !source || source === 'both') return;
     const changed = item?.id || taskId;
     if (changed) notifyTaskUpdated(changed, source);
     if (CHANGES_OTHER_TASKS.test(tool)) notifyTaskUpdated(undefined, source);
+    if (CHANGES_DEFECTS.test(tool)) noteChange({ kind: 'defect', source });
+    if (CHANGES_WIKI.test(tool)) noteChange({ kind: 'wiki', source });
   });
 }

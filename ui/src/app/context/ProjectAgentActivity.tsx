@@ -1,7 +1,7 @@
 import { Bot } from 'lucide-react';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
 import { fetchBoard } from '../../api/agent-board.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import type { ProjectSummary } from '../../api/projects.js';
 import { isV4 } from '../../api/source.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -35,7 +35,7 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
   const v4 = isV4(project);
   const { uniqId } = project;
   const ask = () => fetchBoard(uniqId, 14, scope);
-  const { value, error, loading, reload } = useAnswer(!v4 && ask, [uniqId, scope], { reloadOn: tabId });
+  const { value, error, loading, reload } = useAnswerInSight(!v4 && ask, [uniqId, scope], { beside: tabId });
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
   return (

@@ -1,6 +1,7 @@
 import { Bot } from 'lucide-react';
 import { fetchBoard } from '../../api/agent-board.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
+import { isOfTask } from '../../api/known-changes.js';
 import { isV4, type Source } from '../../api/source.js';
 import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
@@ -12,7 +13,6 @@ import { InlineError } from '../../kit/inline-error.js';
 import { Progress } from '../../kit/progress.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Skeleton } from '../../kit/skeleton.js';
-import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 import { AgentActions } from './AgentActions.js';
 import { AgentSessionList } from './AgentSessionList.js';
 
@@ -26,8 +26,9 @@ export function taskProgress({ checklist, subtasks }: Pick<TaskDetail, 'checklis
 function Agents({ task, source }: { task: TaskDetail; source: Source }) {
   const v4 = isV4({ source });
   const { id, project } = task;
-  const { value, error, reload } = useAnswer(!v4 && (() => fetchBoard(project.uniq_id)), [project.uniq_id]);
-  useTaskUpdated(reload, task);
+  const { value, error, reload } = useAnswerInSight(!v4 && (() => fetchBoard(project.uniq_id)), [project.uniq_id], {
+    isAbout: change => isOfTask(change, task),
+  });
   if (v4) return <p className="text-muted-foreground">Agent activity for v4 tasks arrives with the Agent Board link to v4.</p>;
   if (error) return <InlineError message={`Agent activity unavailable: ${error}`} onRetry={reload} />;
   if (!value) return <Skeleton className="h-10" />;

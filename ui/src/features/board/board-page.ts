@@ -70,6 +70,24 @@ export async function fetchSprintBoard(
   return { ...page, tasksByStatus: readTasksBy(source)(answer['tasksByStatus']) };
 }
 
+/** The board with as many tasks of each group as are shown already, so that a reload takes none away from under the user. */
+export async function fetchBoardAsFar(
+  project: ProjectDetail,
+  filters: BoardFilters,
+  shown: BoardPage | null,
+): Promise<BoardPage> {
+  async function fillUp(page: BoardPage, group: StatusGroup, upTo: number): Promise<BoardPage> {
+    const { offsets, hasMore } = page;
+    const at = offsets[group] ?? 0;
+    if (!hasMore[group] || at >= upTo) return page;
+    const next = addTasks(page, await fetchSprintBoard(project, filters, { group, offsets }));
+    return (next.offsets[group] ?? 0) > at ? fillUp(next, group, upTo) : next;
+  }
+  let page = await fetchSprintBoard(project, filters);
+  for (const [group, reached] of Object.entries(shown?.offsets ?? {})) page = await fillUp(page, group as StatusGroup, reached);
+  return page;
+}
+
 export const openSprints = ({ milestones }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);
 
 /** The sprint, or `ALL` when it is not an open one of this project: such a filter would hide every task. */

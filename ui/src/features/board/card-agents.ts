@@ -2,7 +2,7 @@
 import type { WorkspaceSession } from '#contract/agents.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 
 const BOARD_AGENT_POLL_MS = 20_000;
 const BOARD_AGENT_DAYS = 7;
@@ -61,5 +61,5 @@ async function fetchCardAgents(projectUniqId: string): Promise<CardAgents> {
 /** Empty without a project. After a failed request the last agents stay. */
 export function useBoardAgentSessions(projectUniqId: string | null): CardAgents {
   const ask = projectUniqId !== null && (() => fetchCardAgents(projectUniqId));
-  return useAnswer(ask, [projectUniqId], { every: BOARD_AGENT_POLL_MS }).value ?? NOBODY;
+  return useAnswerInSight(ask, [projectUniqId], { every: BOARD_AGENT_POLL_MS }).value ?? NOBODY;
 }

@@ -1,12 +1,13 @@
 import { useMemo, useState } from 'react';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight, type Answer } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
+import { anyOf } from '../../api/known-changes.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
+import { sourceOf } from '../../api/source.js';
 import { notifyTaskUpdated, setTaskStatus, type TaskStatus } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
-import { addTasks, fetchSprintBoard, inStatus, placeTask } from './board-page.js';
+import { addTasks, fetchBoardAsFar, fetchSprintBoard, inStatus, placeTask } from './board-page.js';
 import type { BoardFilters, BoardPage, StatusGroup } from './board-page.js';
 
 interface Board {
@@ -28,9 +29,12 @@ interface Move {
 export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
   const { sprint, search, assignee, hideClosed } = filters;
   const about = [project, sprint, search, assignee, hideClosed];
-  const { value, error, loading, reload } = useAnswer(project && (() => fetchSprintBoard(project, filters)), about);
-  useTaskUpdated(reload);
   const [board, setBoard] = useState<Board | null>(null);
+  const ask = project && (() => fetchBoardAsFar(project, filters, value && value === board?.answer ? board.page : null));
+  const answer: Answer<BoardPage> = useAnswerInSight(ask, about, {
+    isAbout: change => anyOf('task', sourceOf(project))(change),
+  });
+  const { value, error, loading, reload } = answer;
   const [moves, setMoves] = useState<readonly Move[]>([]);
   const [loadingGroup, setLoadingGroup] = useState<StatusGroup | null>(null);
 

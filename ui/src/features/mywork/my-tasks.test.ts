@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { tellPage } from '../../api/page-events.js';
+import { notifyTaskUpdated } from '../../api/tasks.js';
 import { useMyTasks } from './my-tasks.js';
 
 const PROJECTS = ['A', 'B', 'C', 'D', 'E', 'F'];
@@ -74,9 +74,12 @@ test('a list that was left half loaded is loaded in full when it is opened again
 
 test('a change of many tasks loads once; a project that fails keeps its tasks and is named', async () => {
   const { result } = await open();
+  vi.useFakeTimers();
   await act(async () => {
-    for (let taskId = 0; taskId < 200; taskId++) tellPage('qv:task-updated', { taskId, source: 'qd' });
+    for (let taskId = 0; taskId < 200; taskId++) notifyTaskUpdated(taskId, 'qd');
   });
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  vi.useRealTimers();
   expect([listLoads, calls.length]).toEqual([1, 4]);
   const [a, b, ...others] = takeCalls();
   await a!.answer('Asleep.');

@@ -1,11 +1,12 @@
 // The list of My Work. It is kept as long as the page lives, so that the tab opens with what it showed last.
-import { useEffect, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { create } from 'zustand';
+import { thisMoment } from '../../api/known-changes.js';
 import { forEachProject, myTasksPage, type MyTaskItem } from '../../api/my-tasks.js';
 import { loadProjects, type ProjectSummary } from '../../api/projects.js';
+import { useRenewal } from '../../api/renewal.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
-import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 
 export interface PartlyLoaded {
   project: ProjectSummary;
@@ -128,12 +129,15 @@ async function loadMore({ project, loaded }: PartlyLoaded): Promise<void> {
   }
 }
 
-/** Loads when the list was never read to its end, and whenever a task changes. */
+/** Loads when the list was never read to its end, and after changes of tasks. */
 export function useMyTasks() {
   const state = useStore();
-  /** A counter batches the updates, so that many changed tasks cause one load. */
-  const [updates, setUpdates] = useState(0);
-  useTaskUpdated(() => setUpdates(n => n + 1));
+  const asked = useRef(thisMoment());
+  useRenewal({
+    asked,
+    isAbout: ({ kind }) => kind === 'task',
+    renew: changes => void (changes.length > 0 && load()),
+  });
   useEffect(() => {
     viewers++;
     return () => {
@@ -141,7 +145,7 @@ export function useMyTasks() {
     };
   }, []);
   useEffect(() => {
-    if (updates > 0 || !useStore.getState().complete) void load();
-  }, [updates]);
+    if (!useStore.getState().complete) void load();
+  }, []);
   return { state, refresh: () => void load(), loadMore: (entry: PartlyLoaded) => void loadMore(entry) };
 }

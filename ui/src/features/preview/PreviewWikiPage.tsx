@@ -1,5 +1,5 @@
 import { BookOpen, ExternalLink } from 'lucide-react';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { ApiError } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { wikiDoc } from '../../api/wiki.js';
@@ -20,7 +20,7 @@ async function loadPage(docId: number, source: Source) {
 }
 
 export function PreviewWikiPage({ docId, name, source }: { docId: number; name: string; source: Source }) {
-  const answer = useAnswer(() => loadPage(docId, source), [docId, source]);
+  const answer = useAnswerInSight(() => loadPage(docId, source), [docId, source]);
   const title = answer.value?.title || name;
   const openPage = () => void openWikiPageTab({ id: docId, title }, source);
   const openInWeb = () => void openWikiInWeb({ id: docId, title }, source);

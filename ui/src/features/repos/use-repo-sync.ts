@@ -6,7 +6,7 @@ const PROJECT_KEY = 'qv.repoSync.project';
 
 /** The linked repositories, read again whenever the tab comes to the front. Null until the first answer. */
 function useLinkedRepos() {
-  const { value, error, loading, reload } = useAnswerInSight(() => window.qv.repoSync.repos(), []);
+  const { value, error, loading, reload } = useAnswerInSight(() => window.qv.repoSync.repos(), [], { freshFor: 0 });
   return { repos: error ? [] : (value ?? null), reposError: error, reposLoading: loading, reloadRepos: reload };
 }
 

@@ -1,9 +1,9 @@
 import { useCallback } from 'react';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
+import { isOfTask } from '../../api/known-changes.js';
 import type { Source } from '../../api/source.js';
 import type { PatchTask, TaskComment } from '../../api/task-detail.js';
 import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks.js';
-import { useTaskUpdated } from '../../shared/tasks/use-task-updated.js';
 
 const NO_STATUSES: readonly TaskStatus[] = [];
 
@@ -12,21 +12,17 @@ const NO_STATUSES: readonly TaskStatus[] = [];
  * After a failure the last copy stays.
  */
 export function useTask(taskId: number, source: Source) {
-  const detail = useAnswer(() => fetchTaskDetail(taskId, source), [taskId, source]);
+  const detail = useAnswerInSight(() => fetchTaskDetail(taskId, source), [taskId, source], {
+    isAbout: (change, shown) => [{ id: taskId }, ...(shown?.subtasks ?? [])].some(({ id }) => isOfTask(change, { id, source })),
+  });
   const { value: task, patch: change } = detail;
   const projectId = task?.project.id;
-  const statuses = useAnswer(projectId !== undefined && (() => fetchStatuses(projectId, source)), [projectId, source]);
+  const statuses = useAnswerInSight(projectId !== undefined && (() => fetchStatuses(projectId, source)), [projectId, source]);
 
   const reload = () => {
     detail.reload();
     statuses.reload();
   };
-  useTaskUpdated(
-    id => {
-      if (id === undefined || id === taskId || task?.subtasks.some(subtask => subtask.id === id)) reload();
-    },
-    { source },
-  );
   const patch = useCallback<PatchTask>(fields => change(old => ({ ...old, ...fields })), [change]);
   const addComment = useCallback(
     // A reload may have brought the comment already.

@@ -3,7 +3,8 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { tellPage } from '../../api/page-events.js';
+import { forgetReads } from '../../api/request.js';
+import { notifyTaskUpdated } from '../../api/tasks.js';
 import { DEFAULT_FILTERS } from './backlog-query.js';
 import { useBacklog, type BacklogChoice } from './use-backlog.js';
 
@@ -20,6 +21,7 @@ const takeCalls = () => calls.splice(0);
 
 beforeEach(() => {
   calls = [];
+  forgetReads();
   const api = ({ path, query }: ApiRequest) =>
     new Promise<ApiResult>(resolve => {
       const settle = (status: number, body: object) => act(async () => resolve({ ok: status === 200, status, data: body }));
@@ -114,7 +116,7 @@ test('answers to an earlier choice are dropped; the rows of the same project sta
 
 async function tell(...ids: number[]): Promise<void> {
   act(() => {
-    for (const taskId of ids) tellPage('qv:task-updated', { taskId, source: 'qd' });
+    for (const taskId of ids) notifyTaskUpdated(taskId, 'qd');
   });
   await act(() => vi.advanceTimersByTimeAsync(1000));
 }
@@ -125,7 +127,7 @@ test('a burst of writes loads once, and takes no row away that was loaded', asyn
   await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2 });
   act(() => void result.current.loadMore('a'));
   await takeCalls()[0]!.answer({ a: [3, 4] }, { a: 4 });
-  await tell(1, 2, 99);
+  await tell(1, 2, 5, 99);
   const [first, ...others] = takeCalls();
   expect(others).toEqual([]);
   await first!.answer({ a: [9, 1], b: [5] }, { a: 2 });
@@ -136,7 +138,7 @@ test('a burst of writes loads once, and takes no row away that was loaded', asyn
   expect([shown(result), calls]).toEqual([{ a: [9, 1, 2, 3], b: [5] }, []]);
 });
 
-test('a task with a new comment is read alone; one that may belong elsewhere by now loads the list', async () => {
+test('a task with a new comment is read alone, as is one of another project; one that may have moved loads the list', async () => {
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2] });
@@ -145,6 +147,10 @@ test('a task with a new comment is read alone; one that may belong elsewhere by 
   expect(detail!.path).toBe('/scrum/api/tasks/2/detail');
   await detail!.give({ id: 2, comments: [{ id: 7 }] });
   expect([result.current.data!.tasksByGroup['a']![1]!.comment_count, calls]).toEqual([1, []]);
+
+  await tell(99);
+  await takeCalls()[0]!.give({ id: 99, project: { id: 12 } });
+  expect(calls).toEqual([]);
 
   await tell(2);
   await takeCalls()[0]!.give({ id: 2, milestone_id: 12 });

@@ -1,11 +1,13 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
+import { thisMoment, type Moment } from '../../api/known-changes.js';
+import { useInSight } from '../../api/poll.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
-import { useChangedTasks } from './use-changed-tasks.js';
+import { useListRenewal } from './use-list-renewal.js';
 
 export interface BacklogChoice {
   /** Null while no project is known. */
@@ -50,6 +52,8 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const [round, setRound] = useState(0);
   const [pauses, setPauses] = useState(0);
   const newest = useNewest();
+  const inSight = useInSight();
+  const asked = useRef<Moment>(null);
   /** Where Load more has begun in each group since the last load. */
   const offsets = useRef<Record<string, number>>({});
   /** The tasks that were edited here since then. */
@@ -68,10 +72,12 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
 
   const { by, data, error, loadingMore } = state;
   const loading = by !== load && !(pauses > 0 && by?.ask === ask);
+  const asks = loading && inSight;
   const rowsOf = useEffectEvent((choice: Load) => (by?.ask === choice.ask && data ? data.tasksByGroup : {}));
   useEffect(() => {
     const isNewest = newest.begin();
-    if (!load || !loading) return;
+    if (!load || !asks) return;
+    asked.current = thisMoment();
     offsets.current = {};
     edited.current.clear();
     // After a failed reload the rows stay. Those of another choice would pass for what was asked for.
@@ -85,7 +91,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
       page => isNewest() && setState({ ...nothing, by: load, data: page }),
       (e: unknown) => isNewest() && setState(failed(e)),
     );
-  }, [load, loading, newest]);
+  }, [load, asks, newest]);
 
   const reload = useCallback(() => setRound(n => n + 1), []);
 
@@ -125,9 +131,12 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     },
     [patchTask],
   );
-  useChangedTasks({
+  useListRenewal({
+    asked,
+    projectId,
     source,
-    find: id => (edited.current.has(id) ? undefined : rowsIn(data).find(task => task.id === id)),
+    find: id => rowsIn(data).find(task => task.id === id),
+    isEdited: id => edited.current.has(id),
     patch: patchTask,
     reload,
   });

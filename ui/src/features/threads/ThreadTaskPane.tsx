@@ -1,5 +1,5 @@
 import { SOURCE_DESKTOP } from '#contract/data.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { fetchTaskDetail, taskKeyOf } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { BlocksPlaceholder } from '../../kit/placeholders.js';
@@ -15,7 +15,7 @@ interface ThreadTaskPaneProps {
 }
 
 export function ThreadTaskPane({ taskId, linksMade }: ThreadTaskPaneProps) {
-  const answer = useAnswer(() => fetchTaskDetail(taskId, SOURCE_DESKTOP), [taskId]);
+  const answer = useAnswerInSight(() => fetchTaskDetail(taskId, SOURCE_DESKTOP), [taskId]);
   return (
     <ViewState
       {...answer}

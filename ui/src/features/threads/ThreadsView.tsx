@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { MessagesSquare } from 'lucide-react';
 import { fetchThreads } from '../../api/agent-board.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { isV4 } from '../../api/source.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -30,7 +30,7 @@ export function ThreadsView() {
   const q = useSettled(text.trim(), THREAD_SEARCH_DEBOUNCE_MS);
   const [linksMade, setLinksMade] = useState(0);
   const ask = () => fetchThreads({ days, ...(project !== 'all' && { project }), ...(q && { q }) });
-  const { value: rows, error, loading, reload } = useAnswer(ask, [project, days, q, linksMade]);
+  const { value: rows, error, loading, reload } = useAnswerInSight(ask, [project, days, q, linksMade]);
 
   // The selection outlasts a reload, and moves only when an answer no longer has it.
   const [selectedId, setSelectedId] = useState<number>();

@@ -3,7 +3,7 @@ import { Link2 } from 'lucide-react';
 import type { WorkspaceSession } from '#contract/agents.js';
 import { linkSession } from '../../api/agent-board.js';
 import type { WorkItem } from '../../api/agent-board-records.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { Button } from '../../kit/button.js';
 import { Disclosure } from '../../kit/disclosure.js';
@@ -43,7 +43,7 @@ interface UnlinkedLocalSessionsProps {
 
 /** The sessions of this computer that no task has yet. */
 export function UnlinkedLocalSessions({ days, hidden, onLinked }: UnlinkedLocalSessionsProps) {
-  const { value: local } = useAnswer(() => window.qv.agentSessions(), [], { every: LOCAL_SESSIONS_POLL_MS });
+  const { value: local } = useAnswerInSight(() => window.qv.agentSessions(), [], { every: LOCAL_SESSIONS_POLL_MS });
   // A link is made on the server, so the collector goes on reporting these sessions without a task.
   const [linked, setLinked] = useState<readonly string[]>([]);
   const [chosen, setChosen] = useState<WorkspaceSession>();

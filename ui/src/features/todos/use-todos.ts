@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { addTodo, deleteTodo, listTodos, sortedTodos, tickTodo, renameTodo, validateTodo, type TodoItem } from './todos.js';
 
@@ -10,7 +10,7 @@ const withId = (ids: ReadonlySet<number>, id: number) => new Set([...ids, id]);
 const withoutId = (ids: ReadonlySet<number>, id: number) => new Set([...ids].filter(other => other !== id));
 
 export function useTodos() {
-  const { value, error, loading, reload, patch } = useAnswer(listTodos, []);
+  const { value, error, loading, reload, patch } = useAnswerInSight(listTodos, []);
   // Changes that the server has not confirmed yet lie over the list, so that no reload can undo them on screen.
   const [ticked, setTicked] = useState<readonly TodoItem[]>([]);
   const [deleting, setDeleting] = useState(NONE);

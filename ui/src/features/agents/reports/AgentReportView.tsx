@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { fetchAgentReport } from '../../../api/agent-report.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
 import { isV4 } from '../../../api/source.js';
 import { BlocksPlaceholder } from '../../../kit/placeholders.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
@@ -34,7 +34,7 @@ export function AgentReportView({ modeSwitch }: { modeSwitch: ReactNode }) {
       scope: scope === 'project-all' ? 'all' : 'mine',
       days,
     });
-  const { value, error, loading, reload } = useAnswer(ask, [project?.uniqId, scope, days]);
+  const { value, error, loading, reload } = useAnswerInSight(ask, [project?.uniqId, scope, days]);
   // The last report stays until the next is there, so that the place on the page is kept.
   const [report, setReport] = useState(value);
   if (value && value !== report) setReport(value);

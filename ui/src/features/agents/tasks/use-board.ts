@@ -2,7 +2,7 @@
 import { useState } from 'react';
 import type { BoardScope } from '../../../api/agent-board-records.js';
 import { fetchBoard } from '../../../api/agent-board.js';
-import { isSameJson, useAnswer } from '../../../api/answer.js';
+import { isSameJson, useAnswer, useAnswerInSight } from '../../../api/answer.js';
 import { ApiError } from '../../../api/request.js';
 
 const BOARD_POLL_MS = 20_000;
@@ -25,7 +25,7 @@ async function loadBoard(project: string, days: number, scope: BoardScope) {
 
 export function useBoard(project: string, days: number, scope: BoardScope) {
   const ask = () => loadBoard(project, days, scope);
-  const { value, error, loading, reload } = useAnswer(ask, [project, days, scope], { every: BOARD_POLL_MS });
+  const { value, error, loading, reload } = useAnswerInSight(ask, [project, days, scope], { every: BOARD_POLL_MS });
   return { board: useUnchanged(value?.board), updatedAt: value?.updatedAt, error, loading, reload };
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import { Folder } from 'lucide-react';
 import type { WorkItem } from '../../../api/agent-board-records.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
 import { useTools } from '../../../api/tools.js';
 import { Callout } from '../../../kit/callout.js';
 import { InlineError } from '../../../kit/inline-error.js';
@@ -55,7 +55,12 @@ function BoardSearch({ value, onChange }: { value: string; onChange: (text: stri
 
 /** The agent sessions of this computer, one card for each folder and branch, in lanes that the user arranges. */
 export function WorkspaceBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
-  const { value: local, error, loading, reload } = useAnswer(() => window.qv.agentSessions(), [], { every: WORKSPACE_POLL_MS });
+  const {
+    value: local,
+    error,
+    loading,
+    reload,
+  } = useAnswerInSight(() => window.qv.agentSessions(), [], { every: WORKSPACE_POLL_MS });
   const workspaces = useMemo(() => groupWorkspaces(local?.sessions ?? []), [local]);
   const [whose, setWhose] = useStoredChoice(TEAM_KEY, WHOSE, '0');
   const team = useTeamSessions(whose === '1');

@@ -2,7 +2,7 @@
 import type { SessionStatus } from '#contract/agents.js';
 import { fetchBoard } from '../../../api/agent-board.js';
 import type { AgentBoardSnapshot } from '../../../api/agent-board-records.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
 import { isV4 } from '../../../api/source.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import type { WorkspaceLane } from './workspace-board.js';
@@ -60,7 +60,7 @@ const NONE: readonly TeamSession[] = [];
 export function useTeamSessions(enabled: boolean): readonly TeamSession[] {
   const project = useWorkbench(state => (enabled && !isV4(state.project) ? state.project?.uniqId : undefined));
   const ask = project ? () => fetchTeamSessions(project) : null;
-  return useAnswer(ask, [project], { every: ask && TEAM_POLL_MS }).value ?? NONE;
+  return useAnswerInSight(ask, [project], { every: ask && TEAM_POLL_MS }).value ?? NONE;
 }
 
 export function teamSessionLane({ status, purpose }: TeamSession): WorkspaceLane {

@@ -2,7 +2,8 @@ import type { ReactNode } from 'react';
 import { ArrowRight } from 'lucide-react';
 import { fetchBoard } from '../../../api/agent-board.js';
 import { useAnswerInSight } from '../../../api/answer.js';
-import { isV4 } from '../../../api/source.js';
+import { isOfTask } from '../../../api/known-changes.js';
+import { isV4, type Source } from '../../../api/source.js';
 import { useTools } from '../../../api/tools.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
@@ -24,11 +25,16 @@ const Note = ({ children }: { children: ReactNode }) => (
   <p className="h-full content-center p-4 text-center text-pretty text-muted-foreground">{children}</p>
 );
 
+const useDueTasks = (source: Source) =>
+  useAnswerInSight(() => loadDueTasks(source), [source], {
+    isAbout: (change, shown = []) => shown.some(task => isOfTask(change, task)),
+  });
+
 /** Many users have no account on v4, so only the desktop server's failure is told. */
 export function DueTasksWidget({ kind }: { kind: DueKind }) {
   const today = useToday();
-  const { value, error, loading, reload } = useAnswerInSight(() => loadDueTasks('qd'), []);
-  const v4 = useAnswerInSight(() => loadDueTasks('v4'), []);
+  const { value, error, loading, reload } = useDueTasks('qd');
+  const v4 = useDueTasks('v4');
   const tasks = dueTasksOf([...(value ?? []), ...(v4.value ?? [])], kind, today);
   if (error) return <InlineError message={error} onRetry={reload} retrying={loading} className="m-3" />;
   if (!value || (tasks.length === 0 && v4.loading))

@@ -1,6 +1,5 @@
-import { use, useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useAnswer, useAnswerInSight } from '../../../api/answer.js';
-import { InSight } from '../../../api/poll.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { AppDataCard } from './AppDataCard.js';
@@ -9,19 +8,6 @@ import { CleanupSteps } from './CleanupSteps.js';
 import { CleanupTemplateEditor } from './CleanupTemplateEditor.js';
 import { DiskHealthCard } from './DiskHealthCard.js';
 import { DockerCard } from './DockerCard.js';
-
-/** Read again whenever the user comes back: from another window, or from the tab in which the agent wrote it. */
-function useCleanupReport() {
-  const inSight = use(InSight);
-  const report = useAnswerInSight(() => window.qv.storage.report(), []);
-  const { reload } = report;
-  useEffect(() => {
-    if (!inSight) return;
-    window.addEventListener('focus', reload);
-    return () => window.removeEventListener('focus', reload);
-  }, [inSight, reload]);
-  return report;
-}
 
 const ScanPlaceholder = () => (
   <div role="status" aria-label="Scanning disk usage" className="flex h-37 flex-col justify-between rounded-lg border p-3">
@@ -34,7 +20,8 @@ const ScanPlaceholder = () => (
 export function StorageSection() {
   const [force, setForce] = useState(false);
   const usage = useAnswer(() => window.qv.storage.usage(force), []);
-  const report = useCleanupReport();
+  // An agent writes it, in another tab or another program.
+  const report = useAnswerInSight(() => window.qv.storage.report(), [], { freshFor: 0 });
   const steps = useRef<HTMLElement>(null);
   const runButton = useRef<HTMLButtonElement>(null);
   function rescan(): void {

@@ -1,7 +1,8 @@
 import { useState, type ReactNode } from 'react';
 import { Bug, FlaskConical, Wrench } from 'lucide-react';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
+import { anyOf } from '../../../api/known-changes.js';
 import { isV4 } from '../../../api/source.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { useTools } from '../../../api/tools.js';
@@ -17,7 +18,6 @@ import { AgentChooserDialog } from './AgentChooserDialog.js';
 import { DefectRow } from './DefectRow.js';
 import { DEFECTS_POLL_MS, buildDefectBriefs, fetchWorkitemDefects, isOpenDefect, type Defect } from './defects.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
-import { useAgentToolUsed } from './use-agent-tool-used.js';
 
 const isQa = (profile: AgentProfile) => profile.kind === QA_KIND;
 
@@ -80,10 +80,10 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
 /** The defects that were filed against a task, and agents that look for more or fix them. */
 export function TaskDefectsSection({ task, compact = false }: { task: TaskDetail; compact?: boolean }) {
   const { source } = task;
-  const { value, error, loading, reload } = useAnswer(() => fetchWorkitemDefects(task.id, source), [task.id, source], {
+  const { value, error, loading, reload } = useAnswerInSight(() => fetchWorkitemDefects(task.id, source), [task.id, source], {
     every: DEFECTS_POLL_MS,
+    isAbout: anyOf('defect', source),
   });
-  useAgentToolUsed(['defect'], reload);
   const defects = value?.toSorted((a, b) => b.id - a.id);
   const open = defects?.filter(isOpenDefect) ?? [];
   return (

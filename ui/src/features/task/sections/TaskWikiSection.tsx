@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { BookOpen, FilePlus, Forward, Link, SquareArrowOutUpRight, Unlink } from 'lucide-react';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
+import { anyOf } from '../../../api/known-changes.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { taskKeyOf } from '../../../api/tasks.js';
 import type { LinkedPage } from '../../../api/wiki-records.js';
@@ -18,7 +19,6 @@ import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { NewWikiPageForm, type WikiPageDraft } from './NewWikiPageForm.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
 import { useDraft } from '../../../stores/drafts.js';
-import { useAgentToolUsed } from './use-agent-tool-used.js';
 import { WikiLinkDialog } from './WikiLinkDialog.js';
 
 const TASK_WIKI_POLL_MS = 60_000;
@@ -75,8 +75,10 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
     error,
     loading,
     reload,
-  } = useAnswer(() => fetchTaskWikiPages(task.id, source), [], { every: TASK_WIKI_POLL_MS });
-  useAgentToolUsed(['wiki', 'handoff'], reload);
+  } = useAnswerInSight(() => fetchTaskWikiPages(task.id, source), [], {
+    every: TASK_WIKI_POLL_MS,
+    isAbout: anyOf('wiki', source),
+  });
   const [linking, setLinking] = useState(false);
   const [creating, setCreating] = useState(false);
   const [draft, setDraft] = useDraft<WikiPageDraft>(`new page task ${source} ${task.id}`, { title: '' });

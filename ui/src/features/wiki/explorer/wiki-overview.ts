@@ -1,7 +1,8 @@
 // What the explorer opens with. Each server is asked on its own, so that neither its silence nor its failure hides the other's wiki.
 import { useMemo } from 'react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
+import { anyOf } from '../../../api/known-changes.js';
 import { isNotConnected } from '../../../api/request.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import { isV4, type Source } from '../../../api/source.js';
@@ -84,9 +85,12 @@ function overviewOf(desktop: ServerWiki | undefined, v4: ServerWiki | undefined)
 
 export type OwnAction = WikiMyWork['actions'][number];
 
+const useServerWiki = (source: Source) =>
+  useAnswerInSight(() => loadServerWiki(source), [source], { isAbout: anyOf('wiki', source) });
+
 export function useWikiOverview() {
-  const desktop = useAnswer(() => loadServerWiki(SOURCE_DESKTOP), []);
-  const v4 = useAnswer(() => loadServerWiki(SOURCE_V4), []);
+  const desktop = useServerWiki(SOURCE_DESKTOP);
+  const v4 = useServerWiki(SOURCE_V4);
   const value = useMemo(() => overviewOf(desktop.value, v4.value), [desktop.value, v4.value]);
   return {
     value,

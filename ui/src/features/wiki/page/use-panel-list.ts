@@ -1,4 +1,5 @@
-import { useAnswer, type Answer } from '../../../api/answer.js';
+import { useAnswerInSight, type Answer } from '../../../api/answer.js';
+import { anyOf } from '../../../api/known-changes.js';
 import type { Source } from '../../../api/source.js';
 
 export interface PanelPage {
@@ -13,5 +14,8 @@ export function usePanelList<T>(
   ask: (docId: number, source: Source) => Promise<T>,
   { docId, source, reloads }: PanelPage,
 ): Answer<T> {
-  return useAnswer(() => ask(docId, source), [docId, source], { reloadOn: reloads });
+  return useAnswerInSight(() => ask(docId, source), [docId, source], {
+    reloadOn: reloads,
+    isAbout: anyOf('wiki', source),
+  });
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
+import { anyOf } from '../../../api/known-changes.js';
 import type { Source } from '../../../api/source.js';
 import { setWikiWatch, wikiWatch } from '../../../api/wiki-teamwork.js';
 import {
@@ -32,9 +33,10 @@ async function placeInTree(docId: number, source: Source) {
 
 /** A page with its place in the tree. `favourite` and `watching` are undefined while they are not known. */
 export function useWikiPage(tabId: string, docId: number, source: Source) {
-  const page = useAnswer(() => wikiDoc(docId, source), [docId, source]);
-  const place = useAnswer(() => placeInTree(docId, source), [docId, source]);
-  const watch = useAnswer(() => wikiWatch(docId, source), [docId, source]);
+  const isAbout = anyOf('wiki', source);
+  const page = useAnswerInSight(() => wikiDoc(docId, source), [docId, source], { isAbout });
+  const place = useAnswerInSight(() => placeInTree(docId, source), [docId, source], { isAbout });
+  const watch = useAnswerInSight(() => wikiWatch(docId, source), [docId, source]);
   const [reloads, setReloads] = useState(0);
   const [, saveFavourite] = useSaving();
   const [, saveWatch] = useSaving();

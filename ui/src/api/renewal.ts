@@ -1,0 +1,60 @@
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
+import { changesSince, onChange, thisMoment, type Change, type Moment } from './known-changes.js';
+import { useInSight } from './poll.js';
+
+/** What a server said more recently is not asked for again, unless a change of it is known. */
+const FRESH_MS = 10_000;
+/** Agents write several things in a row. */
+const BURST_MS = 500;
+
+export interface Renewal {
+  /** When the view asked last, for whatever reason; null before it has asked at all. */
+  asked: RefObject<Moment | null>;
+  /** The tab that the view stands beside, if it is in none: another one there counts as coming back. */
+  beside?: string | undefined;
+  /** For how many milliseconds an answer counts as fresh. */
+  freshFor?: number | undefined;
+  /** Which changes concern the view. */
+  isAbout?: ((change: Change) => boolean) | undefined;
+  /** Asks again, and leaves in sight what is there. It gets what is known to have changed, which may be nothing. */
+  renew: (changes: readonly Change[]) => void;
+}
+
+const aboutNothing = () => false;
+
+/**
+ * The one rule by which a view learns what others do: it asks again when its tab or the window comes back to the front, and
+ * after a burst of known changes. A view that nobody sees asks for nothing, and catches up once when it comes back.
+ */
+export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = aboutNothing, renew }: Renewal): void {
+  const inSight = useInSight();
+  /** How many changes were known when `renew` was called last: it need not ask about all that the view shows. */
+  const handled = useRef(0);
+  const isNews = useEffectEvent((change: Change) => isAbout(change));
+  const look = useEffectEvent(() => {
+    if (!asked.current) return;
+    const { at, changes: known } = asked.current;
+    const changes = changesSince(Math.max(known, handled.current)).filter(isAbout);
+    handled.current = thisMoment().changes;
+    if (changes.length > 0 || Date.now() - at >= freshFor) renew(changes);
+  });
+  useEffect(() => {
+    if (!inSight) return;
+    let burst: ReturnType<typeof setTimeout> | undefined;
+    const endBurst = () => {
+      burst = undefined;
+      look();
+    };
+    const stopHearing = onChange(change => {
+      if (isNews(change)) burst ??= setTimeout(endBurst, BURST_MS);
+    });
+    const comeBack = () => look();
+    window.addEventListener('focus', comeBack);
+    comeBack();
+    return () => {
+      clearTimeout(burst);
+      stopHearing();
+      window.removeEventListener('focus', comeBack);
+    };
+  }, [inSight, beside]);
+}
