@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { sayResult, type Step } from '../dev/agents/model/script.js';
 import { TOOLS, type ToolId } from '../dev/agents/tools.js';
+import { agentHas } from '../src/contract/agent-tools.js';
 import type { ChatEvent, ChatRequest, PromptAnswer } from '../src/contract/chat.js';
 import { openSettings } from '../src/main/settings.js';
 import { loosenSettings } from './loosest-settings.js';
@@ -178,6 +179,12 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     const { body } = requestsOf(turn)[0]!;
     expect([body.includes('quince'), body.includes('You are the Quorvel assistant')]).toEqual([true, true]);
     if (cli !== 'claude') expect(body).toContain('image/png');
+  });
+
+  test.runIf(agentHas(cli, 'accountVariable'))('asks before a thread of an unknown login goes on in a new session', async () => {
+    const turn = await startTurn({ cli, resume: randomUUID() }, { say: 'Never said.' });
+    expect(await turn.nth('done')).toMatchObject({ ok: false, error: expect.stringContaining('send the message again') });
+    expect([turn.said(), requestsOf(turn)]).toEqual(['', []]);
   });
 
   if (!canAsk) return;

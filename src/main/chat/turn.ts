@@ -74,9 +74,17 @@ export class ChatTurn {
     this.emit({ type: 'notice', text, lasting: true });
   }
 
-  /** Another turn takes this one's place, so it ends without a `done` of its own. */
+  /**
+   * Another turn takes this one's place, which then ends without a `done` of its own. A conversation that came without its
+   * text may belong to another login, and this one gets the text only when the user sends again.
+   */
   loseSession(): void {
     if (this.isOver) return;
+    if (!this.request.history) {
+      const seen = `${this.name} does not find this conversation under the chosen login.`;
+      const next = 'Choose another one in the Account menu, or send the message again to give this one the text of the thread.';
+      return this.emit({ type: 'done', ok: false, error: `${seen} ${next}` });
+    }
     this.tellNewSession();
     this.#isDone = true;
     this.sessionLost.emit();

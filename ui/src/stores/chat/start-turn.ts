@@ -1,4 +1,5 @@
 // A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
+import { agentHas } from '#contract/agent-tools.js';
 import type { ChatAccess, ChatCli, ChatContext, ChatImage, ChatRequest } from '#contract/chat.js';
 import { cut } from '#contract/text.js';
 import type { ProjectSummary } from '../../api/projects.js';
@@ -73,8 +74,8 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
   };
 
   const resume = chat.sessionId ?? chat.forkFrom;
-  // The session may be gone. A thread that has not stored under which login it ran may not give its text to another one.
-  const hasLogin = before.account !== undefined;
+  // The session may be gone. A thread that has not stored under which login it ran gives its text to none unasked.
+  const hasLogin = before.account !== undefined || !agentHas(cli, 'accountVariable');
   const history = chat.seed ?? (resume && hasLogin ? transcriptSeed(before.messages) : undefined);
   const { projectUniqId, projectName, projectSource } = chat;
   const own = projectUniqId && { uniqId: projectUniqId, name: projectName ?? '', source: projectSource ?? undefined };
