@@ -9,6 +9,7 @@ import { benchGit } from './git.js';
 import { benchHome } from './home.js';
 import { benchLeaks } from './leaks.js';
 import { benchMessages } from './messages.js';
+import { benchRest } from './rest.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
 import { benchTerminal } from './terminal.js';
@@ -26,6 +27,7 @@ const benches: Record<string, () => Promise<BenchRow[]>> = {
   home: benchHome,
   'agent-board': benchAgentBoard,
   terminal: benchTerminal,
+  rest: benchRest,
   leaks: benchLeaks,
 };
 

@@ -1,5 +1,6 @@
 // What a program and all its children take of the machine. Only Linux tells; elsewhere every figure is 0.
 import { readdir, readFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /** The kernel counts processor time in hundredths of a second. */
 const TICK_MS = 10;
@@ -26,8 +27,15 @@ export const memoryOf = (root: number): Promise<number> =>
   sumOver(root, async pid => Number(/^Pss:\s+(\d+)/m.exec(await read(pid, 'smaps_rollup'))?.[1]) * 1024);
 
 /** In milliseconds since the start, with the time of children that have ended. */
-export const processorTimeOf = (root: number): Promise<number> =>
+const processorTimeOf = (root: number): Promise<number> =>
   sumOver(root, async pid => (await statOf(pid)).slice(11, 15).reduce((sum, ticks) => sum + ticks, 0) * TICK_MS);
+
+/** In percent of one core, over the next `ms`. */
+export async function shareOfCore(root: number, ms: number): Promise<number> {
+  const before = await processorTimeOf(root);
+  await sleep(ms);
+  return (100 * ((await processorTimeOf(root)) - before)) / ms;
+}
 
 /** Files, sockets and pipes of this one process. */
 export const openFilesOf = async (pid: number): Promise<number> => (await readdir(`/proc/${pid}/fd`).catch(() => [])).length;

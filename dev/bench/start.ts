@@ -10,7 +10,7 @@ import { openSettings } from '../../src/main/settings.js';
 import { findBrowser } from '../../src/platform/chromium/find.js';
 import { serveUi, UI_HOST } from '../../src/platform/chromium/ui-server.js';
 import { gzipSync } from 'node:zlib';
-import { memoryOf, processorTimeOf } from './processes.js';
+import { memoryOf, shareOfCore } from './processes.js';
 import { quantile, type BenchRow } from './row.js';
 import { AppPages, OPEN_TO_PAGES, portFile } from '../pages.js';
 import { startStandIn } from '../server/stand-in.js';
@@ -75,12 +75,10 @@ async function atRest({ launch }: Candidate): Promise<number> {
   const child = launch();
   const ended = new Promise(resolve => child.once('exit', resolve));
   await sleep(SETTLE_MS);
-  const before = await processorTimeOf(child.pid!);
-  await sleep(REST_MS);
-  const taken = (await processorTimeOf(child.pid!)) - before;
+  const share = await shareOfCore(child.pid!, REST_MS);
   child.kill();
   await ended;
-  return (100 * taken) / REST_MS;
+  return share;
 }
 
 /** The scripts that have to be there before anything is drawn, compressed. */
