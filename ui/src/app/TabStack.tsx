@@ -17,8 +17,8 @@ export interface TabStackProps {
 export const MAIN_PLACE = '[anchor-name:--main-pane]';
 export const SPLIT_PLACE = '[anchor-name:--split-pane]';
 
-/** A terminal follows the size of the window, and embedded pages keep theirs. */
-const GO_ON_UNSEEN: readonly TabKind[] = ['terminal', 'web', 'preview'];
+/** Embedded pages keep their size. */
+const GO_ON_UNSEEN: readonly TabKind[] = ['web', 'preview'];
 
 const showsDevServer = (tab: Tab) => tab.kind === 'preview' && tab.params?.mode !== 'file' && tab.params?.mode !== 'wiki';
 

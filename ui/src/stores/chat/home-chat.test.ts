@@ -151,16 +151,16 @@ test('neither a side chat nor a broken chat comes back, and the others do', () =
   expect(loadChats().map(({ title }) => title)).toEqual(['kept']);
 });
 
-test('a reply that never pauses is saved all the same', () => {
+test('a reply that never pauses is saved all the same, its text and tool calls together', () => {
   vi.useFakeTimers();
   store().send('hello', null);
   const saved = () => loadChats()[0]!.messages[1]!.parts;
   for (const delta of 'abc') {
     expect(saved()).toEqual([]);
-    tell({ type: 'text', delta });
+    tell({ type: 'text', delta }, { type: 'tool', id: delta, name: 'shell', status: 'done' });
     vi.advanceTimersByTime(251);
   }
-  expect(saved()).toEqual([{ kind: 'text', text: 'abc' }]);
+  expect(saved().map(({ kind }) => kind)).toEqual(['text', 'tool', 'text', 'tool', 'text', 'tool']);
 });
 
 test('a thread keeps its login whatever was looked at since, and never gives its conversation to another by itself', () => {

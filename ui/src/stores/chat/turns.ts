@@ -15,7 +15,7 @@ import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
 
 /** These events come many times a second, so one save serves many of them. */
-const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'usage'];
+const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'tool', 'usage'];
 
 /** What a turn that the user did not start just now takes in place of the current choices. */
 type Overrides = { [Name in 'cli' | 'model' | 'effort' | 'access']?: ChatPrefs[Name] | undefined } & {
