@@ -54,6 +54,7 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   await say('/ask');
   await say('Add it');
   await page.getByRole('group', { name: 'Approval: create task' }).waitFor({ timeout: 60_000 });
+  await page.getByRole('log').getByText('Allow create task?').waitFor({ state: 'attached' });
   await say('Then ask me');
   await page.getByText('1 queued').waitFor();
   expect(await box().inputValue()).toBe('');

@@ -24,6 +24,7 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   const rows = await panes().locator('.xterm-rows > div').count();
   await enter('echo $TERM $TERM_PROGRAM; stty size');
   await shows(`xterm-256color Quorvel\n${rows} `);
+  expect(await panes().ariaSnapshot(), 'what a screen reader can read').toContain('xterm-256color Quorvel');
 
   await enter("sh -c 'echo began; exec sleep 1000'");
   await shows(/^began$/m);

@@ -1,6 +1,7 @@
 import { useQaAutoStart } from '../features/agent-work/use-qa-auto-start.js';
 import { useAutomationRunner } from '../features/automations/automation-runner.js';
 import { useHandoffWatcher } from '../features/handoff/use-handoff-watcher.js';
+import { useChatAnnouncements } from '../features/home/chat-announcements.js';
 import { useInboxFeed } from '../features/inbox/use-inbox-feed.js';
 import { useNotificationRouting } from '../features/inbox/use-notification-routing.js';
 import { useLeftEdits } from '../shared/fields/use-left-edits.js';
@@ -11,6 +12,7 @@ export function BackgroundWork(): null {
   useQaAutoStart();
   useNotificationRouting();
   useInboxFeed();
+  useChatAnnouncements();
   useHandoffWatcher();
   useAutomationRunner();
   return null;

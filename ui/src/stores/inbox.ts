@@ -4,6 +4,7 @@ import { persist } from 'zustand/middleware';
 import type { HandoffRecord } from '#contract/handoff-text.js';
 import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import type { Source } from '../api/source.js';
+import { announce } from '../kit/announcer.js';
 import { ownedIn } from './own-values.js';
 import type { ResumeTarget } from './workbench.js';
 
@@ -76,6 +77,9 @@ const isItem = (value: unknown): value is InboxItem => {
 /** The others tell what happened on this computer. */
 const SERVER_SOURCES: readonly InboxEvent['source'][] = ['handoff', 'wiki', 'task'];
 
+/** Agents at work, which also say aloud that they wait or have failed. The chat does so itself. */
+const SPOKEN_SOURCES: readonly InboxEvent['source'][] = ['agent', 'automation', 'qa'];
+
 const eventKey = ({ id, at }: InboxEvent) => `${id}@${at}`;
 
 export const useInbox = create<Inbox>()(
@@ -92,12 +96,15 @@ export const useInbox = create<Inbox>()(
           if (event.at < ownSince && !SERVER_SOURCES.includes(event.source)) return;
           const known = items.find(({ id }) => id === event.id);
           if (!known && !renotify && cleared.includes(eventKey(event))) return;
-          const flags = known && !renotify ? {} : { read: false, archived: false };
+          const isNews = !known || renotify;
+          const flags = isNews ? { read: false, archived: false } : {};
           const item = { ...known, ...event, ...flags } as InboxItem;
           if (JSON.stringify(item) === JSON.stringify(known)) return;
           const all = known ? items.map(other => (other === known ? item : other)) : [...items, item];
           const newest = all.sort((a, b) => b.at - a.at).slice(0, INBOX_MAX);
-          if (newest.includes(item)) set({ items: newest });
+          if (!newest.includes(item)) return;
+          set({ items: newest });
+          if (isNews && item.attention && SPOKEN_SOURCES.includes(item.source)) announce(item.title);
         },
         markRead: (id, read = true) => change(item => item.id === id, { read }),
         settle: (id, patch) => change(item => item.id === id, { ...patch, read: true }),

@@ -205,3 +205,9 @@ export const sourceOfProject =
   (uniqId: string | null | undefined) =>
   ({ project, projects }: Pick<Workbench, 'project' | 'projects'>): Source | undefined =>
     [project, ...projects].find(known => known?.uniqId === uniqId)?.source;
+
+/** Whether a tab of this kind is in front, or beside the one in front. */
+export const isKindInSight = (kind: Tab['kind']): boolean => {
+  const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
+  return tabs.some(tab => tab.kind === kind && (tab.id === activeTabId || tab.id === splitTabId));
+};

@@ -58,6 +58,8 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
   applyColors();
   const stopColors = subscribeTheme(applyColors);
   terminal.open(box);
+  // The library hides its rows from screen readers. Its own mode for them speaks every redraw, and so drowns out an agent's question.
+  box.querySelector('.xterm-rows')?.removeAttribute('aria-hidden');
   fitter.fit();
 
   return {

@@ -1,5 +1,14 @@
 // Markdown that people and agents wrote. HTML in it is shown as text: this page can start programs.
-import { createContext, memo, use, type ComponentProps, type MouseEvent } from 'react';
+import {
+  createContext,
+  isValidElement,
+  memo,
+  use,
+  type ComponentProps,
+  type MouseEvent,
+  type PropsWithChildren,
+  type ReactNode,
+} from 'react';
 import renderMarkdown, { type Components, type ExtraProps } from 'react-markdown';
 import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
@@ -81,6 +90,21 @@ const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean 
     return <p className="whitespace-pre-wrap">{text}</p>;
   }
 });
+
+const wordsIn = (node: ReactNode): string => {
+  if (typeof node === 'string') return node;
+  if (Array.isArray(node)) return node.map(wordsIn).join('');
+  return isValidElement<PropsWithChildren>(node) ? wordsIn(node.props.children) : '';
+};
+
+/** What a reader of the rendered text would say aloud. */
+export function markdownWords(text: string): string {
+  try {
+    return wordsIn(renderMarkdown({ children: rewriteWikiRefs(text), remarkPlugins: plugins }));
+  } catch {
+    return text;
+  }
+}
 
 interface ChatMarkdownProps {
   text: string;

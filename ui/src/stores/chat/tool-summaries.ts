@@ -66,6 +66,10 @@ const withoutPrefix = (text: string, prefix: string) => (text.startsWith(prefix)
 /** A tool's name without what the agents put before the names of the bridge's tools. */
 export const normalizeToolName = (name: string): string => withoutPrefix(withoutPrefix(name, BRIDGE_TOOL_PREFIX), 'quorvel_');
 
+/** What a card asks permission for: "create task", or the name of the agent's own tool. */
+export const approvalToolLabel = (tool: string): string =>
+  tool.startsWith(BRIDGE_TOOL_PREFIX) ? normalizeToolName(tool).replaceAll('_', ' ') : tool;
+
 export const isHiddenTool = (name: string): boolean => HIDDEN_TOOLS.includes(normalizeToolName(name));
 
 function toolVerbs(name: string): { verbs: Verbs; noun: string } {

@@ -1,13 +1,7 @@
 // The cards on which an agent asks for permission or puts a question.
 import { memo, useState, type ReactNode } from 'react';
 import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
-import {
-  BRIDGE_TOOL_PREFIX,
-  MAX_ANSWER_CHARS,
-  type PromptAnswer,
-  type PromptOutcome,
-  type PromptQuestion,
-} from '#contract/chat.js';
+import { MAX_ANSWER_CHARS, type PromptAnswer, type PromptOutcome, type PromptQuestion } from '#contract/chat.js';
 import { cut } from '#contract/text.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
@@ -18,7 +12,7 @@ import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { ApprovalPrompt, PromptPart, QuestionPrompt } from '../../../stores/chat/records.js';
 import { answerDraft } from '../../../stores/chat/thread-drafts.js';
 import { useDraft } from '../../../stores/drafts.js';
-import { normalizeToolName } from '../../../stores/chat/tool-summaries.js';
+import { approvalToolLabel } from '../../../stores/chat/tool-summaries.js';
 import { focusMessageBox } from '../composer/message-box.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { onFirstClick } from '../first-click.js';
@@ -30,9 +24,6 @@ const PROMPT_OUTCOME_LABELS: Record<PromptOutcome, string> = {
   answered: 'Answered',
   expired: 'No longer waiting',
 };
-
-const approvalToolLabel = (tool: string) =>
-  tool.startsWith(BRIDGE_TOOL_PREFIX) ? normalizeToolName(tool).replaceAll('_', ' ') : tool;
 
 interface CardProps<Prompt> {
   prompt: Prompt;

@@ -1,14 +1,9 @@
-import { useWorkbench } from '../../../stores/workbench.js';
+import { isKindInSight } from '../../../stores/workbench.js';
 import type { FinishedReply } from '../finished-reply.js';
 import { upsert } from './rows.js';
 
-function isLookingAtHome(): boolean {
-  const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
-  return document.hasFocus() && tabs.some(({ id, kind }) => kind === 'home' && (id === activeTabId || id === splitTabId));
-}
-
 export function feedChatReply({ chatId, chatTitle, projectName, failure }: FinishedReply): void {
-  if (!failure && isLookingAtHome()) return;
+  if (!failure && document.hasFocus() && isKindInSight('home')) return;
   upsert(
     {
       id: `chat-${chatId}`,
