@@ -38,7 +38,7 @@ test('a comment and a mention arrive, open their place, and stay away once they 
 
   await openInbox();
   await choose('"Accounts"', 'Archive');
-  await expect.poll(() => page.locator('[data-list-row]:focus').count()).toBe(1);
+  await expect.poll(() => page.locator('[data-row]:focus').count()).toBe(1);
   await button('Mark all read').click();
   await button('Show archived').click();
   await button('Clear archived').click();

@@ -1,6 +1,6 @@
 // The user's to-dos in the running app.
 import { beforeEach, expect, test } from 'vitest';
-import { app, button, desktop, page, press, reloadPage, startAnew } from './signed-in.js';
+import { app, button, desktop, hasFocus, page, press, reloadPage, startAnew } from './signed-in.js';
 
 const ITEMS = { path: '/scrum/api/todos/*' };
 const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (is_completed ? `${label} ✓` : label)).join(', ');
@@ -42,10 +42,17 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await app.xdotool('type', 'Bake');
   await press('Return');
   await expect.poll(stored).toBe('Ask ✓, Bake, Call ✓, Nap');
-  await press('Tab', 'Return');
+  await press('Tab');
+  await app.xdotool('keydown', 'Return'); // a long press must not run the next row's buttons
   await expect.poll(stored).toBe('Ask ✓, Call ✓, Nap');
+  await expect.poll(() => hasFocus(page.getByRole('listitem').filter({ hasText: 'Nap' }))).toBe(true);
+  await app.xdotool('sleep', '1', 'keyup', 'Return');
+  expect(stored()).toBe('Ask ✓, Call ✓, Nap');
+  await press('Tab', 'space');
+  await expect.poll(stored).toBe('Ask ✓, Call ✓, Nap ✓');
+  await expect.poll(() => hasFocus(page.getByRole('heading', { name: 'Open 0' }))).toBe(true);
   await press('N');
-  await expect.poll(() => box().evaluate(element => element === document.activeElement)).toBe(true);
+  await expect.poll(() => hasFocus(box())).toBe(true);
 });
 
 test('what the server refuses comes back, with its reason', async () => {

@@ -1,5 +1,6 @@
 import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import { cx } from './cx.js';
+import { useHeldButton } from './held-button.js';
 import { Spinner } from './spinner.js';
 
 const kinds = {
@@ -40,28 +41,30 @@ export function Button({
   trailing,
   busy,
   folds,
-  disabled,
+  disabled = false,
   className,
   children,
   onClick,
   ...props
 }: ButtonProps) {
-  const press = (event: MouseEvent<HTMLButtonElement>) => (busy ? event.preventDefault() : onClick?.(event));
+  const held = useHeldButton(disabled, props);
+  const press = (event: MouseEvent<HTMLButtonElement>) => (busy || disabled ? event.preventDefault() : onClick?.(event));
   return (
     <button
       type="button"
-      disabled={disabled}
       aria-disabled={busy || disabled || undefined}
       aria-busy={busy || undefined}
       onClick={press}
       className={cx(
         'relative inline-flex flex-none items-center justify-center rounded-md border font-medium whitespace-nowrap transition-colors select-none disabled:opacity-45',
+        disabled && 'opacity-45',
         kinds[kind],
         sizes[size],
         folds && '@max-[480px]:px-1.5',
         className,
       )}
       {...props}
+      {...held}
     >
       {busy && icon ? <Spinner /> : icon}
       {busy && !icon && <Spinner className="absolute" />}

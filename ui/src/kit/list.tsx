@@ -3,7 +3,8 @@ import { cx } from './cx.js';
 
 function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-list-row]')];
-  const at = rows.indexOf(event.target as HTMLElement);
+  // A row has the focus itself when the one before it has gone.
+  const at = rows.findIndex(row => row === event.target || row.closest('[data-row], li') === event.target);
   if (at < 0 || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const places: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: rows.length - 1 };
   const next = rows[places[event.key] ?? -1];
@@ -72,6 +73,7 @@ export function ListRow(row: ListRowProps) {
   const slot = 'flex h-5 flex-none items-center';
   return (
     <div
+      data-row
       className={cx(
         'group/row relative flex flex-none items-start gap-2 border-b px-3 py-1.5 last:border-b-0',
         selected ? 'bg-selected' : Boolean(onOpen || actions) && 'hover:bg-hover',

@@ -1,7 +1,6 @@
-import { memo, useRef } from 'react';
+import { memo } from 'react';
 import { Ellipsis, FlaskConical, Forward, MessageSquare, Zap, type LucideIcon } from 'lucide-react';
 import { cx } from '../../kit/cx.js';
-import { focusIfLost } from '../../kit/focus-return.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { ListRow } from '../../kit/list.js';
 import { Menu } from '../../kit/menu.js';
@@ -22,20 +21,11 @@ const SOURCES: Record<InboxItem['source'], { label: string; Icon: LucideIcon }> 
 };
 
 export const InboxRow = memo(function InboxRow({ item, age }: { item: InboxItem; age: string }) {
-  const row = useRef<HTMLDivElement>(null);
   // A stored row may come from a version with other sources.
   const { label, Icon } = SOURCES[item.source] ?? SOURCES.activity;
 
-  /** The row leaves the list, so the keyboard moves on to its neighbour. */
-  function archive(): void {
-    const neighbour = row.current?.nextElementSibling ?? row.current?.previousElementSibling;
-    useInbox.getState().archive(item.id);
-    requestAnimationFrame(() => focusIfLost(neighbour?.querySelector<HTMLElement>('[data-list-row]')));
-  }
-
   return (
     <ListRow
-      ref={row}
       role="listitem"
       className={cx(item.archived && 'opacity-70')}
       unread={!item.read}
@@ -50,7 +40,7 @@ export const InboxRow = memo(function InboxRow({ item, age }: { item: InboxItem;
             <IconButton label="Row actions" size="sm" icon={<Ellipsis />} />
           </Menu.Trigger>
           <Menu.Content align="end" className="max-w-72">
-            <RowActions item={item} onArchive={archive} />
+            <RowActions item={item} onArchive={() => useInbox.getState().archive(item.id)} />
           </Menu.Content>
         </Menu.Root>
       }

@@ -1,5 +1,5 @@
 // The tasks of a project to read, to open and to tick: all groups under one header.
-import { useLayoutEffect, useMemo, useState, type KeyboardEvent, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type RefObject } from 'react';
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
 import type { Source } from '../../api/source.js';
 import { Checkbox } from '../../kit/checkbox.js';
@@ -51,6 +51,24 @@ function useSorted(groups: readonly TaskGroup[], columns: readonly ListColumn[],
     () => (sortValue ? groups.map(group => ({ ...group, tasks: sortedBy(group.tasks, sortValue, desc) })) : groups),
     [groups, sortValue, desc],
   );
+}
+
+/** While the list has the focus, the next row takes over the mark of one that has gone. */
+function useLastingMark(
+  rows: readonly BacklogTask[],
+  { activeTaskId, actions, viewport }: Pick<TaskListViewProps, 'activeTaskId' | 'actions' | 'viewport'>,
+): void {
+  const before = useRef(rows);
+  useEffect(() => {
+    const at = before.current.findIndex(({ id }) => id === activeTaskId);
+    const isGone = at >= 0 && !rows.some(({ id }) => id === activeTaskId);
+    if (isGone && document.activeElement === viewport.current) {
+      const left = new Set(rows.map(({ id }) => id));
+      const next = before.current.slice(at).find(({ id }) => left.has(id)) ?? rows.at(-1);
+      if (next) actions.onActive(next.id);
+    }
+    before.current = rows;
+  });
 }
 
 interface ListHeaderProps extends Pick<TaskListViewProps, 'columnChoice' | 'sort' | 'onSort' | 'tasks' | 'selected' | 'actions'> {
@@ -113,7 +131,8 @@ export function TaskListView(props: TaskListViewProps) {
   const layout = useListColumns(props, props.columnChoice.prefs, useWidth(viewport));
   const { visible } = layout;
   const groups = useSorted(props.groups, visible, props.sort);
-  const { ranges, taskFrom, scrollTo } = useGroupRows(groups, collapsed, viewport);
+  const { tasks: rows, ranges, taskFrom, scrollTo } = useGroupRows(groups, collapsed, viewport);
+  useLastingMark(rows, props);
   const hasActive = tasks.some(task => task.id === activeTaskId);
   const hasSelected = tasks.some(task => selected.has(task.id));
 
@@ -130,7 +149,7 @@ export function TaskListView(props: TaskListViewProps) {
       scrollTo(next);
     }
     // Enter on a button or a checkbox inside the list belongs to that control.
-    if (event.key === 'Enter' && event.target === event.currentTarget) {
+    if (event.key === 'Enter' && !event.repeat && event.target === event.currentTarget) {
       const active = taskFrom(activeTaskId, 0);
       if (active?.id === activeTaskId) actions.onOpen(active);
     }

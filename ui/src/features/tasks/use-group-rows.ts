@@ -15,6 +15,7 @@ export function useGroupRows(
   viewport: RefObject<HTMLDivElement | null>,
 ) {
   const isOpen = (group: TaskGroup) => !collapsed.has(group.key);
+  const tasks = groups.filter(isOpen).flatMap(group => group.tasks);
   let lines = 0;
   const places = groups.map(group => {
     const first = lines + 1;
@@ -33,6 +34,8 @@ export function useGroupRows(
   const [start, end] = [drawn[0]?.index ?? 0, (drawn.at(-1)?.index ?? -1) + 1];
 
   return {
+    /** Those of the open groups, from top to bottom. */
+    tasks,
     /** With the range of tasks to draw; its end is exclusive. */
     ranges: places.map(({ group, first }) => {
       const within = (line: number) => Math.min(Math.max(line - first, 0), group.tasks.length);
@@ -40,7 +43,6 @@ export function useGroupRows(
     }),
     /** The task that is a number of rows further down, or up; the first one when `taskId` is in no open group. */
     taskFrom(taskId: number | null, step: number): BacklogTask | undefined {
-      const tasks = groups.filter(isOpen).flatMap(group => group.tasks);
       const at = tasks.findIndex(task => task.id === taskId);
       return at < 0 ? tasks[0] : tasks[at + step];
     },

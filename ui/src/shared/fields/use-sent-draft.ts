@@ -1,4 +1,5 @@
-import { useCallback, type Dispatch, type SetStateAction } from 'react';
+import { isRecord } from '#contract/values.js';
+import { useCallback, useState, type Dispatch, type SetStateAction } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
@@ -10,6 +11,7 @@ export interface SentDraft<T> {
   setValue: Dispatch<SetStateAction<T>>;
   /** For Cancel. */
   discard: () => void;
+  /** What stands there now is on its way. A text that was changed since can be sent next. */
   isSending: boolean;
   /** A former try may have been saved, as its answer never came. Show `UnsureNote` then. */
   isUnsure: boolean;
@@ -23,10 +25,14 @@ export interface SentDraft<T> {
 /** A draft that is saved as a whole: a comment, or the form of a dialog. See `useDraft` for the key and `untouched`. */
 export function useSentDraft<T>(key: string, untouched: T): SentDraft<T> {
   const [value, setValue] = useDraft(key, untouched);
+  const { isSending, isUnsure } = useSendingState(key);
+  const [lastSent, setLastSent] = useState(value);
+  const isNewText = !isRecord(value) && value !== lastSent;
   const { join } = useNewest();
   const send = useCallback(
     async (request: (value: T) => Promise<unknown>, tell?: (failure: string) => void) => {
       const isStillThere = join();
+      setLastSent(value);
       try {
         const isSaved = await sendDraft(key, untouched, request);
         return isSaved && isStillThere();
@@ -36,7 +42,7 @@ export function useSentDraft<T>(key: string, untouched: T): SentDraft<T> {
         return false;
       }
     },
-    [key, untouched, join],
+    [key, untouched, value, join],
   );
-  return { value, setValue, discard: () => discardDraft(key), ...useSendingState(key), send };
+  return { value, setValue, discard: () => discardDraft(key), isSending: isSending && !isNewText, isUnsure, send };
 }
