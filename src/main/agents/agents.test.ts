@@ -160,6 +160,11 @@ describe('starting a tool in a terminal', () => {
     ['leads into .git', folder => symlinkSync('../.git/config', join(folder, RULES)), OUTSIDE],
     ['leads nowhere', folder => symlinkSync('../gone', join(folder, RULES)), 'is a link to a file that is not there'],
     ['is a named pipe', folder => void execFileSync('mkfifo', [join(folder, RULES)]), 'is not a regular file'],
+    [
+      'is out of reach for git',
+      folder => void writeFiles(folder, { '.git/config': '[' }),
+      'was not looked for, as git failed: fatal: ',
+    ],
   ])('rules that cannot be read, as their file %s, are named, and no agent starts by itself', async (_, place, reason) => {
     const { agents } = machineWith('claude');
     const outside = writeFiles(newFolder(), { key: 'PRIVATE KEY' });

@@ -5,11 +5,10 @@ import { cut } from '../../contract/text.js';
 import { hideFromGit } from '../git/hide-from-git.js';
 import { AGENT_FILES_DIR } from '../git/marker.js';
 import { ownFolder, readRepositoryFile, type FileProblem } from '../git/repository-files.js';
-import { run } from '../git/run.js';
+import { findTopFolder } from '../git/repository.js';
 
 const TASK_RULES_FILE = '.claude/task-agent.md';
 const TASK_RULES_MAX_CHARS = 8000;
-const LOOKUP_TIMEOUT_MS = 4000;
 const BRIEF_PREFIX = 'agent-brief-';
 const BRIEF_KEEP_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -29,9 +28,10 @@ export interface TaskRules {
 }
 
 export async function taskAgentRules(folder: string): Promise<TaskRules> {
-  const top = await run('git', folder, ['rev-parse', '--show-toplevel'], LOOKUP_TIMEOUT_MS);
-  if (!top.ok) return { text: '' };
-  const file = await readRepositoryFile(top.stdout, TASK_RULES_FILE);
+  const { top, problem } = await findTopFolder(folder);
+  if (problem) return { text: '', refusal: `${TASK_RULES_FILE} was not looked for, as git failed: ${problem}` };
+  if (!top) return { text: '' };
+  const file = await readRepositoryFile(top, TASK_RULES_FILE);
   if (file.problem === undefined) return { text: cut(file.bytes.toString().trim(), TASK_RULES_MAX_CHARS) };
   if (file.problem === 'missing') return { text: '' };
   return { text: '', refusal: `${TASK_RULES_FILE} ${REFUSALS[file.problem]}` };

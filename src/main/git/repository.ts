@@ -45,23 +45,27 @@ async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolea
   return current && current !== 'HEAD' && !looksLikeTaskBranch(current) ? current : 'main';
 }
 
-/** The top of the working tree around the folder. Null for a folder that is in no repository, or gone. */
-export async function topFolder(folder: string | null): Promise<string | null> {
-  if (!folder || !existsSync(folder)) return null;
-  const top = await run('git', folder, ['rev-parse', '--show-toplevel']);
-  return top.ok ? resolve(top.stdout) : null; // git writes "/" on Windows too
+interface TopFolder {
+  /** The top of the working tree around the folder. Null for a folder that is in no repository. */
+  top: string | null;
+  /** Why git cannot read the repository, such as one that belongs to another user. Null when there is none, or no git. */
+  problem: string | null;
 }
 
-/**
- * Why git cannot read the repository around the folder, such as one that belongs to another user.
- * Null when there is none, or no git.
- */
-export async function repositoryProblem(folder: string): Promise<string | null> {
-  const { ok, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel']);
-  if (ok || stopped === 'missing' || /not a git repository|must be run in a work tree/.test(err)) return null;
+export async function findTopFolder(folder: string): Promise<TopFolder> {
+  const { ok, out, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel']);
+  if (ok) return { top: resolve(out.trim()), problem: null }; // git writes "/" on Windows too
+  const isNone = stopped === 'missing' || /not a git repository|must be run in a work tree/.test(err);
   // A Mac without developer tools has a program of that name, which only says that git is not installed.
-  return stopped || /^fatal: /m.test(err) ? linesOf(err).join(' ') : null;
+  const isProblem = !isNone && (stopped || /^fatal: /m.test(err));
+  return { top: null, problem: isProblem ? linesOf(err).join(' ') : null };
 }
+
+/** Null for a folder that is in no repository, or gone. */
+export const topFolder = async (folder: string | null): Promise<string | null> =>
+  folder && existsSync(folder) ? (await findTopFolder(folder)).top : null;
+
+export const repositoryProblem = async (folder: string): Promise<string | null> => (await findTopFolder(folder)).problem;
 
 export async function repository(folder: string | null): Promise<RepositoryFacts | null> {
   const root = await topFolder(folder);

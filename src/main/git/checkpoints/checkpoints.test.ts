@@ -251,7 +251,37 @@ test('a restored file has its own permissions and line ends, and what a filter e
   repo.write({ dos: 'now', turned: 'a\n', '.gitattributes': '* text eol=crlf\n' });
   await terminal.revert(1);
   expect(before()).toEqual(Object.values(files));
-  expect(lstatSync(join(repo.folder, 'a.key')).mode & 0o777).toBe(0o600);
+  const permissionsOf = (path: string) => lstatSync(join(repo.folder, path)).mode & 0o777;
+  expect(permissionsOf('a.key')).toBe(0o600);
+
+  chmodSync(join(repo.folder, 'a.key'), 0o644);
+  chmodSync(join(repo.folder, 'unix'), 0o600);
+  const { undo } = await terminal.revert(1);
+  expect(['a.key', 'unix'].map(permissionsOf)).toEqual([0o600, 0o666 & ~process.umask()]);
+  await terminal.revert(undo);
+  expect(['a.key', 'unix'].map(permissionsOf)).toEqual([0o644, 0o600]);
+});
+
+test('a new file is not read again until it changes, or git has thrown away what it read', async () => {
+  const repo = localRepository({ '.gitattributes': '*.big filter=log\n' });
+  const log = join(newFolder(), 'log');
+  repo.git('config', 'filter.log.clean', `echo read >> ${log}; cat`);
+  repo.write({ 'a.big': 'one' });
+  const terminal = terminalIn(repo.folder);
+  const reads = async () => {
+    const before = existsSync(log) ? readFileSync(log).length : 0;
+    await terminal.save();
+    return readFileSync(log).length - before;
+  };
+  await expect.poll(reads, { timeout: 60_000 }).toBe(0); // once the file is old enough to tell a change by its time
+
+  repo.write({ 'a.big': 'two' });
+  expect(await reads()).toBeGreaterThan(0);
+  await expect.poll(reads, { timeout: 60_000 }).toBe(0);
+  await terminal.clear();
+  repo.git('gc', '--quiet', '--prune=now');
+  await terminal.save();
+  expect(repo.git('show', 'refs/quorvel/checkpoints/terminal-1/1:a.big')).toBe('two');
 });
 
 test('an edit of equal length in the second of its git add is recorded', async () => {

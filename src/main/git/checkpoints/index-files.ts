@@ -1,9 +1,9 @@
 // The files of an index and what they are on the disk.
 import { lstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { splitAtZeros } from '../run.js';
+import { joinWithZeros, splitAtZeros } from '../run.js';
 import type { IndexEnvironment } from '../temporary-index.js';
-import { LITERAL_PATHSPECS, checkpointGit } from './run.js';
+import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
 import type { Target } from './target.js';
 
 const FILES_IN_A_TURN = 1000;
@@ -15,6 +15,9 @@ export interface FileOnDisk {
   isLink: boolean;
   size: number;
   permissions: number;
+  inode: number;
+  /** When its content, its name or its permissions last changed. */
+  changedAt: number;
 }
 
 interface Found {
@@ -33,8 +36,12 @@ export async function findOnDisk(top: string, paths: string[]): Promise<Found> {
       const stats = lstatSync(`${top}/${path}`, { throwIfNoEntry: false });
       if (!stats) continue;
       const isLink = stats.isSymbolicLink();
-      if (isLink || stats.isFile()) files.push({ path, isLink, size: stats.size, permissions: stats.mode & PERMISSIONS });
-      else replaced.push(path);
+      if (!isLink && !stats.isFile()) {
+        replaced.push(path);
+        continue;
+      }
+      const { size, mode, ino, ctimeMs } = stats;
+      files.push({ path, isLink, size, permissions: mode & PERMISSIONS, inode: ino, changedAt: ctimeMs });
     } catch {
       replaced.push(path);
     }
@@ -42,28 +49,57 @@ export async function findOnDisk(top: string, paths: string[]): Promise<Found> {
   return { files, replaced };
 }
 
-export interface IndexedFile extends FileOnDisk {
-  /** Git's id of the content. */
-  id: string;
-  /** Of that content, which a filter or the rules for line ends can make differ from the file. */
-  contentSize: number;
+export async function updateIndex(top: string, index: IndexEnvironment, flags: string[], paths: string[]): Promise<void> {
+  if (paths.length === 0) return;
+  const options = { env: index, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
+  await checkpointGit(top, ['-c', 'core.safecrlf=false', 'update-index', ...flags, '-z', '--stdin'], options);
 }
 
-/** The regular files of the target that are in the index and on the disk, or those of them that are wanted. */
+/** Puts in what git has already, without a look at the files. */
+export async function enterContents(
+  top: string,
+  index: IndexEnvironment,
+  entries: { mode: string; id: string; path: string }[],
+): Promise<void> {
+  if (entries.length === 0) return;
+  const input = joinWithZeros(entries.map(({ mode, id, path }) => `${mode} ${id}\t${path}`));
+  await checkpointGit(top, ['update-index', '-z', '--index-info'], { env: index, input, timeLimit: SNAPSHOT_TIMEOUT_MS });
+}
+
+export interface IndexedFile extends FileOnDisk {
+  mode: string;
+  /** Git's id of the content. */
+  id: string;
+}
+
+/** The regular files of the target that are in the index and on the disk, as far as they are wanted. */
 export async function indexedFiles(
   { top, pathspec }: Target,
   index: IndexEnvironment,
-  wanted?: ReadonlySet<string>,
+  isWanted: (path: string) => boolean,
 ): Promise<IndexedFile[]> {
   const args = ['ls-files', '--stage', '-z', '--', pathspec];
-  const ids = new Map<string, string>();
+  const entries = new Map<string, { mode: string; id: string }>();
   for (const entry of splitAtZeros(await checkpointGit(top, args, { env: { ...index, ...LITERAL_PATHSPECS } }))) {
     const tab = entry.indexOf('\t');
     const path = entry.slice(tab + 1);
-    if (!wanted || wanted.has(path)) ids.set(path, entry.slice(entry.indexOf(' ') + 1, tab - 2)); // "MODE ID STAGE"
+    if (!isWanted(path)) continue;
+    const [mode = '', id = ''] = entry.slice(0, tab).split(' '); // "MODE ID STAGE"
+    entries.set(path, { mode, id });
   }
-  const files = (await findOnDisk(top, [...ids.keys()])).files.filter(file => !file.isLink);
-  const input = files.map(({ path }) => `${ids.get(path)}\n`).join('');
+  const { files } = await findOnDisk(top, [...entries.keys()]);
+  return files.filter(file => !file.isLink).map(file => ({ ...file, ...entries.get(file.path)! }));
+}
+
+export interface MeasuredFile extends IndexedFile {
+  /** Of the content that git has, which a filter or the rules for line ends can make differ from the file. */
+  contentSize: number;
+}
+
+/** Git opens every object for this, so it takes long for many files. */
+export async function measure(top: string, files: IndexedFile[]): Promise<MeasuredFile[]> {
+  if (files.length === 0) return [];
+  const input = files.map(({ id }) => `${id}\n`).join('');
   const sizes = (await checkpointGit(top, ['cat-file', '--buffer', '--batch-check=%(objectsize)'], { input })).split('\n');
-  return files.map((file, at) => ({ ...file, id: ids.get(file.path)!, contentSize: Number(sizes[at]) }));
+  return files.map((file, at) => ({ ...file, contentSize: Number(sizes[at]) }));
 }

@@ -1,10 +1,10 @@
 // Git keeps text with other line ends than the file has, if its settings or a .gitattributes say so, and by the time of a revert
 // these may say something else. So a checkpoint knows which files have CRLF, and a revert corrects what git has written.
-import { lstat, readFile, writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { joinWithZeros, runRaw, splitAtZeros } from '../run.js';
 import type { IndexEnvironment } from '../temporary-index.js';
-import type { IndexedFile } from './index-files.js';
+import { enterContents, type IndexedFile, type MeasuredFile } from './index-files.js';
 import { checkpointGit } from './run.js';
 
 const LF = 0x0a;
@@ -25,20 +25,6 @@ const withCrlf = (content: Buffer): Buffer => Buffer.from(content.toString('lati
 /** Whether the file is what git keeps of it, with CRLF in place of LF. */
 const differsInCrlf = (content: Buffer, size: number): boolean => crlfLines(content) === content.length - size;
 
-/** From file to what was last seen of it, as on Windows nearly every file has CRLF and would be read for each checkpoint. */
-const seen = new Map<string, { state: string; crlf: boolean }>();
-
-async function hasCrlf(top: string, { path, id, contentSize }: IndexedFile): Promise<boolean> {
-  const file = join(top, path);
-  const { ino, size, mtimeMs, ctimeMs } = await lstat(file);
-  const state = [id, ino, size, mtimeMs, ctimeMs].join(' ');
-  const known = seen.get(file);
-  if (known?.state === state) return known.crlf;
-  const crlf = differsInCrlf(await readFile(file), contentSize);
-  seen.set(file, { state, crlf });
-  return crlf;
-}
-
 /** Those on which a program works that the user has set up, for instance to encrypt them. */
 async function filteredAmong(top: string, paths: string[]): Promise<Set<string>> {
   if (paths.length === 0) return new Set();
@@ -53,11 +39,10 @@ async function filteredAmong(top: string, paths: string[]): Promise<Set<string>>
 }
 
 /** Puts the file's own bytes into the index. */
-async function recordBytes(top: string, index: IndexEnvironment, { path, permissions }: IndexedFile): Promise<void> {
+async function recordBytes(top: string, index: IndexEnvironment, { path, mode }: IndexedFile): Promise<void> {
   const input = await readFile(join(top, path));
   const id = (await checkpointGit(top, ['hash-object', '-w', '--stdin'], { input })).trim();
-  const mode = permissions & 0o100 ? '100755' : '100644';
-  await checkpointGit(top, ['update-index', '-z', '--index-info'], { env: index, input: `${mode} ${id}\t${path}\0` });
+  await enterContents(top, index, [{ mode, id, path }]);
 }
 
 export interface LineEnds {
@@ -68,7 +53,7 @@ export interface LineEnds {
 }
 
 /** Files with both kinds of line ends, or in another encoding, go into the index as they are. */
-export async function recordLineEnds(top: string, index: IndexEnvironment, files: IndexedFile[]): Promise<LineEnds> {
+export async function recordLineEnds(top: string, index: IndexEnvironment, files: MeasuredFile[]): Promise<LineEnds> {
   const differing = files.filter(({ size, contentSize }) => size !== contentSize);
   const filtered = await filteredAmong(
     top,
@@ -76,14 +61,14 @@ export async function recordLineEnds(top: string, index: IndexEnvironment, files
   );
   const crlf: string[] = [];
   for (const file of differing.filter(({ path }) => !filtered.has(path))) {
-    if (await hasCrlf(top, file)) crlf.push(file.path);
+    if (differsInCrlf(await readFile(join(top, file.path)), file.contentSize)) crlf.push(file.path);
     else await recordBytes(top, index, file);
   }
   return { crlf, filtered: [...filtered] };
 }
 
 /** Gives files that git has just written the line ends that they had. */
-export async function correctLineEnds(top: string, written: IndexedFile[], { crlf, filtered }: LineEnds): Promise<void> {
+export async function correctLineEnds(top: string, written: MeasuredFile[], { crlf, filtered }: LineEnds): Promise<void> {
   const [withCr, leftAlone] = [new Set(crlf), new Set(filtered)];
   for (const { path, id, size, contentSize } of written.filter(file => !leftAlone.has(file.path))) {
     const file = join(top, path);

@@ -3,14 +3,11 @@ import { chmod } from 'node:fs/promises';
 import { join } from 'node:path';
 import { listOf, parseRecord, recordOf, textOf } from '../../../contract/values.js';
 import { parentsOf } from '../parents-of.js';
-import { splitAtZeros } from '../run.js';
 import type { IndexEnvironment } from '../temporary-index.js';
 import { indexedFiles, type IndexedFile } from './index-files.js';
-import { recordLineEnds, type LineEnds } from './line-ends.js';
-import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
+import { readLineEnds, type Reading } from './known-files.js';
+import type { LineEnds } from './line-ends.js';
 import type { Target } from './target.js';
-
-const IGNORED = '!! ';
 
 export interface FolderNotes extends LineEnds {
   /** Ignored files, and folders that are ignored as a whole, which end with a slash. */
@@ -19,12 +16,6 @@ export interface FolderNotes extends LineEnds {
   permissions: Record<string, string[]>;
   /** Files that are there, although git is told not to look at them. */
   marked: string[];
-}
-
-async function ignoredPaths({ top, pathspec }: Target): Promise<string[]> {
-  const args = ['status', '--porcelain', '-z', '--no-renames', '--ignored=matching', '--untracked-files=all', '--'];
-  const status = await checkpointGit(top, [...args, `:(literal)${pathspec}`], { timeLimit: SNAPSHOT_TIMEOUT_MS });
-  return splitAtZeros(status).flatMap(entry => (entry.startsWith(IGNORED) ? entry.slice(IGNORED.length) : []));
 }
 
 function unusualPermissions(files: IndexedFile[]): Record<string, string[]> {
@@ -37,9 +28,23 @@ function unusualPermissions(files: IndexedFile[]): Record<string, string[]> {
 }
 
 /** Changes the index where git would not keep what the file really holds. */
-export async function takeNotes(target: Target, index: IndexEnvironment): Promise<Omit<FolderNotes, 'marked'>> {
-  const [ignored, files] = await Promise.all([ignoredPaths(target), indexedFiles(target, index)]);
-  return { ignored, permissions: unusualPermissions(files), ...(await recordLineEnds(target.top, index, files)) };
+export async function takeNotes(
+  target: Target,
+  index: IndexEnvironment,
+  reading: Reading,
+): Promise<Omit<FolderNotes, 'ignored' | 'marked'>> {
+  const { spared } = reading;
+  const files = await indexedFiles(target, index, path => !spared.has(path));
+  const lineEnds = await readLineEnds(target.top, index, files, reading);
+  return { permissions: unusualPermissions([...spared.values(), ...files]), ...lineEnds };
+}
+
+/** The files whose permissions are others by now, though a tree may not tell. */
+export function changedPermissions(from: FolderNotes, now: FolderNotes): string[] {
+  const permissionsOf = ({ permissions }: FolderNotes) =>
+    new Map(Object.entries(permissions).flatMap(([octal, paths]) => paths.map(path => [path, octal] as const)));
+  const [before, after] = [permissionsOf(from), permissionsOf(now)];
+  return [...new Set([...before.keys(), ...after.keys()])].filter(path => before.get(path) !== after.get(path));
 }
 
 export const wasIgnored = ({ ignored }: FolderNotes): ((path: string) => boolean) => {
@@ -54,9 +59,10 @@ export async function restorePermissions(top: string, paths: string[], { permiss
   }
 }
 
-/** An earlier version of the app made checkpoints without notes. Nothing is known of those. */
-export function readNotes(text: string): FolderNotes {
-  const notes = parseRecord(text) ?? {};
+/** Null for a checkpoint without notes, as an earlier version of the app made them. */
+export function readNotes(text: string): FolderNotes | null {
+  const notes = parseRecord(text);
+  if (!notes) return null;
   const texts = (value: unknown) => listOf(value).map(textOf);
   const permissions = Object.entries(recordOf(notes['permissions'])).map(([octal, files]) => [octal, texts(files)] as const);
   return {

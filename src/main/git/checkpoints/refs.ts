@@ -4,7 +4,7 @@ import { cut } from '../../../contract/text.js';
 import { linesOf } from '../run.js';
 import { readNotes } from './notes.js';
 import { checkpointGit } from './run.js';
-import type { Snapshot } from './snapshot.js';
+import type { EarlierSnapshot, Snapshot } from './snapshot.js';
 
 const REF_ROOT = 'refs/quorvel/checkpoints';
 const MAX_CHECKPOINTS = 20;
@@ -67,7 +67,7 @@ export async function createCheckpoint(
 }
 
 /** Fails for a checkpoint of another worktree, whose files do not belong here. */
-export async function readCheckpoint(top: string, scope: string, n: number): Promise<Snapshot> {
+export async function readCheckpoint(top: string, scope: string, n: number): Promise<EarlierSnapshot> {
   const args = ['log', '-1', '--no-show-signature', '--format=%T%n%B', refOf(scope, n), '--'];
   const [tree, ...message] = linesOf(await checkpointGit(top, args).catch(() => ''));
   if (!tree) throw new Error('That checkpoint no longer exists.');

@@ -5,14 +5,14 @@ import { parentsOf } from '../parents-of.js';
 import { joinWithZeros } from '../run.js';
 import { withEmptyIndex } from '../temporary-index.js';
 import { NULL_MODE, type TreeChange } from '../tree-changes.js';
-import { indexedFiles } from './index-files.js';
+import { indexedFiles, measure } from './index-files.js';
 import { correctLineEnds } from './line-ends.js';
 import { restorePermissions, wasIgnored } from './notes.js';
 import { createCheckpoint, readCheckpoint } from './refs.js';
 import { removeCreatedFiles } from './remove-created.js';
 import { rescueWhatIsInTheWay } from './rescue.js';
 import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
-import { GITLINK_MODE, changesSince, snapshotOf, withSnapshot, type Snapshot } from './snapshot.js';
+import { GITLINK_MODE, changesSince, snapshotOf, withSnapshot, type EarlierSnapshot } from './snapshot.js';
 import type { Target } from './target.js';
 
 /** What a name's bytes become when they are no UTF-8. The file could then be neither saved nor restored by that name. */
@@ -38,7 +38,7 @@ function planRevert(changes: TreeChange[]): { restore: string[]; created: string
 
 const isRuleFile = (path: string): boolean => basename(path) === '.gitattributes';
 
-async function restoreFiles(target: Target, { tree, notes }: Snapshot, paths: string[]): Promise<void> {
+async function restoreFiles(target: Target, { tree, notes }: EarlierSnapshot, paths: string[]): Promise<void> {
   const { top } = target;
   await withEmptyIndex(async env => {
     await checkpointGit(top, ['read-tree', tree], { env });
@@ -48,9 +48,12 @@ async function restoreFiles(target: Target, { tree, notes }: Snapshot, paths: st
       const options = { env, input: joinWithZeros(round), timeLimit: SNAPSHOT_TIMEOUT_MS };
       await checkpointGit(top, ['checkout-index', '-f', '-z', '--stdin'], options);
     }
-    await correctLineEnds(top, await indexedFiles(target, env, new Set(paths)), notes);
+    if (!notes) return;
+    const restored = new Set(paths);
+    const written = await indexedFiles(target, env, path => restored.has(path));
+    await correctLineEnds(top, await measure(top, written), notes);
   });
-  await restorePermissions(top, paths, notes);
+  if (notes) await restorePermissions(top, paths, notes);
 }
 
 /** The caller holds the scope's lock. */
@@ -67,7 +70,7 @@ export async function revertCheckpoint(target: Target, scope: string, n: number)
   const safety = await createCheckpoint(top, scope, wayBack, `Before revert to checkpoint ${n}`);
   if (restore.length > 0) await restoreFiles(target, checkpoint, restore);
   // A file may show as created only because a rule that ignored it has gone.
-  const isOlder = wasIgnored(checkpoint.notes);
+  const isOlder = checkpoint.notes ? wasIgnored(checkpoint.notes) : () => false;
   const removed = await removeCreatedFiles(
     top,
     created.filter(path => !isOlder(path)),

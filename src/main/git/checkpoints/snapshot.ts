@@ -1,52 +1,19 @@
 // The folder as it is on disk, as a git tree. The user's index and stash play no part.
-import { sentenceOf } from '../../../contract/channel.js';
-import { joinWithZeros, splitAtZeros } from '../run.js';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { splitAtZeros } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
-import { findOnDisk } from './index-files.js';
-import { takeNotes, type FolderNotes } from './notes.js';
-import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
+import { folderStatus, type FolderStatus } from './folder-status.js';
+import { enterContents, findOnDisk, updateIndex } from './index-files.js';
+import { forgetFilesOf, unchangedFiles, type Reading } from './known-files.js';
+import { changedPermissions, takeNotes, type FolderNotes } from './notes.js';
+import { LITERAL_PATHSPECS, checkpointGit } from './run.js';
 import type { Target } from './target.js';
 
 /** A submodule or a nested repository, of which a tree holds only the commit's name. */
 export const GITLINK_MODE = '160000';
 const FILE_MODE = '100644';
-/** Without the flag git refuses files outside a sparse checkout, which an agent may well create. */
-async function sparseFlag(top: string): Promise<string[]> {
-  const isSparse = await checkpointGit(top, ['config', '--type=bool', 'core.sparseCheckout']).catch(() => '');
-  return isSparse.trim() === 'true' ? ['--sparse'] : [];
-}
-
-/** As `git init` leaves it. Git then adds nothing at all. */
-const WITHOUT_COMMIT = /^error: '(.+)\/' does not have a commit checked out$/;
-
-/** Enters repositories without a commit as it enters the others, under an id that no commit has. */
-async function addLinks(top: string, index: IndexEnvironment, repositories: string[]): Promise<void> {
-  const id = (await checkpointGit(top, ['hash-object', '--stdin'])).trim();
-  const input = joinWithZeros(repositories.map(path => `${GITLINK_MODE} ${id} 0\t${path}`));
-  await checkpointGit(top, ['update-index', '-z', '--index-info'], { env: index, input });
-}
-
-async function addAll({ top, pathspec }: Target, index: IndexEnvironment): Promise<void> {
-  const options = { env: index, timeLimit: SNAPSHOT_TIMEOUT_MS };
-  const command = ['-c', 'core.safecrlf=false', 'add', '-A', ...(await sparseFlag(top)), '--', `:(literal)${pathspec}`];
-  const withoutCommit: string[] = [];
-  for (;;) {
-    const exclusions = withoutCommit.map(path => `:(exclude,literal)${path}`);
-    const failure = await checkpointGit(top, [...command, ...exclusions], options).then(() => null, sentenceOf);
-    if (failure === null) break;
-    const [, path] = WITHOUT_COMMIT.exec(failure) ?? [];
-    if (!path || withoutCommit.includes(path)) throw new Error(failure);
-    withoutCommit.push(path);
-  }
-  if (withoutCommit.length > 0) await addLinks(top, index, withoutCommit);
-}
-
-async function updateIndex(top: string, index: IndexEnvironment, flags: string[], paths: string[]): Promise<void> {
-  if (paths.length === 0) return;
-  const options = { env: index, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
-  await checkpointGit(top, ['update-index', ...flags, '-z', '--stdin'], options);
-}
 
 const forgetFiles = (top: string, index: IndexEnvironment, paths: string[]): Promise<void> =>
   updateIndex(top, index, ['--force-remove'], paths);
@@ -73,27 +40,70 @@ async function addMarked({ top, pathspec }: Target, index: IndexEnvironment): Pr
   return present;
 }
 
+/** Git refuses a repository without a commit. It is entered as the others are, under an id that no commit has. */
+async function addRepository(top: string, index: IndexEnvironment, path: string): Promise<void> {
+  try {
+    await updateIndex(top, index, ['--add', '--replace'], [path]);
+  } catch {
+    const id = (await checkpointGit(top, ['hash-object', '--stdin'])).trim();
+    await enterContents(top, index, [{ mode: GITLINK_MODE, id, path }]);
+  }
+}
+
+/** Brings the index to the state of the folder. Answers the files that did not have to be read for it. */
+async function addChanges(top: string, index: IndexEnvironment, status: FolderStatus): Promise<Reading['spared']> {
+  const spared = await unchangedFiles(top, status.changed);
+  const unread = status.changed.filter(path => !spared.has(path));
+  await forgetFiles(top, index, status.gone);
+  await enterContents(top, index, [...spared.values()]);
+  await updateIndex(top, index, ['--add', '--replace', '--remove'], unread); // some may be gone by now
+  // Of a file whose place such a repository has taken, git only says that it is gone.
+  const inPlaceOfFiles = (await findOnDisk(top, status.gone)).replaced.filter(path => existsSync(join(top, path, '.git')));
+  for (const path of [...status.repositories, ...inPlaceOfFiles]) await addRepository(top, index, path);
+  return spared;
+}
+
 export interface Snapshot {
   tree: string;
   notes: FolderNotes;
 }
 
-interface SnapshotIndex {
-  env: IndexEnvironment;
-  marked: string[];
+/** Of a checkpoint, which may have no notes. */
+export interface EarlierSnapshot {
+  tree: string;
+  notes: FolderNotes | null;
 }
 
-/** Runs `work` with a temporary index that holds every tracked and untracked file of the target, but no ignored one. */
-export const withSnapshot = <T>(target: Target, work: (index: SnapshotIndex) => Promise<T>): Promise<T> =>
+interface SnapshotIndex extends Pick<FolderNotes, 'marked' | 'ignored'> {
+  env: IndexEnvironment;
+  reading: Reading;
+}
+
+const snapshotIndex = <T>(target: Target, work: (index: SnapshotIndex) => Promise<T>): Promise<T> =>
   withIndexCopy(target.top, async env => {
-    const marked = await addMarked(target, env); // first, as git refuses to add a folder in which all files are marked
-    await addAll(target, env);
-    return work({ env, marked });
+    const since = Date.now();
+    const marked = await addMarked(target, env);
+    const status = await folderStatus(target, env);
+    const spared = await addChanges(target.top, env, status);
+    return work({ env, marked, ignored: status.ignored, reading: { since, changed: status.changed, spared } });
   });
 
+/**
+ * Runs `work` with a temporary index that holds every tracked and untracked file of the target, but no ignored one. If it fails,
+ * it may run once more: by then git can have thrown away what an earlier snapshot read, unless a checkpoint refers to it.
+ */
+export async function withSnapshot<T>(target: Target, work: (index: SnapshotIndex) => Promise<T>): Promise<T> {
+  try {
+    return await snapshotIndex(target, work);
+  } catch (error) {
+    if (!forgetFilesOf(target.top)) throw error;
+    return snapshotIndex(target, work);
+  }
+}
+
 /** The index as a tree, once it holds what is really in the files. */
-export async function snapshotOf(target: Target, { env, marked }: SnapshotIndex): Promise<Snapshot> {
-  const notes = { ...(await takeNotes(target, env)), marked };
+export async function snapshotOf(target: Target, { env, marked, ignored, reading }: SnapshotIndex): Promise<Snapshot> {
+  const notes = { marked, ignored, ...(await takeNotes(target, env, reading)) };
   return { notes, tree: (await checkpointGit(target.top, ['write-tree'], { env })).trim() };
 }
 
@@ -108,19 +118,21 @@ const fileChange = (path: string, status: string): TreeChange => ({
   newId: '',
 });
 
-/** Files that only have other line ends now, and marked ones that are no longer there. The trees do not tell. */
+/** Files of which only the line ends or the permissions have changed, and marked ones that are gone. The trees do not tell. */
 async function hiddenChanges(top: string, from: FolderNotes, now: FolderNotes): Promise<TreeChange[]> {
   const [before, after] = [new Set(from.crlf), new Set(now.crlf)];
   const turned = [...before, ...after].filter(path => before.has(path) !== after.has(path));
   const present = new Set((await findOnDisk(top, from.marked)).files.map(({ path }) => path));
   const deleted = from.marked.filter(path => !present.has(path));
-  return [...turned.map(path => fileChange(path, 'M')), ...deleted.map(path => fileChange(path, 'D'))];
+  const changed = new Set([...turned, ...changedPermissions(from, now)]);
+  return [...[...changed].map(path => fileChange(path, 'M')), ...deleted.map(path => fileChange(path, 'D'))];
 }
 
 /** What has happened since a checkpoint. */
-export async function changesSince({ top, pathspec }: Target, from: Snapshot, now: Snapshot): Promise<TreeChange[]> {
+export async function changesSince({ top, pathspec }: Target, from: EarlierSnapshot, now: Snapshot): Promise<TreeChange[]> {
   const args = ['diff-tree', '-r', '--no-renames', '--raw', '-z', from.tree, now.tree, '--', pathspec];
   const changes = parseTreeChanges(await checkpointGit(top, args, { env: LITERAL_PATHSPECS }));
+  if (!from.notes) return changes;
   const known = new Set(changes.map(({ path }) => path));
   return [...changes, ...(await hiddenChanges(top, from.notes, now.notes)).filter(({ path }) => !known.has(path))];
 }
