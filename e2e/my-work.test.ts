@@ -3,7 +3,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { beforeStart, button, desktop, openTabs, page, press, reloadPage, startAnew, v4 } from './signed-in.js';
 
 // "Today" must not turn into yesterday in the middle of a test, so servers and app live where it is about noon.
-beforeStart(() => {
+beforeStart(env => {
+  env['LC_TIME'] = 'de_DE.UTF-8';
   const hoursWest = new Date().getUTCHours() - 12;
   process.env['TZ'] = `Etc/GMT${hoursWest < 0 ? '' : '+'}${hoursWest}`;
 });
@@ -97,4 +98,14 @@ test('Home tells what is overdue by the day of the user, whatever the day on the
       .allInnerTexts();
   await expect.poll(() => keys('Upcoming')).toEqual(['#7', '#7', '#4', '#4']);
   expect(await keys('Overdue')).toEqual(['#6', '#6']);
+});
+
+test('dates are shown and typed as the system writes them', async () => {
+  await button('Fix login').click();
+  const due = page.getByLabel('Due date', { exact: true });
+  await due.focus();
+  await page.keyboard.type('03042027');
+  await press('Tab');
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2027-04-03');
+  await page.getByText('3. Apr. 2027').first().waitFor();
 });

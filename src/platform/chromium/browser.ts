@@ -20,6 +20,7 @@ const FEATURES = [
   'UnframedIwa', // the page draws the title bar
   'DesktopPWAsAdditionalWindowingControls',
   'DesktopPWAsAdditionalWindowingControlsOnMove', // fixed size, move events
+  'LangAttributeAwareFormControlUI', // date fields in the user's own form
 ];
 
 const DISABLED_FEATURES = [

@@ -70,6 +70,13 @@ async function writeEntry(name: string, { command, icon }: Launcher, argument: s
   writeWhole(join(folder, `${name}.desktop`), lines.join('\n'), 0o644);
 }
 
+/** Such as "de_DE" for "de_DE.UTF-8". Without a language of its own, a system writes dates as Americans do. */
+export function dateLocaleOf(env: NodeJS.ProcessEnv): string {
+  const name = env['LC_ALL'] || env['LC_TIME'] || env['LANG'] || 'C';
+  const [locale = ''] = name.split(/[.@]/);
+  return ['C', 'POSIX'].includes(locale) ? 'en_US' : locale;
+}
+
 export const linux: Desktop = {
   // It fails soon when nothing opens such addresses, and may run for as long as the browser that it has started.
   openExternal: url => launch('xdg-open', [url], { watched: 2000 }),
@@ -114,6 +121,7 @@ export const linux: Desktop = {
   notify,
   watchSleep,
   showProgress,
+  dateLocale: () => dateLocaleOf(process.env),
 
   async windowButtons() {
     for (const [program, ...args] of BUTTON_LAYOUTS) {

@@ -43,5 +43,6 @@ export const mac: Desktop = {
   nameWindows: async () => {},
   watchSleep: async () => false,
   showProgress: () => {},
+  dateLocale: () => null,
   windowButtons: async () => ({ left: 52, right: 0 }),
 };

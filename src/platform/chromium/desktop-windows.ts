@@ -35,5 +35,6 @@ export const windows: Desktop = {
   nameWindows: async () => {},
   watchSleep: async () => false,
   showProgress: () => {},
+  dateLocale: () => null,
   windowButtons: async () => ({ left: 0, right: 120 }),
 };

@@ -34,6 +34,8 @@ export interface Desktop {
   /** False when this desktop does not tell when the computer wakes. */
   watchSleep(woke: () => void): Promise<boolean>;
   showProgress(done: number | null): void;
+  /** How the user's system writes dates, such as "de_DE"; null where the browser knows by itself. */
+  dateLocale(): string | null;
   /** Where this desktop puts the buttons of a window. */
   windowButtons(): Promise<ButtonRoom>;
 }

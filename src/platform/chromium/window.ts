@@ -119,6 +119,8 @@ export class ChromiumWindow implements AppWindow {
     );
     page.tell('Page.enable');
     page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failures matter, not the bodies
+    const locale = desktop.dateLocale();
+    if (locale) page.tell('Emulation.setLocaleOverride', { locale });
     this.bridge.install();
     this.#listen();
     this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);

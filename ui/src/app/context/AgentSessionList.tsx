@@ -1,6 +1,8 @@
 import type { BoardSession } from '../../api/agent-board-records.js';
 import { Badge } from '../../kit/badge.js';
 import { Tick } from '../../kit/tick.js';
+import { parseServerTime } from '../../shared/format/dates.js';
+import { formatClock } from '../../shared/format/format-time.js';
 import { sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
 import { knownStatus, tickOf } from '../../shared/agents/session-ticks.js';
@@ -18,14 +20,11 @@ export function formatSessionTokens(count: number): string {
   return count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`;
 }
 
-const timeOfDay = (time: string | null) =>
-  time ? new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }) : '-';
-
 function AgentSessionCard({ session }: { session: BoardSession }) {
   const { cli, provider, status, model, started_at, active_seconds, tokens_input, tokens_output } = session;
   const cost = Number(session.cost_usd);
   const facts = [
-    `Started ${timeOfDay(started_at)}`,
+    `Started ${formatClock(parseServerTime(started_at)) || '-'}`,
     formatActiveTime(active_seconds),
     `${formatSessionTokens((tokens_input || 0) + (tokens_output || 0))} tok`,
     ...(cost > 0 ? [`$${cost.toFixed(2)}`] : []),

@@ -14,6 +14,7 @@ import { modelLabel } from '../../shared/agents/models.js';
 import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { parseServerTime } from '../../shared/format/dates.js';
+import { formatMoment } from '../../shared/format/format-time.js';
 import { agentSourceName } from '../../shared/format/labels.js';
 import { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
@@ -46,10 +47,8 @@ interface SpinoffDialogProps {
 
 function sessionOption({ id, cli, model, user_name, started_at }: ThreadSession) {
   const at = parseServerTime(started_at);
-  const when =
-    at && new Date(at).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
   const tool = `${agentSourceName(cli)}${model ? ` (${modelLabel(model)})` : ''}`;
-  return { value: String(id), label: `${tool} by ${user_name}${when ? `, ${when}` : ''}` };
+  return { value: String(id), label: `${tool} by ${user_name}${at ? `, ${formatMoment(at)}` : ''}` };
 }
 
 /** Mount it to open it. */

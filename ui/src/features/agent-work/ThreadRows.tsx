@@ -10,12 +10,10 @@ import { modelLabel } from '../../shared/agents/models.js';
 import { SessionStatusIcon } from '../../shared/agents/SessionStatus.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { formatTokenCount } from '../../shared/format/format-number.js';
-import { formatSeconds } from '../../shared/format/format-time.js';
+import { formatClock, formatSeconds } from '../../shared/format/format-time.js';
 import { agentSourceName } from '../../shared/format/labels.js';
 import { purposeLabel } from './purposes.js';
 
-const clockTime = (time: number | null) =>
-  time && new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
 const joined = (parts: unknown[]) => parts.filter(Boolean).join(' · ');
 
 interface SessionRowProps {
@@ -49,7 +47,7 @@ export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRow
         </span>
       }
       detail={<span title={facts}>{facts}</span>}
-      time={clockTime(parseServerTime(session.started_at))}
+      time={formatClock(parseServerTime(session.started_at))}
       actions={
         (onResume ?? onSpinOff) && (
           <>
@@ -74,7 +72,7 @@ export function SpinoffRow({ spinoff, at, neverStarted }: { spinoff: Spinoff; at
           <span className="font-medium text-foreground">{purposeLabel(purpose)}</span> {story}
         </span>
       }
-      time={clockTime(at)}
+      time={formatClock(at)}
     />
   );
 }

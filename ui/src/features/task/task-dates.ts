@@ -1,10 +1,8 @@
 import { CLOSED_LEGEND } from '../../api/tasks.js';
+import { formatDate } from '../../kit/dates.js';
 import { daysBetween, localDay, parseServerTime, today } from '../../shared/format/dates.js';
+import { formatMoment } from '../../shared/format/format-time.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-
-/** "Jun 18, 2026" */
-const formatDate = (date: Date | number): string =>
-  new Date(date).toLocaleDateString(undefined, { year: 'numeric', month: 'short', day: 'numeric' });
 
 /** The day of a server's time; "-" for none. */
 export function formatShortDate(value: string | null | undefined): string {
@@ -15,8 +13,7 @@ export function formatShortDate(value: string | null | undefined): string {
 /** "Jun 18, 10:30 AM"; empty for none. */
 export function formatCommentTime(value: string | null | undefined): string {
   const time = parseServerTime(value);
-  if (time === null) return '';
-  return new Date(time).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+  return time === null ? '' : formatMoment(time);
 }
 
 const days = (count: number) => `${count} ${count === 1 ? 'day' : 'days'}`;

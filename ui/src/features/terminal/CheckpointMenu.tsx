@@ -10,7 +10,7 @@ import { Menu } from '../../kit/menu.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import { checkpointTime } from './checkpoint-texts.js';
+import { formatClock } from '../../shared/format/format-time.js';
 import { RevertCheckpointDialog } from './RevertCheckpointDialog.js';
 
 const AUTO_CHECKPOINT_LABEL = 'Agent session opened';
@@ -68,7 +68,7 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
     return checkpoints.map(checkpoint => (
       <Menu.Item
         key={checkpoint.n}
-        hint={<span className="whitespace-nowrap tabular-nums">{checkpointTime(checkpoint.at)}</span>}
+        hint={<span className="whitespace-nowrap tabular-nums">{formatClock(checkpoint.at)}</span>}
         onSelect={() => setReverting(checkpoint)}
       >
         {checkpoint.n}. {checkpoint.label}

@@ -10,8 +10,9 @@ import { InlineError } from '../../kit/inline-error.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
+import { formatClock } from '../../shared/format/format-time.js';
 import { ChangedFilesDiff } from '../git/index.js';
-import { checkpointTime, revertNote } from './checkpoint-texts.js';
+import { revertNote } from './checkpoint-texts.js';
 
 const REVERT_PREVIEW_FILES = 200;
 
@@ -81,7 +82,7 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
     <Dialog open onOpenChange={onClose}>
       <DialogContent
         title={`Revert to checkpoint ${n}`}
-        description={`${label} at ${checkpointTime(at)}. Files changed since then are put back, files created since are removed. Ignored files, the index and stashes are left alone.`}
+        description={`${label} at ${formatClock(at)}. Files changed since then are put back, files created since are removed. Ignored files, the index and stashes are left alone.`}
         footer={footer}
         className="[--width:820px]"
       >

@@ -1,8 +1,11 @@
 const BYTE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB', 'PB'];
+/** From this share of the next unit on, a size would read "1024 KB". */
+const ROUNDS_TO_NEXT_BYTE_UNIT = 1023.5 / 1024;
 
 export function formatBytes(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes <= 0) return '0 B';
-  const unit = Math.max(0, Math.min(Math.floor(Math.log2(bytes) / 10), BYTE_UNITS.length - 1));
+  const exponent = Math.floor(Math.log2(bytes / ROUNDS_TO_NEXT_BYTE_UNIT) / 10);
+  const unit = Math.max(0, Math.min(exponent, BYTE_UNITS.length - 1));
   const value = bytes / 1024 ** unit;
   return `${unit === 0 || value >= 10 ? Math.round(value) : value.toFixed(1)} ${BYTE_UNITS[unit]!}`;
 }
@@ -13,9 +16,12 @@ const COUNT_UNITS = [
   [1e3, 'K'],
 ] as const;
 
+/** From this share of the next unit on, a count would read "1000.0K". */
+const ROUNDS_TO_NEXT_COUNT_UNIT = 0.99995;
+
 /** "950", "1.5K" */
 export function formatTokenCount(count: number): string {
-  const unit = COUNT_UNITS.find(([size]) => count >= size);
+  const unit = COUNT_UNITS.find(([size]) => count >= size * ROUNDS_TO_NEXT_COUNT_UNIT);
   return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count);
 }
 

@@ -40,6 +40,14 @@ export function formatUpdatedAgo(time: number, now = Date.now(), maxDays = 30): 
 export const formatMonthDay = (time: number): string =>
   new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
 
+/** "10:30 AM"; empty without a time. */
+export const formatClock = (time: string | number | null): string =>
+  time ? new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }) : '';
+
+/** "Jun 18, 10:30 AM" */
+export const formatMoment = (time: number): string =>
+  new Date(time).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+
 /** "now", "5m", "2d"; empty without a time. For a card; both times in milliseconds. */
 export function compactAge(time: number | null, now: number): string {
   if (!time) return '';
