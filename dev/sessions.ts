@@ -4,7 +4,11 @@ import { openSettings } from '../src/main/settings.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION, persistSessionCookie } from '../src/main/servers/cookie-stores.js';
 import type { Downloads } from '../src/platform/chromium/downloads.js';
 import { ChromiumSessions } from '../src/platform/chromium/sessions.js';
+import type { ConnectionOwner } from '../src/main/servers/connection-owner.js';
 import type { Session } from '../src/platform/platform.js';
+
+/** For parts that are tried without a change of person. */
+export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'isKnown'> = { hear: request => request(), isKnown: async () => true };
 
 export async function openSessions(dataDir: string): Promise<ChromiumSessions> {
   const sessions = new ChromiumSessions(join(dataDir, 'cookies'), null as unknown as Downloads, 'Node');

@@ -8,7 +8,7 @@ import { createEngine, type EngineOptions } from '../src/main/collector/engine.j
 import { allSources } from '../src/main/collector/sources/all-sources.js';
 import type { BatchOutcome, IngestBatch } from '../src/main/collector/upload.js';
 import { createApiBridge } from '../src/main/servers/api-bridge.js';
-import { openSessions, prepareSignedIn } from './sessions.js';
+import { SAME_OWNER, openSessions, prepareSignedIn } from './sessions.js';
 import { newFolder } from './test-folder.js';
 
 export const jsonLines = (...records: object[]): string => records.map(record => `${JSON.stringify(record)}\n`).join('');
@@ -76,6 +76,7 @@ export async function signedInCollector(server: string, home: string, options: P
     now: Date.now,
     secrets: { encrypt: async () => null, decrypt: async () => null },
     apiRequest,
+    isOwnerKnown: SAME_OWNER.isKnown,
     chatFolder: () => join(dataDir, 'chat'),
     intervals: { scan: 50, flush: 100 },
     ...options,

@@ -12,6 +12,7 @@ import { AGENT_POLL_MS } from '../src/main/windows/notifications.js';
 import { run } from '../src/system/run.js';
 import { sleep } from '../src/system/signal.js';
 import { clickAway, until } from './app.js';
+import { logIn } from './log-in.js';
 import { app, beforeStart, button, desktop, findWorkbench, model, page, press, withAgents } from './signed-in.js';
 
 const LINK = 'quorvel://agent/start?task=ALP-4';
@@ -104,9 +105,43 @@ test('the device token lies encrypted, and serves again after a restart', async 
   expect(mints()).toBe(0);
 });
 
-test('a sign-out deletes the device token', async () => {
+test('after an ended session the same person keeps v4 and the device token, and another one inherits neither', async () => {
+  const signInAgain = async (name: string) => {
+    desktop.endSessions();
+    await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {});
+    await clickAway((await app.page('/signin.html')).getByRole('button', { name: 'Trouble signing in?' }));
+    desktop.clearLog();
+    await logIn(app, desktop, `${name}@quorvel.test`);
+    await findWorkbench();
+  };
+  const comment = () =>
+    page.evaluate(() =>
+      window.qv.api({
+        method: 'POST',
+        path: '/scrum/api/tasks/4/comments',
+        body: { body: 'Seen.', mention_ids: [] },
+        source: 'v4',
+      }),
+    );
+  /** Whom the server takes the device for. */
+  const deviceOwner = async () => {
+    await app.launchAgain(LINK);
+    return until('the lookup', () => desktop.log().find(({ path }) => path.endsWith('/tasks/lookup'))?.person);
+  };
+  await app.answer('zenity', 'Cancel');
   await findWorkbench();
-  await button(/Ann Lee/).click();
+  await signInAgain('ann.lee');
+  expect(await comment()).toMatchObject({ ok: true });
+  const ann = await deviceOwner();
+  expect(mints()).toBe(0);
+
+  await signInAgain('bo.ray');
+  expect(await comment()).toMatchObject({ status: 0, error: 'v4 production is not connected. Connect it in Settings.' });
+  expect(await deviceOwner()).not.toBe(ann);
+});
+
+test('a sign-out deletes the device token', async () => {
+  await button(/Bo Ray/).click();
   await clickAway(page.getByRole('menuitem', { name: 'Sign out' }));
   await until('the token to go', () => !existsSync(join(app.dataDir, 'agent-device-token.bin')));
 });

@@ -21,6 +21,8 @@ export function sourceRule(source: Source): string {
 
 /** Errors of calls to v4 production that never left: it has no projects to show, and nothing is wrong. */
 export const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';
+/** Until then the connection may be another person's. */
+export const V4_WAITS = 'v4 production is not used until the desktop server has said who signed in.';
 export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
 
 /** One call of a project server. */

@@ -32,6 +32,7 @@ import { createPreview } from './preview/preview.js';
 import { createProjectFolders, folderHandlers } from './project-folders.js';
 import { createApiBridge } from './servers/api-bridge.js';
 import { configureSession } from './servers/cookie-stores.js';
+import { PROFILE_PATH, createConnectionOwner } from './servers/connection-owner.js';
 import { createDataSource } from './servers/data-source.js';
 import { serverHandlers } from './servers/handlers.js';
 import { createTaskFiles } from './servers/task-files.js';
@@ -102,7 +103,16 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
 
   // The servers, the windows and the sign-in
   const { apiRequest, exchangeCode } = createApiBridge(sessions);
-  const data = createDataSource({ apiRequest, sessions, settings, liveServer });
+  const owner = createConnectionOwner({
+    settings,
+    serverOrigin,
+    askProfile: () => apiRequest(serverOrigin(), { path: PROFILE_PATH }, () => {}),
+    forget() {
+      collector.forgetToken();
+      return data.signOutLive();
+    },
+  });
+  const data = createDataSource({ apiRequest, sessions, settings, liveServer, owner });
   const auth = createAuth(tryOpenExternal);
   const workbench = createWorkbench({
     platform,
@@ -144,7 +154,8 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     data,
     windows,
     workbench,
-    tracking: { start: applyTracking, stop: options => collector.stop(options) },
+    tracking: { start: applyTracking, stop: () => collector.stop() },
+    owner,
     onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
     defaultServer,
     serverOrigin,
@@ -173,6 +184,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     now: Date.now,
     secrets: argv.includes('--no-keyring') ? NO_KEYRING : platform.secrets,
     apiRequest,
+    isOwnerKnown: owner.isKnown,
     projectFolders: folders.projectFolders,
     chatFolder: () => chat.chatFolder(),
   });
@@ -311,7 +323,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   retireClaudeRelay({ settings, dataDir: app.dataDir, env: process.env, home: homedir() });
   registerIpc(channels, getWorkbench, {
     ...serverHandlers({ data, taskFiles, serverOrigin, onSignedOut: session.handleSessionExpired }),
-    ...signInHandlers({ data, windows, workbench, serverOrigin, signOut: () => session.signOut() }),
+    ...signInHandlers({ data, owner, windows, workbench, serverOrigin, signOut: () => session.signOut() }),
     ...windowHandlers({ workbench, notifications, info, openExternalSafely }),
     ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
     ...updateHandlers(updater, quitGuard),

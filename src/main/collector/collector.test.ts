@@ -72,7 +72,8 @@ test('a stored token serves the next run, until the user signs out', async () =>
   expect(await collector.deviceToken()).toBeNull();
   expect(server.log().map(({ path }) => path)).toEqual([DEVICE_TOKENS_PATH]);
 
-  collector.stop({ forget: true });
+  collector.stop();
+  collector.forgetToken();
   expect(existsSync(join(dataDir, TOKEN_FILE))).toBe(false);
 });
 

@@ -23,10 +23,9 @@ export function createCollector({ machine, chatFolder, ...runOptions }: Collecto
   let run: TrackingRun | null = null;
   let lastOrigin: string | null = null;
 
-  function stop({ forget = false } = {}): void {
+  function stop(): void {
     run?.stop();
     run = null;
-    if (forget) clearToken(join(runOptions.dataDir, TOKEN_FILE));
   }
 
   return {
@@ -38,8 +37,9 @@ export function createCollector({ machine, chatFolder, ...runOptions }: Collecto
       // Tools report their folder with its links resolved.
       run = startTrackingRun({ ...runOptions, serverOrigin, sources, ignoreDirs: [chat, realPath(chat)] });
     },
-    /** With `forget`, the stored device token goes too. */
     stop,
+    /** Deletes the stored device token. A run under way keeps its own. */
+    forgetToken: (): void => clearToken(join(runOptions.dataDir, TOKEN_FILE)),
 
     /** `claudeSettings` is the file that makes a launched Claude Code report its status at once. */
     status: () => ({ running: run !== null, serverOrigin: lastOrigin, claudeSettings: run?.claudeSettings() ?? null }),

@@ -39,12 +39,14 @@ export function createDeviceToken({
   file,
   secrets,
   apiRequest,
+  isOwnerKnown,
   ended,
 }: {
   serverOrigin: string;
   file: string;
   secrets: Secrets;
   apiRequest: ApiRequestFunction;
+  isOwnerKnown: () => Promise<boolean>;
   ended: AbortSignal;
 }) {
   let held: string | null = null;
@@ -75,6 +77,7 @@ export function createDeviceToken({
   }
 
   async function findToken(): Promise<string | null> {
+    if (!(await isOwnerKnown())) return null;
     const stored = await loadToken();
     if (stored && (await deviceRequest(serverOrigin, stored, '/me')).ok) return stored;
     const minted = ended.aborted ? null : await mintToken();
@@ -83,7 +86,10 @@ export function createDeviceToken({
   }
 
   return {
-    /** Null when the server gives none, as to somebody who is not signed in. Rejects when the server cannot be reached. */
+    /**
+     * Null when the server gives none, as to somebody who is not signed in, and while nobody knows whose the stored one is.
+     * Rejects when the server cannot be reached.
+     */
     async ensureToken(): Promise<string | null> {
       held ??= await (coming ??= findToken().finally(() => (coming = null)));
       return held;

@@ -23,6 +23,8 @@ export interface RunOptions extends Omit<EngineOptions, 'statePath' | 'send'> {
   dataDir: string;
   secrets: Secrets;
   apiRequest: ApiRequestFunction;
+  /** Whether the stored device token is the signed-in person's. */
+  isOwnerKnown: () => Promise<boolean>;
   /** Milliseconds between two scans, and between two flushes while the server accepts them. */
   intervals?: typeof INTERVALS | undefined;
 }
@@ -34,12 +36,13 @@ export function startTrackingRun({
   dataDir,
   secrets,
   apiRequest,
+  isOwnerKnown,
   intervals = INTERVALS,
   ...engineOptions
 }: RunOptions) {
   const ending = new AbortController();
   const ended = ending.signal;
-  const token = createDeviceToken({ serverOrigin, file: join(dataDir, TOKEN_FILE), secrets, apiRequest, ended });
+  const token = createDeviceToken({ serverOrigin, file: join(dataDir, TOKEN_FILE), secrets, apiRequest, isOwnerKnown, ended });
   const engine = createEngine({ ...engineOptions, statePath: join(dataDir, STATE_FILE), send: sendBatch });
   const settingsFile = join(dataDir, HOOKS_DIR, CLAUDE_SETTINGS_FILE);
   let listening = false;

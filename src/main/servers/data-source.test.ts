@@ -6,6 +6,7 @@ import type { StandIn } from '../../../dev/server/stand-in.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import type { Source } from '../../contract/data.js';
 import { createApiBridge } from './api-bridge.js';
+import { PROFILE_PATH, createConnectionOwner, type ConnectionOwner } from './connection-owner.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
 import { createDataSource, type DataSource } from './data-source.js';
 import { openSettings, type Settings } from '../settings.js';
@@ -13,6 +14,7 @@ import { openSettings, type Settings } from '../settings.js';
 const NOT_CONNECTED = { ok: false, status: 0, error: 'v4 production is not connected. Connect it in Settings.' };
 let sessions: Awaited<ReturnType<typeof openSessions>>;
 let settings: Settings;
+let owner: ConnectionOwner;
 let data: DataSource;
 let now = 0;
 const ended: string[] = [];
@@ -23,7 +25,13 @@ beforeEach(async () => {
   sessions = await openSessions(folder);
   settings = openSettings(join(folder, 'settings.json'));
   const { apiRequest } = createApiBridge(sessions);
-  data = createDataSource({ apiRequest, sessions, settings, liveServer: v4.url, now: () => now });
+  owner = createConnectionOwner({
+    settings,
+    serverOrigin: () => desktop.url,
+    askProfile: () => apiRequest(desktop.url, { path: PROFILE_PATH }, () => {}),
+    forget: () => data.signOutLive(),
+  });
+  data = createDataSource({ apiRequest, sessions, settings, liveServer: v4.url, owner, now: () => now });
   data.onLiveSignedOut(() => ended.push('v4'));
   await signIn(sessions.get(SESSION_PARTITION), desktop.url);
   desktop.clearLog();
@@ -94,6 +102,43 @@ test('an answer that comes after v4 was disconnected does not connect it again',
   await data.signOutLive();
   expect((await status).signedIn).toBe(true);
   expect(settings.get('v4Connected')).toBe(false);
+});
+
+test('after a new sign-in v4 waits until it is known who signed in, and stays connected for the same person alone', async () => {
+  const enter = async (name: string) => {
+    await sessions.get(SESSION_PARTITION).clear();
+    await signIn(sessions.get(SESSION_PARTITION), desktop.url, `${name}@quorvel.test`);
+    owner.signedInAnew();
+  };
+  const connect = async () => {
+    await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+    settings.set({ v4Connected: true });
+    v4.clearLog();
+  };
+  await connect();
+  await enter('ann.lee'); // before this version nobody was noted
+  expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
+
+  await connect();
+  await ask(PROFILE_PATH);
+  await enter('ann.lee');
+  desktop.fail({ path: PROFILE_PATH, times: 3 }, 'drop');
+  const trouble = 'v4 production is not used until the desktop server has said who signed in.';
+  expect(await ask(PROJECTS, 'v4')).toMatchObject({ status: 0, error: trouble });
+  expect(await data.liveStatus(desktop.url)).toMatchObject({ signedIn: false, trouble });
+  await expect(data.fileServer(desktop.url, 'v4', () => {})).rejects.toThrow(trouble);
+  expect(paths(v4)).toEqual([]);
+  expect((await ask(PROJECTS, 'v4')).ok).toBe(true);
+
+  // The answer to the last person's request says nothing of the next one.
+  desktop.delay({ path: PROFILE_PATH, times: 1 }, 200);
+  const late = ask(PROFILE_PATH);
+  await expect.poll(() => paths(desktop).at(-1)).toBe(PROFILE_PATH);
+  await enter('bo.ray');
+  v4.clearLog();
+  await late;
+  expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
+  expect(paths(v4)).toEqual([]);
 });
 
 test('a desktop server that is v4 production itself has no second connection', async () => {

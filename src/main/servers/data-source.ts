@@ -1,12 +1,20 @@
 // Which of the two servers answers a call, and the connection to v4 production.
-import { SOURCE_V4, V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult, type Source } from '../../contract/data.js';
+import {
+  SOURCE_V4,
+  V4_IS_DESKTOP,
+  V4_NOT_CONNECTED,
+  V4_WAITS,
+  type ApiRequest,
+  type ApiResult,
+  type Source,
+} from '../../contract/data.js';
 import type { LiveStatus } from '../../contract/live.js';
 import type { Session, Sessions } from '../../platform/platform.js';
 import type { ApiRequestFunction, FilePart } from './api-bridge.js';
+import { PROFILE_PATH, type ConnectionOwner } from './connection-owner.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
 import type { Settings } from '../settings.js';
 
-const PROFILE_PATH = '/settings/api/my-profile';
 /** These exist on the desktop server alone, whatever server the project is on. */
 const DESKTOP_ONLY_PREFIXES = ['/agent-board/', '/desktop-auth/', '/scrum/api/todos'];
 const V4_RESTORE_RETRY_MS = 60_000;
@@ -30,7 +38,7 @@ export interface V4Connection {
 
 export interface DataSource {
   dataRequest(localOrigin: string, request: ApiRequest & { file?: FilePart }, onLocalSignedOut: () => void): Promise<ApiResult>;
-  fileServer(localOrigin: string, source: Source, onLocalSignedOut: () => void): FileServer;
+  fileServer(localOrigin: string, source: Source, onLocalSignedOut: () => void): Promise<FileServer>;
   /** Without the desktop server's origin the check always asks v4. */
   liveStatus(localOrigin?: string): Promise<LiveStatus>;
   v4Connection(localOrigin: string): Promise<V4Connection>;
@@ -45,9 +53,10 @@ export function createDataSource(options: {
   sessions: Pick<Sessions, 'get'>;
   settings: Settings;
   liveServer: string;
+  owner: Pick<ConnectionOwner, 'hear' | 'isKnown'>;
   now?: () => number;
 }): DataSource {
-  const { apiRequest, sessions, settings, liveServer, now = Date.now } = options;
+  const { apiRequest, sessions, settings, liveServer, owner, now = Date.now } = options;
   let signedOut = () => {};
   let disconnections = 0;
   let restore: { result: Promise<boolean>; startedAt: number } | null = null;
@@ -56,13 +65,17 @@ export function createDataSource(options: {
 
   /** Without one and without the flag nobody has connected v4, and a company may not want it to be called at all. */
   const hasSession = async () => (await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0;
+  /** There is a connection that may be another person's. */
+  const isWaiting = async () => (settings.get('v4Connected') === true || (await hasSession())) && !(await owner.isKnown());
   const askProfile = () => apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
   const troubleOf = ({ ok, status, error }: ApiResult) => (ok ? {} : { trouble: error ?? `Quorvel request failed (${status})` });
 
   const liveStatus: DataSource['liveStatus'] = async localOrigin => {
     const nobody = { origin: liveServer, signedIn: false, user: null };
+    if (desktopIsV4(localOrigin)) return nobody;
+    if (await isWaiting()) return { ...nobody, trouble: V4_WAITS };
     const isConnected = settings.get('v4Connected') === true;
-    if (desktopIsV4(localOrigin) || !(isConnected || (await hasSession()))) return nobody;
+    if (!(isConnected || (await hasSession()))) return nobody;
     const before = disconnections;
     const answer = await askProfile();
     const profile = answer.ok && (Object(answer.data) as { data?: Record<string, unknown> }).data;
@@ -94,22 +107,29 @@ export function createDataSource(options: {
     liveStatus,
     desktopIsV4,
     async v4Connection(localOrigin) {
-      if (desktopIsV4(localOrigin) || !(await v4Connected())) return { connected: false };
+      if (desktopIsV4(localOrigin)) return { connected: false };
+      if (await isWaiting()) return { connected: true, trouble: V4_WAITS };
+      if (!(await v4Connected())) return { connected: false };
       const { ok, status, error, signedOut } = await askProfile();
       if (ok) return { connected: true };
       return { connected: true, trouble: error ?? `Quorvel request failed (${status})`, ...(signedOut && { signedOut }) };
     },
     async dataRequest(localOrigin, { source, ...call }, onLocalSignedOut) {
-      if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix)))
-        return apiRequest(localOrigin, call, onLocalSignedOut, { partition: SESSION_PARTITION });
+      if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix))) {
+        const request = () => apiRequest(localOrigin, call, onLocalSignedOut, { partition: SESSION_PARTITION });
+        return call.path === PROFILE_PATH ? owner.hear(request) : request();
+      }
       if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP };
+      if (await isWaiting()) return { ok: false, status: 0, error: V4_WAITS, unsent: true };
       if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
       return apiRequest(liveServer, call, () => signedOut(), { partition: LIVE_SESSION_PARTITION });
     },
-    fileServer: (localOrigin, source, onLocalSignedOut) =>
-      source === SOURCE_V4
-        ? { origin: liveServer, session: sessions.get(LIVE_SESSION_PARTITION), onSignedOut: () => signedOut() }
-        : { origin: localOrigin, session: sessions.get(SESSION_PARTITION), onSignedOut: onLocalSignedOut },
+    async fileServer(localOrigin, source, onLocalSignedOut) {
+      if (source !== SOURCE_V4)
+        return { origin: localOrigin, session: sessions.get(SESSION_PARTITION), onSignedOut: onLocalSignedOut };
+      if (await isWaiting()) throw new Error(V4_WAITS);
+      return { origin: liveServer, session: sessions.get(LIVE_SESSION_PARTITION), onSignedOut: () => signedOut() };
+    },
     async signOutLive() {
       settings.set({ v4Connected: false });
       restore = null;

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
-import { openSessions, signIn } from '../../../dev/sessions.js';
+import { SAME_OWNER, openSessions, signIn } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import { SOURCES, attachmentProblem, type TaskFileUpload } from '../../contract/data.js';
 import { createApiBridge } from './api-bridge.js';
@@ -48,7 +48,8 @@ beforeEach(async () => {
   }
   const settings = openSettings(join(folder, 'settings.json'));
   settings.set({ v4Connected: true });
-  const data = createDataSource({ apiRequest: createApiBridge(sessions).apiRequest, sessions, settings, liveServer: v4.url });
+  const { apiRequest } = createApiBridge(sessions);
+  const data = createDataSource({ apiRequest, sessions, settings, liveServer: v4.url, owner: SAME_OWNER });
   data.onLiveSignedOut(() => ended.push('v4'));
   files = createTaskFiles({ data, serverOrigin: () => serverOrigin, onSignedOut: () => ended.push('desktop'), now: () => now });
   for (const server of [desktop, v4]) server.clearLog();

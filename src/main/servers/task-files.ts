@@ -142,8 +142,8 @@ export function createTaskFiles(options: {
 
     async downloadTaskFile(filePath: string, source: Source, name?: string): Promise<void> {
       if (!isFilePath(filePath)) throw new Error('This file cannot be downloaded from here.');
-      const server = serverOf(source);
       try {
+        const server = await serverOf(source);
         await server.session.save((await openFile(server, filePath)).response, name);
       } catch (e) {
         throw new Error(reasonOf(e), { cause: e });
@@ -153,7 +153,7 @@ export function createTaskFiles(options: {
     async previewTaskFile(filePath: string, source: Source): Promise<FilePreview> {
       if (!isFilePath(filePath)) throw new Error('This file cannot be previewed from here.');
       try {
-        return await preview(serverOf(source), filePath);
+        return await preview(await serverOf(source), filePath);
       } catch (e) {
         throw new Error(reasonOf(e), { cause: e });
       }
@@ -190,7 +190,7 @@ export function createTaskFiles(options: {
       if (!PHOTO_NAME_PATTERN.test(file)) return null;
       const size = { sizex: PHOTO_SIZE_PX, sizey: PHOTO_SIZE_PX };
       const query = new URLSearchParams({ type: 'photos', file, ...size, quality: '100' });
-      const { response } = await open(serverOf(source), `/users/image_thumb/?${query}`);
+      const { response } = await open(await serverOf(source), `/users/image_thumb/?${query}`);
       if (!response.ok) return (drop(response), null);
       return { type: response.headers.get('content-type') ?? '', body: new Uint8Array(await response.arrayBuffer()) };
     },

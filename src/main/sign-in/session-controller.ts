@@ -5,6 +5,7 @@ import type { Sessions } from '../../platform/platform.js';
 import type { SignInGrant } from '../servers/api-bridge.js';
 import type { Auth } from './auth.js';
 import { SESSION_PARTITION } from '../servers/cookie-stores.js';
+import type { ConnectionOwner } from '../servers/connection-owner.js';
 import type { DataSource } from '../servers/data-source.js';
 import type { Settings } from '../settings.js';
 import { LOGOUT_PATH, normalizeServerUrl } from '../servers/urls.js';
@@ -19,15 +20,16 @@ export function createSessionController(options: {
   data: DataSource;
   windows: AppWindows;
   workbench: Workbench;
-  /** Agent tracking, which runs only while somebody is signed in. With `forget`, the device's token goes too. */
-  tracking: { start(): void; stop(options?: { forget: boolean }): void };
+  /** Agent tracking, which runs only while somebody is signed in. */
+  tracking: { start(): void; stop(): void };
+  owner: ConnectionOwner;
   /** Somebody has signed in, perhaps another person than before. */
   onSignedIn: () => void;
   defaultServer: string;
   serverOrigin: () => string;
   version: string;
 }) {
-  const { settings, sessions, auth, data, windows, workbench, serverOrigin } = options;
+  const { settings, sessions, auth, data, windows, workbench, owner, serverOrigin } = options;
   let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
   /** Somebody is signed in and has the workbench open. Only then does an expired sign-in lead back to the sign-in window. */
   let inside = false;
@@ -49,9 +51,14 @@ export function createSessionController(options: {
     await Promise.all([windows.closeMainWindow(), workbench.closeWorkbench()]);
   }
 
-  function markSignedIn(): void {
+  /** The last person's connections are gone before the workbench opens, if the server says in time who this is. */
+  async function enterAnew(origin: string): Promise<void> {
+    inside = true;
     options.onSignedIn();
+    owner.signedInAnew();
     if (settings.get('signedIn') !== true) settings.set({ signedIn: true });
+    await owner.isKnown();
+    if (inside) await openWorkbenchFor(origin);
   }
 
   async function openWorkbenchFor(origin: string): Promise<void> {
@@ -65,8 +72,7 @@ export function createSessionController(options: {
     const origin = how.grant?.serverOrigin ?? serverOrigin();
     if (how.embeddedLogin) {
       const onSignedIn = () => {
-        markSignedIn();
-        void openWorkbenchFor(origin).then(() => windows.closeMainWindow());
+        if (!inside) void enterAnew(origin).then(() => windows.closeMainWindow()); // it is told of every further page too
       };
       await windows.openMainWindow({
         serverOrigin: origin,
@@ -78,7 +84,7 @@ export function createSessionController(options: {
     }
     if (how.grant) {
       if (!(await options.exchangeCode(how.grant))) return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
-      markSignedIn();
+      return enterAnew(origin);
     }
     await openWorkbenchFor(origin);
   }
@@ -97,8 +103,8 @@ export function createSessionController(options: {
       .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(3000) })
       .catch(e => console.warn('[signout] server logout failed', e));
     await session.clear().catch(e => console.warn('[signout] the cleared cookie store could not be saved', e));
-    options.tracking.stop({ forget: true });
-    await data.signOutLive().catch(e => console.warn('[signout] v4 sign-out failed', e));
+    options.tracking.stop();
+    await owner.forgetAll();
     auth.cancel();
     settings.set({ signedIn: false });
     await showSignIn({ notice: 'You have been signed out.', focusServer });

@@ -1,0 +1,88 @@
+// The connection to v4 production and this device's token belong to whoever was signed in when they were made. Another person who
+// signs in later would work under that name. So after each new sign-in they rest until the desktop server has said who it is, and
+// go, as at a sign-out, unless it is the same person.
+import type { ApiResult } from '../../contract/data.js';
+import { recordOf, textOf } from '../../contract/values.js';
+import { within } from '../../system/signal.js';
+import type { Settings } from '../settings.js';
+
+/** Says who is signed in, on either server. */
+export const PROFILE_PATH = '/settings/api/my-profile';
+const ANSWER_LIMIT_MS = 10_000;
+
+/** This setting holds the server and the email of the person whose connections are kept. */
+const OWNER_KEY = 'connectionOwner';
+/** True from a new sign-in until it is known whose it is, also after a restart. */
+const UNCONFIRMED_KEY = 'connectionOwnerUnconfirmed';
+
+export type ConnectionOwner = ReturnType<typeof createConnectionOwner>;
+
+export function createConnectionOwner({
+  settings,
+  serverOrigin,
+  askProfile,
+  forget,
+}: {
+  settings: Settings;
+  serverOrigin: () => string;
+  /** Asks the desktop server. */
+  askProfile: () => Promise<ApiResult>;
+  /** Ends the connection to v4 and deletes the device's token. */
+  forget: () => Promise<void>;
+}) {
+  /** By its number, the answer to an earlier sign-in is told from one to the latest. */
+  let signIns = 0;
+  let asking: Promise<boolean> | null = null;
+
+  const isConfirmed = () => settings.get(UNCONFIRMED_KEY) !== true;
+
+  async function forgetAll(): Promise<void> {
+    settings.set({ [OWNER_KEY]: undefined });
+    await forget().catch(e => console.warn('[session] the last connections could not be removed whole', e));
+  }
+
+  async function note(owner: string): Promise<void> {
+    const isAnother = settings.get(OWNER_KEY) !== owner;
+    if (isAnother && !isConfirmed()) await forgetAll();
+    if (isAnother || !isConfirmed()) settings.set({ [OWNER_KEY]: owner, [UNCONFIRMED_KEY]: undefined });
+  }
+
+  /** Passes on the answer to a request for the desktop server's profile, and notes who is signed in. */
+  async function hear(request: () => Promise<ApiResult>): Promise<ApiResult> {
+    const [signIn, origin] = [signIns, serverOrigin()];
+    const answer = await request();
+    const email = answer.ok && textOf(recordOf(recordOf(answer.data)['data'])['email']);
+    if (email && signIn === signIns) await note(`${origin} ${email}`);
+    return answer;
+  }
+
+  async function confirm(): Promise<boolean> {
+    if (settings.get(OWNER_KEY) === undefined) {
+      await forgetAll();
+      settings.set({ [UNCONFIRMED_KEY]: undefined });
+      return true;
+    }
+    // An answer that comes too late for this call still counts for the next one.
+    await within(ANSWER_LIMIT_MS, hear(askProfile), null);
+    return isConfirmed();
+  }
+
+  return {
+    hear,
+    forgetAll,
+    /** Somebody has signed in, perhaps another person than before. */
+    signedInAnew(): void {
+      signIns++;
+      asking = null;
+      settings.set({ [UNCONFIRMED_KEY]: true });
+    },
+    /** Whether the connections are the signed-in person's. False when the desktop server does not say so in time. */
+    async isKnown(): Promise<boolean> {
+      if (isConfirmed()) return true;
+      const own = (asking ??= confirm());
+      const answer = await own;
+      if (asking === own) asking = null;
+      return answer;
+    },
+  };
+}
