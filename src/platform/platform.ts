@@ -353,10 +353,13 @@ export interface Dialogs {
     message: string;
     detail?: string;
     buttons: string[];
-    /** The button that Enter presses; the default is the first. */
-    defaultId?: number;
     /** The button that counts when the box is dismissed; the default is the last. */
     cancelId?: number;
+    /**
+     * The button that Enter presses; the default is `cancelId`, since a box may come up while the user types. Name another one
+     * only where it does no harm when nobody meant it.
+     */
+    defaultId?: number;
     parent?: AppWindow;
   }): Promise<number>;
   /** `showHidden` is a wish: the desktop's own chooser may leave that to the user. */

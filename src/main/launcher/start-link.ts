@@ -116,7 +116,6 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
         message: `Start ${label} on ${task.key}?`,
         detail: `${task.title}\n\nRepository: ${root}\nBranch: ${branchName(task.key, task.title)}`,
         buttons: ['Start', 'Change repository...', 'Cancel'],
-        defaultId: START_BUTTON,
         cancelId: CANCEL_BUTTON,
         ...overWindow(),
       });

@@ -71,7 +71,6 @@ export function installQuitGuard(options: {
       message,
       detail: `${doing} will stop:\n${describe(work)}`,
       buttons: [button, 'Cancel'],
-      defaultId: BUTTON_CANCEL,
       cancelId: BUTTON_CANCEL,
       ...(parent && { parent }),
     });

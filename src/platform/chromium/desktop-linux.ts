@@ -81,7 +81,7 @@ export const linux: Desktop = {
   // It fails soon when nothing opens such addresses, and may run for as long as the browser that it has started.
   openExternal: url => launch('xdg-open', [url], { watched: 2000 }),
 
-  async message({ title, kind, message, detail, buttons, defaultId = 0, cancelId = buttons.length - 1 }, overActiveWindow) {
+  async message({ title, kind, message, detail, buttons, defaultId, cancelId }, overActiveWindow) {
     const text = plain(wrapped(detail ? `${message}\n\n${detail}` : message));
     const others = buttons.filter((_, i) => i !== defaultId).map(b => `--extra-button=${b}`);
     const answer = await zenity(

@@ -25,7 +25,7 @@ const CHOOSE = {
 export const mac: Desktop = {
   openExternal: url => launch('open', [url]),
 
-  async message({ message, detail = '', buttons, defaultId = 0, cancelId = buttons.length - 1 }) {
+  async message({ message, detail = '', buttons, defaultId, cancelId }) {
     const box =
       'display alert (item 1 of argv) message (item 2 of argv) buttons (items 5 thru -1 of argv) default button (item 3 of argv as integer)';
     const pressed = await script(

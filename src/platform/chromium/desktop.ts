@@ -3,7 +3,8 @@
 import type { Dialogs, System } from '../platform.js';
 import type { ButtonRoom } from './window-buttons.js';
 
-export type MessageBox = Omit<Parameters<Dialogs['message']>[0], 'parent'> & { title: string };
+type Message = Parameters<Dialogs['message']>[0];
+export type MessageBox = Omit<Message, 'parent'> & Required<Pick<Message, 'title' | 'defaultId' | 'cancelId'>>;
 export interface PathQuestion {
   what: 'folder' | 'files' | 'save';
   title: string;

@@ -47,16 +47,13 @@ export class DialogWindows {
     channels.handle('dialog:answer', (_, id, answer) => this.#answers.get(String(id))?.(answer as DialogAnswer));
   }
 
-  async message(
-    { title, message, detail = '', buttons, defaultId = 0, cancelId }: MessageBox,
-    parent?: AppWindow,
-  ): Promise<number> {
+  async message({ title, message, detail = '', buttons, defaultId, cancelId }: MessageBox, parent?: AppWindow): Promise<number> {
     const answer = await this.#ask(
       { what: 'message', title, message, detail, buttons, defaultId },
       { width: 460, height: 120 },
       parent,
     );
-    return typeof answer === 'number' ? answer : (cancelId ?? buttons.length - 1);
+    return typeof answer === 'number' ? answer : cancelId;
   }
 
   async choosePaths(

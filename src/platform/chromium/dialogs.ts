@@ -10,8 +10,9 @@ export function createDialogs(own: DialogWindows): Dialogs {
     return (await desktop.choosePaths(o, parent !== undefined)) ?? own.choosePaths(o, parent);
   };
   return {
-    async message({ parent, ...o }) {
-      const box = { title: 'Quorvel', ...o };
+    async message({ parent, cancelId, defaultId, ...o }) {
+      const dismissed = cancelId ?? o.buttons.length - 1;
+      const box = { title: 'Quorvel', ...o, cancelId: dismissed, defaultId: defaultId ?? dismissed };
       await parent?.focus();
       return (await desktop.message(box, parent !== undefined)) ?? own.message(box, parent);
     },

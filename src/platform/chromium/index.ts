@@ -93,7 +93,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
   /** Shown by the desktop alone, for there may be no browser. Null when it has neither boxes nor notifications. */
   async function tell(message: string, buttons: string[]): Promise<number | null> {
     if (headless) return null;
-    const pressed = await desktop.message({ title: name, kind: 'error', message, buttons }, false);
+    const answers = { buttons, defaultId: 0, cancelId: buttons.length - 1 };
+    const pressed = await desktop.message({ title: name, kind: 'error', message, ...answers }, false);
     if (pressed === null) await desktop.notify({ title: name, body: message });
     return pressed;
   }
