@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { chownSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ToolStep } from '../../../../dev/agents/scripted-tool.js';
 import { bridgeTools, PNG, scriptedChat } from '../../../../dev/scripted-chat.js';
@@ -203,6 +203,18 @@ test('a file of rules is written again when it is missing or changed, and the fo
   }
   removePolicyFolder();
   expect([old, recent, file].map(each => existsSync(dirname(each!)))).toEqual([false, true, false]);
+});
+
+// Only root can hand a folder to somebody else.
+test.runIf(process.getuid?.() === 0)("another user's folder of rules is neither emptied nor used", () => {
+  const tmpDir = newFolder();
+  const { policyFile, removePolicyFolder } = createPolicyFiles({ tmpDir, now: Date.now });
+  const theirs = policyFile('rules', 'deny');
+  chownSync(dirname(theirs), 1, 1);
+  utimesSync(dirname(theirs), 1, 1);
+  expect(dirname(policyFile('rules', 'deny'))).not.toBe(dirname(theirs));
+  removePolicyFolder();
+  expect(readdirSync(tmpDir)).toEqual([basename(dirname(theirs))]);
 });
 
 test("Qwen Code's rules for the chat join those that the machine's administrator has set", () => {

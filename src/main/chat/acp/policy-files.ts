@@ -1,5 +1,5 @@
 // The files of rules that agents are started with. They lie in a folder of the app's own, where no other user can change them.
-import { existsSync, lstatSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, mkdtempSync, readdirSync, readFileSync, rmSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import { writeWhole } from '../../../system/write-file.js';
 
@@ -10,8 +10,18 @@ function ignoringFailure(cleanUp: () => void): void {
   try {
     cleanUp();
   } catch {
-    // The folder may be another user's. What stays is tried again in a later run.
+    // What stays is tried again in a later run.
   }
+}
+
+/**
+ * All users of the machine may write to the temporary folder. While a folder of theirs is being emptied, they could put a link to
+ * this user's files in the place of a part of it; and rules that lie there would be theirs.
+ */
+function ownFolder(path: string): Stats | null {
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  const isOwn = found?.isDirectory() === true && found.uid === (process.getuid?.() ?? found.uid);
+  return isOwn ? found : null;
 }
 
 const holds = (file: string, content: string) => existsSync(file) && readFileSync(file, 'utf8') === content;
@@ -21,8 +31,8 @@ export function createPolicyFiles({ tmpDir, now }: { tmpDir: string; now: () => 
   let folder: string | undefined;
 
   function removeIfStale(other: string): void {
-    const found = lstatSync(other);
-    if (found.isDirectory() && now() - found.mtimeMs > STALE_POLICY_DIR_MS) rmSync(other, { recursive: true });
+    const found = ownFolder(other);
+    if (found && now() - found.mtimeMs > STALE_POLICY_DIR_MS) rmSync(other, { recursive: true });
   }
 
   function sweepStaleFolders(): void {
@@ -33,7 +43,7 @@ export function createPolicyFiles({ tmpDir, now }: { tmpDir: string; now: () => 
   return {
     /** Answers the file's path. An agent that is reading it never finds half a file. */
     policyFile(name: string, content: string): string {
-      if (!folder || !existsSync(folder)) {
+      if (!folder || !ownFolder(folder)) {
         ignoringFailure(sweepStaleFolders);
         folder = mkdtempSync(join(tmpDir, POLICY_DIR_PREFIX));
       }
@@ -44,7 +54,7 @@ export function createPolicyFiles({ tmpDir, now }: { tmpDir: string; now: () => 
 
     removePolicyFolder(): void {
       ignoringFailure(() => {
-        if (folder) rmSync(folder, { recursive: true, force: true });
+        if (folder && ownFolder(folder)) rmSync(folder, { recursive: true });
       });
     },
   };
