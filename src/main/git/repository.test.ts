@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { newFolder } from '../../../dev/test-folder.js';
+import { newFolder, writeFiles } from '../../../dev/test-folder.js';
 import { githubOf, repositoriesBelow, repository } from './repository.js';
+import { readStatus } from './status.js';
 
 function git(folder: string, ...args: string[]): void {
   const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@quorvel.test', '-c', 'protocol.file.allow=always'];
@@ -33,6 +34,24 @@ test('a checkout, its worktree, a submodule and a folder outside know where they
   const parts = join(main, 'parts');
   expect(await repository(parts)).toMatchObject({ root: parts, mainRoot: parts, remoteUrl: library });
   for (const none of [folder, join(folder, 'gone'), '', null]) expect(await repository(none)).toBeNull();
+});
+
+test('a look at a repository starts no program that it names, also not one of a repository hidden among its files', async () => {
+  const folder = newFolder();
+  const ran = join(folder, 'ran');
+  const program = join(writeFiles(folder, { 'watcher.sh': `#!/bin/sh\ntouch '${ran}'\n` }), 'watcher.sh');
+  chmodSync(program, 0o755);
+  const shop = newRepository(join(folder, 'shop'));
+  const hidden = join(shop, 'fixtures');
+  git(folder, 'init', '-q', '--bare', hidden);
+  for (const repo of [shop, hidden]) git(repo, 'config', 'core.fsmonitor', program);
+  git(hidden, 'config', 'core.bare', 'false');
+  git(hidden, 'config', 'core.worktree', shop);
+
+  expect((await readStatus(shop, 'normal')).map(({ path }) => path)).toEqual(['fixtures/']);
+  expect(await repository(hidden)).toBeNull();
+  await expect(readStatus(hidden, 'normal')).rejects.toThrow('bare repository');
+  expect(existsSync(ran)).toBe(false);
 });
 
 test('the default branch is that of origin; without origin it is main, master or the one checked out', async () => {

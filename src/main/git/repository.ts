@@ -45,6 +45,9 @@ async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolea
   return current && current !== 'HEAD' && !looksLikeTaskBranch(current) ? current : 'main';
 }
 
+/** A bare repository has no files to work with. */
+const NO_REPOSITORY = /not a git repository|must be run in a work tree|cannot use bare repository/;
+
 interface TopFolder {
   /** The top of the working tree around the folder. Null for a folder that is in no repository. */
   top: string | null;
@@ -55,7 +58,7 @@ interface TopFolder {
 export async function findTopFolder(folder: string): Promise<TopFolder> {
   const { ok, out, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel']);
   if (ok) return { top: resolve(out.trim()), problem: null }; // git writes "/" on Windows too
-  const isNone = stopped === 'missing' || /not a git repository|must be run in a work tree/.test(err);
+  const isNone = stopped === 'missing' || NO_REPOSITORY.test(err);
   // A Mac without developer tools has a program of that name, which only says that git is not installed.
   const isProblem = !isNone && (stopped || /^fatal: /m.test(err));
   return { top: null, problem: isProblem ? linesOf(err).join(' ') : null };

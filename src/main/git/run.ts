@@ -32,14 +32,38 @@ export interface CommandResult {
   stderr: string;
 }
 
+/** These also look at the files of the checkout. */
+const LOOKING = ['status', 'diff', 'diff-index', 'diff-tree', 'ls-files'];
+/** All others may run the repository's hooks, which would inherit the options of `harmless`, and can break on them. */
+const READING = [...LOOKING, 'rev-parse', 'cat-file', 'log', 'for-each-ref', 'merge-base', 'rev-list'];
+
+const commandOf = (args: readonly string[]) => args.find((arg, i) => !arg.startsWith('-') && args[i - 1] !== '-c') ?? '';
+
+/**
+ * Options with which a command that only reads runs nothing that the repository brings: no folder among its files passes for a
+ * repository with settings of its own, and no program of the settings watches the files. Git's own watcher goes on.
+ */
+async function harmless(args: readonly string[], options: RunOptions): Promise<string[]> {
+  const command = commandOf(args);
+  if (!READING.includes(command)) return [];
+  const noHiddenRepository = ['-c', 'safe.bareRepository=explicit'];
+  if (!LOOKING.includes(command)) return noHiddenRepository;
+  const asked = [...noHiddenRepository, 'config', '--type=bool', 'core.fsmonitor']; // a program is no such value
+  const { out } = await runProgram('git', asked, { ...options, input: '' });
+  return out.trim() === 'true' ? noHiddenRepository : [...noHiddenRepository, '-c', 'core.fsmonitor=false'];
+}
+
 /** The one place where git and gh are started. It never fails, and leaves the output as it came. */
-export const runRaw = (
+export async function runRaw(
   program: 'git' | 'gh',
   folder: string,
   args: readonly string[],
   { env, input, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_OUTPUT_BYTES }: CommandOptions = {},
-): Promise<RunResult> =>
-  runProgram(program, args, { cwd: folder, env: { ...OWN_ENVIRONMENT, ...env }, input: input ?? '', timeLimit, outputLimit });
+): Promise<RunResult> {
+  const options = { cwd: folder, env: { ...OWN_ENVIRONMENT, ...env }, timeLimit, outputLimit };
+  const before = program === 'git' ? await harmless(args, options) : [];
+  return runProgram(program, [...before, ...args], { ...options, input: input ?? '' });
+}
 
 /** Never fails. Output is trimmed at both ends. */
 export async function run(
