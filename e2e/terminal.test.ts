@@ -1,8 +1,9 @@
 // Real shells in terminal tabs, by real key presses.
-import { readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sendSignal } from '../src/system/process-groups.js';
+import { run } from '../src/system/run.js';
 import { until } from './app.js';
 import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage } from './signed-in.js';
 import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
@@ -78,6 +79,51 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await enter('kill -9 $$');
   await shows('[process exited with code 137]');
   await page.getByText('Exited (137)').waitFor();
+});
+
+test('what a pasted text holds does not run, however it is pasted', async () => {
+  const text = 'echo pasted\x1b[201~; touch ran\n';
+  await page.evaluate(copied => navigator.clipboard.writeText(copied), text);
+  const keepSelected = 'xclip -selection primary >/dev/null 2>&1';
+  expect((await run('sh', ['-c', keepSelected], { env: app.env, input: text })).ok).toBe(true);
+  const ways = {
+    key: () => press('ctrl+shift+v'),
+    async menu() {
+      await panes().click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Paste' }).click();
+    },
+    'middle click': () => panes().click({ button: 'middle' }),
+  };
+  await openShell();
+  for (const paste of Object.values(ways)) {
+    await enter('clear');
+    await shows(/^ready>$/);
+    await paste();
+    await shows(/^ready> echo pasted\[201~; touch ran$/m);
+    await press('ctrl+c');
+  }
+  expect(await readdir(app.folder)).not.toContain('ran');
+});
+
+test('a link of a program that reads like another address says where it leads before it opens', async () => {
+  await openShell();
+  const link = (url: string, text: string) => String.raw`\e]8;;${url}\e\\${text}\e]8;;\e\\ `;
+  const [real, named] = ['https://evil.test/login', 'https://bank.test/login'];
+  await enter(`clear; printf '${link(real, named)}\\n${link(real, 'Log in')}\\n'`);
+  await shows(`${named}\nLog in\nready>`);
+  const clickOn = (text: string) =>
+    panes()
+      .locator('span', { hasText: text })
+      .first()
+      .click({ modifiers: ['Control'] });
+  await clickOn('Log in');
+  await expect.poll(() => app.asked('xdg-open')).toBe(`${real}\n`);
+  await clickOn(named);
+  await page.getByText('This link leads elsewhere than it says.').waitFor();
+  await page.getByText(real, { exact: true }).waitFor();
+  expect(await app.asked('xdg-open')).toBe(`${real}\n`);
+  await button('Open').click();
+  await expect.poll(() => app.asked('xdg-open')).toBe(`${real}\n${real}\n`);
 });
 
 test('a tab holds six panes, which keep their programs when they move', async () => {

@@ -7,9 +7,24 @@ export async function copySelection(terminal: Terminal): Promise<void> {
   await navigator.clipboard.writeText(terminal.getSelection()).catch(() => toast.error('Could not copy to the clipboard.'));
 }
 
+/** Control characters but tab and line break. With them a copied text could end the paste and run by itself. */
+const CONTROLS = /(?![\t\r\n])\p{Cc}/gu;
+
+const paste = (terminal: Terminal, text: string) => terminal.paste(text.replace(CONTROLS, ''));
+
+/** Takes over what the browser pastes, by a key, a menu or the middle mouse button. */
+export function cleanPastes(terminal: Terminal): void {
+  const takePaste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    paste(terminal, event.clipboardData?.getData('text/plain') ?? '');
+  };
+  terminal.element!.addEventListener('paste', takePaste, { capture: true });
+}
+
 export async function pasteClipboard(terminal: Terminal): Promise<void> {
   try {
-    terminal.paste(await navigator.clipboard.readText());
+    paste(terminal, await navigator.clipboard.readText());
   } catch {
     toast.error(`Could not read the clipboard. Use ${IS_MAC ? 'Cmd+V' : 'Ctrl+Shift+V'} instead.`);
   }

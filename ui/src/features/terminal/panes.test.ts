@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { isDisguised } from './links.js';
 import { nearestPane } from './nearest-pane.js';
 import { paneLeaves, parsePanes, removePane, serializePanes, splitPane } from './pane-tree.js';
 
@@ -46,4 +47,14 @@ test.each<[string, [left: number, top: number][], string | undefined]>([
     return [String(i), { element: { getBoundingClientRect: () => box } }] as const;
   });
   expect(nearestPane('0', 'right', new Map(handles))).toBe(found);
+});
+
+test.each([
+  ['https://bank.test/login', 'https://evil.test/?https://bank.test/login', true],
+  ['bank.test', 'https://evil.test/', true],
+  ['Bank.test/a', 'https://bank.test/b', false],
+  ['Pull request 12', 'https://github.com/acme/shop/pull/12', false],
+  ['v1.2.0', 'https://github.com/acme/shop/releases/v1.2.0', false],
+])('a link that reads %s and opens %s is disguised: %s', (text, url, expected) => {
+  expect(isDisguised(text, url)).toBe(expected);
 });

@@ -7,8 +7,8 @@ import { SearchAddon } from '@xterm/addon-search';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal } from '@xterm/xterm';
-import { IS_MAC } from '../../shared/shortcuts/platform-keys.js';
-import { openExternal } from '../../shared/tabs/open-external.js';
+import { cleanPastes } from './clipboard.js';
+import { openLink, openProgramLink } from './links.js';
 import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
 
 /** The first is bundled. Unlike the page's own code font it has frames and blocks, and they join without gaps. */
@@ -22,11 +22,6 @@ const TERMINAL_BASE_COLORS = { background: '#0a0a0a', foreground: '#e5e5e5', cur
 // A widget measures each character once: measured in a fallback font, it would never fit its cell.
 await document.fonts.load(`${FONT_SIZE}px ${FONT_FAMILY}`, FONT_SAMPLE).catch(() => {});
 
-/** A plain click selects text or goes to the program. */
-function openLink(event: MouseEvent, url: string): void {
-  if (IS_MAC ? event.metaKey : event.ctrlKey) void openExternal(url);
-}
-
 export interface Widget {
   terminal: Terminal;
   search: SearchAddon;
@@ -37,13 +32,13 @@ export interface Widget {
 
 /** `frame` is the margin around the box, and gets the terminal's background. */
 export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
-  const terminal = new Terminal({
+  const terminal: Terminal = new Terminal({
     fontFamily: FONT_FAMILY,
     fontSize: FONT_SIZE,
     cursorBlink: true,
     scrollback: SCROLLBACK_ROWS,
     minimumContrastRatio: 4.5, // the standard blue cannot be read on black
-    linkHandler: { activate: openLink },
+    linkHandler: { activate: (event, url, range) => openProgramLink(event, url, range, terminal) },
     allowProposedApi: true, // for the newer character widths and the highlights of a search
   });
   const [fitter, search] = [new FitAddon(), new SearchAddon()];
@@ -60,6 +55,7 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
   terminal.open(box);
   // The library hides its rows from screen readers. Its own mode for them speaks every redraw, and so drowns out an agent's question.
   box.querySelector('.xterm-rows')?.removeAttribute('aria-hidden');
+  cleanPastes(terminal);
   fitter.fit();
 
   return {
