@@ -5,17 +5,17 @@ import { join } from 'node:path';
 import { sentenceOf } from '../../contract/channel.js';
 import { CHAT_IMAGE_TYPES, MAX_CHAT_IMAGE_BYTES, MAX_CHAT_IMAGES, type ChatImageType } from '../../contract/chat.js';
 import { recordOf } from '../../contract/values.js';
+import { imageTypeOf } from '../../system/image-type.js';
 
 const MAX_CHAT_IMAGE_BASE64_CHARS = Math.ceil(MAX_CHAT_IMAGE_BYTES / 3) * 4;
 const WRONG_TYPE = 'Images must be PNG, JPEG, GIF or WebP.';
 const WRONG_SIZE = 'Each image must be at most 5 MB.';
 
-/** `signature` is what the data begins with, in hexadecimal. */
-const FORMATS: Record<ChatImageType, { extension: string; signature: string }> = {
-  'image/png': { extension: 'png', signature: '89504e47' },
-  'image/jpeg': { extension: 'jpg', signature: 'ffd8ff' },
-  'image/gif': { extension: 'gif', signature: '47494638' },
-  'image/webp': { extension: 'webp', signature: '52494646' },
+const EXTENSIONS: Record<ChatImageType, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
 };
 
 export interface SavedImages {
@@ -30,7 +30,7 @@ function decode(image: unknown): { type: ChatImageType; bytes: Buffer } {
   if (data.length > MAX_CHAT_IMAGE_BASE64_CHARS) throw new Error(WRONG_SIZE);
   const bytes = Buffer.from(data, 'base64');
   if (bytes.length === 0 || bytes.length > MAX_CHAT_IMAGE_BYTES) throw new Error(WRONG_SIZE);
-  if (!bytes.toString('hex', 0, 4).startsWith(FORMATS[type].signature)) throw new Error(WRONG_TYPE);
+  if (imageTypeOf(bytes) !== type) throw new Error(WRONG_TYPE);
   return { type, bytes };
 }
 
@@ -44,7 +44,7 @@ export function saveChatImages(images: unknown, imagesFolder: string, chatId: st
   try {
     mkdirSync(folder, { recursive: true });
     const files = decoded.map(({ type, bytes }, index) => {
-      const file = join(folder, `image-${index + 1}.${FORMATS[type].extension}`);
+      const file = join(folder, `image-${index + 1}.${EXTENSIONS[type]}`);
       writeFileSync(file, bytes);
       return { file, type };
     });

@@ -196,11 +196,13 @@ test('a file of exactly the limit goes up, and a refusal of the server is told i
   expect(await files.uploadTaskFile(file)).toEqual({ items: [], total: 0 });
 });
 
-test('a photo comes from its server; its name reaches no other path', async () => {
+test('a photo comes from its server, and is a picture; its name reaches no other path', async () => {
   const name = desktop.world.people.where(person => Boolean(person.photo))[0]!.photo!;
   expect((await files.userPhoto(name, 'qd'))?.type).toBe('image/png');
   expect(desktop.log()[0]!.address).toMatch(/\/users\/image_thumb\/\?type=photos&file=[^&]+&sizex=64&sizey=64&quality=100$/);
   expect(await files.userPhoto('nobody.png', 'v4')).toBeNull();
+  v4.reply({ path: '/users/image_thumb/' }, 200, 'alert(1)');
+  expect(await files.userPhoto(name, 'v4')).toBeNull();
   const { length } = desktop.log();
   for (const bad of ['', '../a.png', 'a b', 'x'.repeat(201)]) expect(await files.userPhoto(bad, 'qd')).toBeNull();
   expect(desktop.log().length).toBe(length);

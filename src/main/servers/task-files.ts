@@ -14,6 +14,7 @@ import {
 } from '../../contract/data.js';
 import { recordOf } from '../../contract/values.js';
 import type { Served } from '../../platform/platform.js';
+import { imageTypeOf } from '../../system/image-type.js';
 import { reasonOf } from './api-bridge.js';
 import type { DataSource, FileServer } from './data-source.js';
 import { hasLoginPath } from './urls.js';
@@ -185,14 +186,19 @@ export function createTaskFiles(options: {
       return body.data ?? { items: [], total: 0 };
     },
 
-    /** Null for a photo that is not there. */
+    /**
+     * Null for a photo that is not there. It gets the address of the workbench, where a script or a page of the server's would
+     * be the app's own. So only pictures pass.
+     */
     async userPhoto(file: string, source: Source): Promise<Served | null> {
       if (!PHOTO_NAME_PATTERN.test(file)) return null;
       const size = { sizex: PHOTO_SIZE_PX, sizey: PHOTO_SIZE_PX };
       const query = new URLSearchParams({ type: 'photos', file, ...size, quality: '100' });
       const { response } = await open(await serverOf(source), `/users/image_thumb/?${query}`);
       if (!response.ok) return (drop(response), null);
-      return { type: response.headers.get('content-type') ?? '', body: new Uint8Array(await response.arrayBuffer()) };
+      const body = new Uint8Array(await response.arrayBuffer());
+      const type = imageTypeOf(body);
+      return type && { type, body };
     },
   };
 }
