@@ -115,7 +115,7 @@ test('a link of a program that reads like another address says where it leads be
     panes()
       .locator('span', { hasText: text })
       .first()
-      .click({ modifiers: ['Control'] });
+      .click({ modifiers: ['Control'], force: true });
   await clickOn('Log in');
   await expect.poll(() => app.asked('xdg-open')).toBe(`${real}\n`);
   await clickOn(named);

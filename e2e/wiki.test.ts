@@ -26,14 +26,17 @@ test('every kind of block is shown, and drawn again when the theme changes', asy
   const loaded: string[] = [];
   page.on('request', request => loaded.push(request.url()));
   const heavyScripts = () => loaded.filter(url => /katex|diagram-renderer/.test(url));
+  const picture = '<img src="/wiki/docs/attachments/file/1" alt="Picture">';
+  addComment(colleagueOn(desktop), firstPage(desktop), picture);
   await openFirstPage();
-  await body().locator('img[src^="blob:"]').waitFor();
+  await body().locator('img[src^="blob:"]').first().waitFor();
+  await page.locator('.wiki-comment img[src^="blob:"]').waitFor();
   expect(heavyScripts()).toEqual([]);
 
   const other = desktop.world.wiki.pages.add({
     ...firstPage(desktop),
     title: 'Other',
-    content: '<section data-excerpt="rule"><p>Quoted</p></section><div class="wkd-pageembed" data-doc="1">Stored</div>',
+    content: `<section data-excerpt="rule"><p>Quoted</p></section><div class="wkd-pageembed" data-doc="1">Stored</div>${picture}`,
   });
   Object.assign(firstPage(desktop), {
     frontmatter: [{ key: 'owner', value: 'Bo' }],
@@ -54,6 +57,7 @@ test('every kind of block is shown, and drawn again when the theme changes', asy
     '.wkd-inc-body p',
     '.wkd-inc-missing',
     '.wkd-img-missing',
+    '.wkd-pe-body img[src^="blob:"]',
   ])
     await body().locator(part).first().waitFor();
   expect(heavyScripts()).not.toEqual([]);

@@ -3,7 +3,7 @@ import { cx } from '../../../kit/cx.js';
 import { useIsDark } from '../../../stores/theme-mode.js';
 import { enhanceWikiBody } from './enhance-wiki-body.js';
 import { ADDRESSLESS_LINKS, routeWikiClick, type WikiLinkTargets } from './links.js';
-import { sanitizeWikiHtml } from './sanitize-wiki-html.js';
+import { showWikiBody } from './show-wiki-body.js';
 import './wiki-body.css';
 
 export interface WikiContentProps extends WikiLinkTargets {
@@ -27,16 +27,8 @@ export function WikiContent({ html, properties = [], className, ...targets }: Wi
   const variables = JSON.stringify(properties.filter(({ key }) => key).map(({ key, value }) => [key, value]));
 
   useLayoutEffect(() => {
-    const body = container.current!;
     const vars = new Map(JSON.parse(variables) as [string, string][]);
-    const objectUrls: string[] = [];
-    let ended = false;
-    body.innerHTML = sanitizeWikiHtml(html);
-    enhanceWikiBody(body, { source, vars, objectUrls, cancelled: () => ended });
-    return () => {
-      ended = true;
-      for (const url of objectUrls) URL.revokeObjectURL(url);
-    };
+    return showWikiBody(container.current!, html, { source, vars }, enhanceWikiBody);
   }, [html, source, variables, dark]);
 
   return (

@@ -5,6 +5,7 @@ import { wikiExcerpt, wikiPageContent } from '../../../api/wiki.js';
 import { iconAndTitle } from '../icon-and-title.js';
 import { labelCodeBlocks } from './code-blocks.js';
 import { renderWikiDiagrams } from './diagrams.js';
+import { loadWikiImages } from './images.js';
 import { makeLinksFocusable } from './links.js';
 import { renderWikiMath } from './math.js';
 import { blocksIn, element, type WikiRenderContext } from './render-context.js';
@@ -20,6 +21,7 @@ function fillNested(body: HTMLElement, html: string, context: WikiRenderContext)
   void labelCodeBlocks(body, context);
   void renderWikiMath(body, context);
   void renderWikiDiagrams(body, context);
+  loadWikiImages(body, context);
 }
 
 /** Only a server that works can know that something does not exist. Otherwise its failure is shown. */

@@ -1,4 +1,4 @@
-import { useMemo, useState, type MouseEvent } from 'react';
+import { useLayoutEffect, useRef, useState, type MouseEvent } from 'react';
 import { Check, RotateCcw, SmilePlus } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
@@ -10,7 +10,8 @@ import { IconButton } from '../../../kit/icon-button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../../kit/popover.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { initials } from '../../../shared/format/labels.js';
-import { sanitizeWikiHtml } from '../content/sanitize-wiki-html.js';
+import { loadWikiImages } from '../content/images.js';
+import { showWikiBody } from '../content/show-wiki-body.js';
 import { WikiTime } from '../WikiTime.js';
 
 const REACTION_EMOJI = ['👍', '❤️', '🎉', '👀', '✅'];
@@ -57,7 +58,8 @@ interface WikiCommentItemProps {
 
 export function WikiCommentItem({ comment, source, now, onChanged }: WikiCommentItemProps) {
   const { id, author, created, is_resolved, anchor_text, body, reactions } = comment;
-  const __html = useMemo(() => sanitizeWikiHtml(body), [body]);
+  const text = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => showWikiBody(text.current!, body, { source }, loadWikiImages), [body, source]);
   // Both calls flip a state, so a double click must not send two.
   const [, save] = useSaving();
   const resolve = () => save(() => resolveWikiComment(id, source).then(onChanged));
@@ -85,13 +87,7 @@ export function WikiCommentItem({ comment, source, now, onChanged }: WikiComment
           {anchor_text}
         </blockquote>
       )}
-      <div
-        dir="auto"
-        className="wiki-body wiki-comment markup"
-        onClick={ignoreLinks}
-        onAuxClick={ignoreLinks}
-        dangerouslySetInnerHTML={{ __html }}
-      />
+      <div ref={text} dir="auto" className="wiki-body wiki-comment markup" onClick={ignoreLinks} onAuxClick={ignoreLinks} />
       <footer className="flex flex-wrap items-center gap-1">
         {reactions.map(({ emoji, count, mine }) => (
           <FilterChip key={emoji} active={mine} count={count} onClick={() => react(emoji)}>
