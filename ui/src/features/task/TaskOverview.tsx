@@ -23,9 +23,7 @@ export function TaskOverview({ task, statuses, onTaskPatched }: Props) {
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-4 *:min-w-0 @min-[860px]:grid-cols-[minmax(0,1fr)_20rem] @min-[860px]:grid-rows-[auto_1fr]">
       <SectionCard title="Description" icon={<AlignLeft />}>
-        <div className="max-w-[76ch]">
-          <TaskDescription task={task} onTaskPatched={onTaskPatched} />
-        </div>
+        <TaskDescription task={task} onTaskPatched={onTaskPatched} />
       </SectionCard>
       <SectionCard title="Details" className="self-start @min-[860px]:row-span-2">
         <TaskProperties task={task} statuses={statuses} variant="stack" onTaskPatched={onTaskPatched} />

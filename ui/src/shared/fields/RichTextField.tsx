@@ -72,7 +72,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
     );
   return (
     <div className="group relative min-h-6">
-      {/* Beside the heading: the first line may be as long as the text is wide. */}
+      {/* Beside the heading: the first line may be as long as the field is wide. */}
       <span className="absolute right-0 bottom-full pb-1.5 opacity-0 group-hover:opacity-100 focus-within:opacity-100">
         <Button
           size="sm"
@@ -86,7 +86,9 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
           Edit
         </Button>
       </span>
-      {blank ? <p className="text-muted-foreground">No description.</p> : <WrittenText text={stored} source={source} />}
+      <div className="max-w-[76ch]">
+        {blank ? <p className="text-muted-foreground">No description.</p> : <WrittenText text={stored} source={source} />}
+      </div>
     </div>
   );
 }
