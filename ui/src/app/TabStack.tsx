@@ -2,7 +2,7 @@ import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps, type
 import { cx } from '../kit/cx.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
-import type { Tab, TabKind } from '../stores/tabs.js';
+import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
 import { TabView } from './TabView.js';
 
 export interface TabStackProps {
@@ -19,8 +19,6 @@ export const SPLIT_PLACE = '[anchor-name:--split-pane]';
 
 /** Embedded pages keep their size. */
 const GO_ON_UNSEEN: readonly TabKind[] = ['web', 'preview'];
-
-const showsDevServer = (tab: Tab) => tab.kind === 'preview' && tab.params?.mode !== 'file' && tab.params?.mode !== 'wiki';
 
 function hidden(tab: Tab): { className: string; inert?: true } {
   // Agents work in previews that nobody has in sight. An invisible page gets no animation frames and gives no screenshot,
@@ -39,7 +37,7 @@ const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'Ar
 function giveToList(event: KeyboardEvent<HTMLElement>) {
   const { key, target, currentTarget, nativeEvent } = event;
   if (target !== currentTarget || !SCROLL_KEYS.includes(key)) return;
-  const list = currentTarget.querySelector<HTMLElement>('[data-scroller]');
+  const list = currentTarget.querySelector<HTMLElement>('[data-radix-scroll-area-viewport]');
   list?.focus({ preventScroll: true });
   if (list?.dispatchEvent(new KeyboardEvent(nativeEvent.type, nativeEvent)) === false) event.preventDefault();
 }

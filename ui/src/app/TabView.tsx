@@ -6,7 +6,7 @@ import { sourceOf } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
-import type { Tab, TabKind } from '../stores/tabs.js';
+import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 
 const InboxView = lazyView(async () => (await import('../features/inbox/InboxView.js')).InboxView);
@@ -37,17 +37,28 @@ export interface TabViewProps<Kind extends TabKind = TabKind> {
 /** On the way from tab to tab by keys, a tab is in sight for a shorter time. */
 const LOOKED_AT_MS = 300;
 
-/** A restored terminal starts nothing before somebody looks at it; one that was opened in the background starts at once. */
+/** Agents use these, or were started in them, whether or not the user has looked at them. */
+const isUsedUnseen = (tab: Tab) =>
+  tab.kind === 'home' || showsDevServer(tab) || (tab.kind === 'terminal' && tab.params?.startHidden === 1);
+
+/** A restored tab asks no server and starts no program before somebody has looked at it. Once built, it stays. */
+function useIsBuilt({ tab, active }: TabViewProps): boolean {
+  const [isBuilt, setIsBuilt] = useState(active || isUsedUnseen(tab));
+  const isDue = active && !isBuilt;
+  const startsProgram = tab.kind === 'terminal';
+  if (isDue && !startsProgram) setIsBuilt(true);
+  useEffect(() => {
+    if (!isDue || !startsProgram) return;
+    const timer = setTimeout(() => setIsBuilt(true), LOOKED_AT_MS);
+    return () => clearTimeout(timer);
+  }, [isDue, startsProgram]);
+  return isBuilt;
+}
+
 function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'terminal'>) {
   const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden, ...request } = params;
-  const [mounted, setMounted] = useState(active || startHidden === 1);
-  useEffect(() => {
-    if (!active || mounted) return;
-    const timer = setTimeout(() => setMounted(true), LOOKED_AT_MS);
-    return () => clearTimeout(timer);
-  }, [active, mounted]);
   const flags = { autoApprove: autoApprove === 1, unasked: startHidden === 1 };
-  return mounted && <TerminalView {...request} {...flags} tabId={id} toolId={toolId} active={active} />;
+  return <TerminalView {...request} {...flags} tabId={id} toolId={toolId} active={active} />;
 }
 
 function SettingsTab({ tab: { id, params } }: TabViewProps<'settings'>) {
@@ -107,4 +118,7 @@ function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
 }
 
 /** Memoised, because every open tab stays mounted: a view renders only when something of its own tab changes. */
-export const TabView = memo((props: TabViewProps) => <InSight value={props.active}>{screenOf(props)}</InSight>);
+export const TabView = memo((props: TabViewProps) => {
+  const isBuilt = useIsBuilt(props);
+  return isBuilt && <InSight value={props.active}>{screenOf(props)}</InSight>;
+});

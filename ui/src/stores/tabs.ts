@@ -95,6 +95,9 @@ export function readTab(stored: unknown): Tab | undefined {
   return { id, kind, title, params: Object.fromEntries(read.filter(([, value]) => value !== undefined)) } as Tab;
 }
 
+export const showsDevServer = (tab: Tab): boolean =>
+  tab.kind === 'preview' && tab.params?.mode !== 'file' && tab.params?.mode !== 'wiki';
+
 export const HOME_TAB_ID = 'home';
 export const HOME_TAB: Tab = { id: HOME_TAB_ID, kind: 'home', title: SCREEN_TITLES.home };
 
