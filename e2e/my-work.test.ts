@@ -75,7 +75,7 @@ test('a server in trouble: what could not load is said, and comes with Retry', a
   desktop.fail({ path: '/projects/api/projects/switcher', times: 1 }, 'drop');
   await retry();
   await page.getByText("Can't reach the server").waitFor();
-  expect((await listed())[1]).toBe('Today: Alpha#7');
+  await expect.poll(async () => (await listed())[1]).toBe('Today: Alpha#7 Vega#7'); // the other server has answered
   await retry();
   await page.getByText('6 open tasks assigned to you').waitFor();
   await expect.poll(() => page.getByRole('alert').count()).toBe(0);

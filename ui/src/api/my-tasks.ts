@@ -1,10 +1,9 @@
-// The user's open tasks in all projects of both servers. No server answers that at once, so each project is asked.
+// The user's open tasks in one project. No server answers for all projects at once: `stores/my-tasks.ts` puts them together.
 import { fetchBacklog, type BacklogTask } from './backlog.js';
-import { loadProjects, resolveProject, type ProjectSummary } from './projects.js';
+import { projectNumber, type ProjectSummary } from './projects.js';
 import type { Source } from './source.js';
 import type { Sprint } from './tasks.js';
 
-const MY_TASKS_WORKERS = 4;
 const MY_TASKS_PAGE_SIZE = 100;
 const MY_TASKS_MAX_PAGES = 5;
 const MY_TASKS_QUICK_FILTER = 'Assigned to me';
@@ -31,8 +30,8 @@ export interface MyTasksPage {
 }
 
 export async function myTasksPage(project: ProjectSummary, offset = 0): Promise<MyTasksPage> {
-  const { uniqId, name, source } = project;
-  const { id, short_name } = await resolveProject(uniqId, source);
+  const { uniqId, name, shortName, source } = project;
+  const id = await projectNumber(project);
   const query = {
     project_id: id,
     group_by: 'none',
@@ -51,7 +50,7 @@ export async function myTasksPage(project: ProjectSummary, offset = 0): Promise<
       projectId: id,
       projectUniqId: uniqId,
       projectName: name,
-      projectShortName: short_name || project.shortName,
+      projectShortName: shortName,
       source,
       statusColor: colors.get(task.status_name) ?? null,
       sprint: sprintById.get(task.milestone_id ?? 0) ?? null,
@@ -59,44 +58,16 @@ export async function myTasksPage(project: ProjectSummary, offset = 0): Promise<
   return { items, truncated: hasMore[MY_TASKS_OFFSET_GROUP] === true };
 }
 
-/** Visits a few projects at a time, in order. `goesOn` is checked before each; returns false when it stopped the walk early. */
-export async function forEachProject(
-  projects: readonly ProjectSummary[],
-  run: (project: ProjectSummary) => Promise<void>,
-  goesOn = () => true,
-): Promise<boolean> {
-  const queue = [...projects];
-  const work = async () => {
-    while (queue.length > 0 && goesOn()) await run(queue.shift()!);
-  };
-  await Promise.all(Array.from({ length: MY_TASKS_WORKERS }, work));
-  return queue.length === 0;
-}
-
-export interface AllMyTasks {
-  items: MyTaskItem[];
-  /** Uniq ids of projects. */
-  failed: string[];
-  /** v4 production is connected but did not list its projects, so all its tasks are missing. */
-  v4Failed: boolean;
-}
-
-/** For background work. A project that fails part of the way is reported by its uniq id only, without its tasks. */
-export async function allMyTasks(): Promise<AllMyTasks> {
-  const { projects, v4Error } = await loadProjects();
-  const all: AllMyTasks = { items: [], failed: [], v4Failed: v4Error !== null };
-  await forEachProject(projects, async project => {
-    const own: MyTaskItem[] = [];
-    try {
-      for (let page = 0; page < MY_TASKS_MAX_PAGES; page++) {
-        const { items, truncated } = await myTasksPage(project, own.length);
-        own.push(...items);
-        if (!truncated || items.length === 0) break;
-      }
-      all.items.push(...own);
-    } catch {
-      all.failed.push(project.uniqId);
-    }
-  });
-  return all;
+/**
+ * The first tasks of a project: `MY_TASKS_MAX_PAGES` pages, or as many tasks as are `shown` already if those are more. Fails
+ * when a page fails, so that no half of a project passes for the whole.
+ */
+export async function myFirstTasks(project: ProjectSummary, shown: number): Promise<MyTasksPage> {
+  const items: MyTaskItem[] = [];
+  const enough = Math.max(shown, MY_TASKS_MAX_PAGES * MY_TASKS_PAGE_SIZE);
+  for (;;) {
+    const page = await myTasksPage(project, items.length);
+    items.push(...page.items);
+    if (!page.truncated || page.items.length === 0 || items.length >= enough) return { items, truncated: page.truncated };
+  }
 }

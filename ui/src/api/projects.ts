@@ -1,8 +1,6 @@
-import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { numberOf, recordOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
-import { ApiError, apiGet, isNotConnected, requireRecord } from './request.js';
-import { sentenceOf } from './sentence.js';
+import { ApiError, apiGet, isNotConnected, requireRecord, requireRows } from './request.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
 
@@ -51,22 +49,6 @@ export async function fetchProjects(source: Source): Promise<{ projects: Project
   return { projects, latest: projects.find(({ uniqId }) => uniqId === latestId) ?? projects[0] ?? null };
 }
 
-/** The projects of both servers, the desktop server's first. Fails only when that one does. */
-export async function loadProjects() {
-  const [desktop, v4] = await Promise.all([
-    fetchProjects(SOURCE_DESKTOP),
-    fetchProjects(SOURCE_V4).then(
-      ({ projects }) => ({ projects, error: null }),
-      (e: unknown) => ({ projects: [], error: sentenceOf(e) }),
-    ),
-  ]);
-  return {
-    projects: [...desktop.projects, ...v4.projects],
-    /** Why the projects of v4 production are missing. Null when they are there, or when the user is not connected to it. */
-    v4Error: v4.error,
-  };
-}
-
 const RESOLVED_FOR_MS = 300_000;
 const readProjectDetail = record({ id: integer, short_name: anyText, task_type: numberOf });
 
@@ -78,3 +60,30 @@ export const resolveProject = sharedLoad(
   },
   { keepMs: RESOLVED_FOR_MS },
 ).load;
+
+const LIST_PATH = '/projects/api/projects';
+const LIST_PAGE_SIZE = 500;
+const LIST_MAX_PAGES = 20;
+const readNumbered = record({ id: integer, uniqId: anyText });
+
+async function listProjects(tab: 'active' | 'completed', source: Source) {
+  const all: ReturnType<typeof readNumbered>[] = [];
+  for (let page = 1; page <= LIST_MAX_PAGES; page++) {
+    const answer = await apiGet(LIST_PATH, source, { tab, page, pageLimit: LIST_PAGE_SIZE });
+    const rows = list(readNumbered)(requireRows(answer, 'projects', LIST_PATH)['projects']);
+    all.push(...rows);
+    if (rows.length < LIST_PAGE_SIZE) break;
+  }
+  return all;
+}
+
+/** The numbers of all projects by their uniq ids. They never change, so each server is asked once. */
+const numbers = sharedLoad(async (source: Source) => {
+  const lists = await Promise.all([listProjects('active', source), listProjects('completed', source)]);
+  return new Map(lists.flat().map(({ uniqId, id }) => [uniqId, id]));
+});
+
+/** For those who go through many projects. A project that is newer than the list is asked for on its own. */
+export async function projectNumber({ uniqId, source }: ProjectSummary): Promise<number> {
+  return (await numbers.load(source)).get(uniqId) ?? (await resolveProject(uniqId, source)).id;
+}

@@ -3,7 +3,7 @@ import { changesSince, onChange, thisMoment, type Change, type Moment } from './
 import { useInSight } from './poll.js';
 
 /** What a server said more recently is not asked for again, unless a change of it is known. */
-const FRESH_MS = 10_000;
+export const FRESH_MS = 10_000;
 /** Agents write several things in a row. */
 const BURST_MS = 500;
 

@@ -3,7 +3,7 @@ import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/dat
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { fetchBacklog } from './backlog.js';
 import { photoUrl } from './photo.js';
-import { fetchProjects, loadProjects, resolveProject } from './projects.js';
+import { fetchProjects, projectNumber, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
 import { fetchSprints } from './tasks.js';
 import { wikiNotices } from './wiki-notices.js';
@@ -45,7 +45,6 @@ test('projects come from both servers, and a project is asked for on its own', a
     v4: { all: [{ uniqId: 'c' }], latest: { uniqId: 'c' } },
   };
   api.mockImplementation(({ source }) => Promise.resolve(ok({ success: true, data: switchers[source!] })));
-  expect((await loadProjects()).projects.map(p => p.uniqId + p.source)).toEqual(['aqd', 'bqd', 'cv4']);
   expect((await fetchProjects('qd')).latest?.uniqId).toBe('b');
 
   api.mockClear();
@@ -71,15 +70,21 @@ test('two who ask the same at the same time share the answer, but not one from b
 });
 
 test('a v4 production that is not connected has no projects, while one that fails says why', async () => {
-  for (const [error, v4Error] of [
-    [V4_NOT_CONNECTED, null],
-    ['Timed out.', 'Timed out.'],
-  ] as const) {
-    api.mockImplementation(({ source }) =>
-      Promise.resolve(source === 'v4' ? failed(0, null, error) : ok({ success: true, data: { all: [] } })),
-    );
-    expect(await loadProjects()).toEqual({ projects: [], v4Error });
-  }
+  api.mockResolvedValue(failed(0, null, V4_NOT_CONNECTED));
+  expect(await fetchProjects('v4')).toEqual({ projects: [], latest: null });
+  api.mockResolvedValue(failed(0, null, 'Timed out.'));
+  await expect(fetchProjects('v4')).rejects.toThrow('Timed out.');
+});
+
+test('the number of a project comes from the list of all, which is read once, or from the project when it is newer', async () => {
+  api.mockImplementation(({ path, query }) => {
+    if (path !== '/projects/api/projects') return Promise.resolve(ok({ id: 9 }));
+    const row = query!['tab'] === 'active' ? { id: 1, uniqId: 'a' } : { id: 2, uniqId: 'b' };
+    return Promise.resolve(ok({ projects: [row] }));
+  });
+  const numberOf = (uniqId: string) => projectNumber({ uniqId, name: '', shortName: '', source: 'qd' });
+  expect(await Promise.all(['a', 'b', 'new'].map(numberOf))).toEqual([1, 2, 9]);
+  expect(api).toHaveBeenCalledTimes(3);
 });
 
 const BACKLOG = { group_by: 'none' };

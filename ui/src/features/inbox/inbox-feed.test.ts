@@ -39,8 +39,8 @@ function answer({ path, source }: ApiRequest) {
   const { task, notices, broken } = source === 'v4' ? world.v4 : world.qd;
   const name = path.split('/').at(-1)!;
   const answers: Record<string, object> = {
-    switcher: { all: [{ uniqId: `p-${source}`, name: 'Shop' }] },
-    resolve: { id: 11, short_name: source === 'v4' ? 'V' : 'D' },
+    switcher: { all: [{ uniqId: `p-${source}`, name: 'Shop', shortName: source === 'v4' ? 'V' : 'D' }] },
+    projects: { projects: [{ id: 11, uniqId: `p-${source}` }] },
     backlog: { tasksByGroup: { all: [task] } },
     notifications: { items: notices },
     'wiki-for-target': { documents: [world.page] },

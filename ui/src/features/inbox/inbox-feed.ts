@@ -1,16 +1,17 @@
 // Runs the feeders: listens to what is pushed, and polls the rest.
-import { SOURCES } from '#contract/data.js';
+import { SOURCE_DESKTOP, SOURCES } from '#contract/data.js';
 import type { SessionStatus } from '#contract/agents.js';
-import { allMyTasks, type MyTaskItem } from '../../api/my-tasks.js';
 import { onPageEvent } from '../../api/page-events.js';
 import { startPoll } from '../../api/poll.js';
+import type { Source } from '../../api/source.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
+import { readMyTasks, tasksIn, useMyTaskStore } from '../../stores/my-tasks.js';
 import { feedAgentActivity } from './feeders/agent-activity.js';
 import { feedAgentSession } from './feeders/agent-sessions.js';
 import { feedChatReply } from './feeders/chat-replies.js';
 import { feedQaStatus } from './feeders/qa-status.js';
-import { feedTaskUpdates, snapshotKey } from './feeders/task-updates.js';
+import { feedTaskUpdates, hasTaskSnapshot, snapshotKey } from './feeders/task-updates.js';
 import { feedWikiNotifications } from './feeders/wiki-notifications.js';
 import { feedWikiPageUpdates } from './feeders/wiki-page-updates.js';
 import { onFinishedReply } from './finished-reply.js';
@@ -26,8 +27,12 @@ export function startInboxFeed(signal: AbortSignal): void {
   const ownChanges = new Map<string, number>();
   const lastStatus = new Map<string, SessionStatus>();
   const qaMemory = { error: null };
-  /** Undefined until the first task sync has ended, however it went. */
-  let myTasks: readonly MyTaskItem[] | undefined;
+  /** The servers whose tasks were not all read the last time. */
+  const unread = new Set<Source>(SOURCES);
+  /** The servers at whose tasks this inbox has never looked. */
+  let unseen: Set<Source> | undefined;
+  /** The servers that have not yet answered for their tasks, nor failed to. */
+  const unheard = new Set<Source>(SOURCES);
 
   function markFailing(): void {
     if (!signal.aborted && !useInboxSyncStatus.getState().failing) useInboxSyncStatus.setState({ failing: true });
@@ -39,25 +44,30 @@ export function startInboxFeed(signal: AbortSignal): void {
     return answer;
   }
 
-  async function syncTasks(): Promise<void> {
-    const all = await answerOf(allMyTasks());
-    myTasks = all.items;
-    feedTaskUpdates(all, ownChanges);
-    if (all.failed.length > 0 || all.v4Failed) markFailing();
-    else useInboxSyncStatus.setState({ failing: false, lastTaskSync: Date.now() });
-    await feedWikiPageUpdates(all.items, signal);
+  async function syncTasks(source: Source): Promise<void> {
+    const server = await answerOf(readMyTasks(source));
+    const isComplete = server.error === null && !server.projects.some(({ failed }) => failed);
+    if (isComplete) unread.delete(source);
+    else unread.add(source);
+    if (!isComplete) markFailing();
+    else if (unread.size === 0) useInboxSyncStatus.setState({ failing: false, lastTaskSync: Date.now() });
+    if (server.error !== null) return;
+    unseen ??= new Set(hasTaskSnapshot() ? [] : SOURCES);
+    feedTaskUpdates(source, server, { ownChanges, isFirstLook: unseen.delete(source) });
+    if (source === SOURCE_DESKTOP) await feedWikiPageUpdates(tasksIn(server), signal);
   }
 
   async function pollSessions(): Promise<void> {
-    // A session's row names its task, so the tasks come first.
-    if (!myTasks) return;
     const { sessions } = await answerOf(window.qv.agentSessions());
+    const myTasks = Object.values(useMyTaskStore.getState()).flatMap(tasksIn);
+    // A session's row names its task, so the tasks come first.
+    if (myTasks.length === 0 && unheard.size > 0) return;
     for (const session of sessions) feedAgentSession(session, lastStatus, myTasks);
   }
 
-  async function pollTasks(): Promise<void> {
-    await syncTasks().catch(markFailing);
-    myTasks ??= [];
+  async function pollTasks(source: Source): Promise<void> {
+    await syncTasks(source).catch(markFailing);
+    unheard.delete(source);
     await pollSessions();
   }
 
@@ -80,7 +90,7 @@ export function startInboxFeed(signal: AbortSignal): void {
       if (taskId && source) ownChanges.set(snapshotKey(source, taskId), Date.now());
     }),
     window.qv.onAgentActivity(feedAgentActivity),
-    poll(pollTasks, MY_TASKS_POLL_MS),
+    ...SOURCES.map(source => poll(() => pollTasks(source), MY_TASKS_POLL_MS)),
     poll(pollSessions, SESSION_POLL_MS),
     poll(pollQa, QA_POLL_MS),
     ...SOURCES.map(source => poll(() => feedWikiNotifications(source, signal), WIKI_POLL_MS)),

@@ -1,27 +1,28 @@
 import { Button } from '../../kit/button.js';
 import { Callout } from '../../kit/callout.js';
-import type { MyTasksState, PartlyLoaded } from './my-tasks.js';
+import { readMoreTasks } from '../../stores/my-tasks.js';
+import type { MyTasks } from './my-tasks.js';
 
 /** What could not be loaded, as text for the user; null when nothing has failed. */
-export function loadProblem({ error, failedProjects }: MyTasksState): string | null {
-  const names = failedProjects.map(({ name }) => name);
-  const failed =
+export function loadProblem({ error, failed }: MyTasks): string | null {
+  const names = failed.map(({ project }) => project.name);
+  const missing =
     names.length > 0 && `Could not load ${names.length} ${names.length === 1 ? 'project' : 'projects'}: ${names.join(', ')}`;
-  return [error, failed].filter(Boolean).join(' ') || null;
+  return [error, missing].filter(Boolean).join(' ') || null;
 }
 
 /** One strip for each project that has more tasks than were loaded. */
-export const LoadReport = ({ state, onLoadMore }: { state: MyTasksState; onLoadMore: (entry: PartlyLoaded) => void }) =>
-  state.more.map(entry => {
-    const loadingIt = state.loadingMore.includes(entry.project.uniqId);
-    const more = (
-      <Button size="sm" disabled={loadingIt || state.loading} onClick={() => onLoadMore(entry)}>
-        {loadingIt ? 'Loading...' : 'Load more'}
+export const LoadReport = ({ more, loading }: MyTasks) =>
+  more.map(entry => {
+    const { project, items, loadingMore } = entry;
+    const next = (
+      <Button size="sm" disabled={loadingMore || loading} onClick={() => void readMoreTasks(entry)}>
+        {loadingMore ? 'Loading...' : 'Load more'}
       </Button>
     );
     return (
-      <Callout key={entry.project.uniqId} strip action={more}>
-        Showing the first {entry.loaded} tasks in {entry.project.name}.
+      <Callout key={project.uniqId} strip action={next}>
+        Showing the first {items.length} tasks in {project.name}.
       </Callout>
     );
   });

@@ -9,6 +9,7 @@ import { SearchField } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
 import { ViewState } from '../../kit/view-state.js';
 import { FoldingFilters, View, ViewHeader } from '../../kit/view.js';
+import { refreshMyTasks } from '../../stores/my-tasks.js';
 import { useStoredChoice } from '../../stores/use-stored-choice.js';
 import { MY_WORK_GROUP_BY_OPTIONS, groupMyTasks, type MyWorkGroupBy } from './groups.js';
 import { LoadReport, loadProblem } from './LoadReport.js';
@@ -21,9 +22,9 @@ const wordsOf = ({ task, projectName, sprint }: MyTaskItem) =>
 
 /** The user's open tasks, whatever the project and the server. */
 export function MyWorkView() {
-  const { state, refresh, loadMore } = useMyTasks();
-  const { items, loading, loadedProjects, totalProjects, failedProjects, complete } = state;
-  const nothingLoaded = items.length === 0 && (!complete || failedProjects.length > 0);
+  const tasks = useMyTasks();
+  const { items, loading, answered, total, failed, isRead } = tasks;
+  const nothingLoaded = items.length === 0 && (!isRead || failed.length > 0);
   const [groupBy, setGroupBy] = useStoredChoice('qv.mywork.groupBy', MY_WORK_GROUP_BY_OPTIONS, 'due');
   const [typed, setTyped] = useState('');
   const today = useToday();
@@ -48,9 +49,9 @@ export function MyWorkView() {
         }
         status={
           loading &&
-          totalProjects > 0 && (
+          total > 0 && (
             <span role="status">
-              Loading {loadedProjects} of {totalProjects} projects...
+              Loading {answered} of {total} projects...
             </span>
           )
         }
@@ -67,18 +68,18 @@ export function MyWorkView() {
                 options={MY_WORK_GROUP_BY_OPTIONS}
               />
             </FoldingFilters>
-            <RefreshButton size="md" loading={loading} onRefresh={refresh} />
+            <RefreshButton size="md" loading={loading} onRefresh={refreshMyTasks} />
           </>
         }
       />
       <ViewState
         value={nothingLoaded ? null : items}
-        error={loadProblem(state)}
+        error={loadProblem(tasks)}
         loading={loading}
-        reload={refresh}
+        reload={refreshMyTasks}
         empty={items.length === 0 && <EmptyState icon={<CircleCheck />} title="Nothing assigned to you right now." />}
       >
-        <LoadReport state={state} onLoadMore={loadMore} />
+        <LoadReport {...tasks} />
         <ScrollArea className="flex-1" onClickCapture={onListClickCapture}>
           <MyWorkColumns />
           {groups.map(entry => (

@@ -1,12 +1,11 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
+import type { ApiRequest, ApiResult, Source } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { notifyTaskUpdated } from '../../api/tasks.js';
-import { useMyTasks } from './my-tasks.js';
 
-const PROJECTS = ['A', 'B', 'C', 'D', 'E', 'F'];
+const PROJECTS = { qd: ['A', 'B', 'C', 'D', 'E', 'F'], v4: ['V'] };
+const ALL = [...PROJECTS.qd, ...PROJECTS.v4];
 
 interface Call {
   project: string;
@@ -14,106 +13,136 @@ interface Call {
   /** With task ids, or with an error. */
   answer: (tasks: number[] | string, more?: boolean) => Promise<void>;
 }
-let listLoads: number;
 let calls: Call[];
+let details: number[];
+/** Servers that never list their projects. */
+let silent: Source[];
 const takeCalls = () => calls.splice(0);
 
 beforeEach(() => {
-  [listLoads, calls] = [0, []];
+  vi.useFakeTimers();
+  vi.resetModules();
+  [calls, details, silent] = [[], [], []];
   const api = async ({ path, query, source }: ApiRequest) => {
     const ok = (data: object) => ({ ok: true, status: 200, data: { success: true, data } });
+    const own = PROJECTS[source!];
+    if (path === '/projects/api/projects') return ok({ projects: own.map(uniqId => ({ uniqId, id: ALL.indexOf(uniqId) })) });
     if (path === '/projects/api/projects/switcher') {
-      if (source === 'v4') return { ok: false, status: 0, error: V4_NOT_CONNECTED };
-      listLoads++;
-      return ok({ all: PROJECTS.map(name => ({ uniqId: name, name, shortName: name })) });
+      if (silent.includes(source!)) return new Promise<ApiResult>(() => {});
+      return ok({ all: own.map(name => ({ uniqId: name, name, shortName: name })) });
     }
-    if (path === '/scrum/api/projects/resolve') return ok({ id: PROJECTS.indexOf(String(query!['uniq_id'])) });
+    const [, taskId] = /tasks\/(\d+)\/detail/.exec(path) ?? [];
+    if (taskId) {
+      details.push(Number(taskId));
+      return ok({ id: Number(taskId), project: { uniq_id: 'C' } });
+    }
     return new Promise<ApiResult>(resolve => {
       const answer: Call['answer'] = (tasks, more = false) => {
         if (typeof tasks === 'string') return act(async () => resolve({ ok: false, status: 500, error: tasks }));
         const page = { tasksByGroup: { all: tasks.map(id => ({ id })) }, statuses: [], sprints: [], hasMore: { all: more } };
         return act(async () => resolve(ok(page)));
       };
-      calls.push({ project: PROJECTS[Number(query!['project_id'])]!, offset: query!['offsets[all]'], answer });
+      calls.push({ project: ALL[Number(query!['project_id'])]!, offset: query!['offsets[all]'], answer });
     });
   };
   fakeQv({ 'api:request': api });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
-const open = async () => {
-  const hook = renderHook(() => useMyTasks());
-  await act(async () => {});
-  return hook;
-};
-const shown = ({ state }: ReturnType<typeof useMyTasks>) =>
-  state.items.map(({ projectName, task }) => projectName + task.id).join(' ');
-/** Each project's one task. */
+/** As the page starts: nothing has been read before. */
+async function start() {
+  const { useMyTasks } = await import('./my-tasks.js');
+  const store = await import('../../stores/my-tasks.js');
+  const { notifyTaskUpdated } = await import('../../api/tasks.js');
+  async function open() {
+    const hook = renderHook(() => useMyTasks());
+    await act(() => vi.advanceTimersByTimeAsync(0));
+    return hook;
+  }
+  async function tell(...ids: number[]) {
+    for (const id of ids) notifyTaskUpdated(id, 'qd');
+    await act(() => vi.advanceTimersByTimeAsync(1000));
+  }
+  return { ...store, open, tell };
+}
+type Shown = Awaited<ReturnType<Awaited<ReturnType<typeof start>>['open']>>['result'];
+const shown = ({ current }: Shown) => current.items.map(({ projectName, task }) => projectName + task.id).join(' ');
+const asked = () => calls.map(({ project }) => project).join('');
+
+/** The number of each project's one task is the place of the project. */
 async function answerAll() {
   while (calls.length > 0) {
-    for (const call of takeCalls()) await call.answer([1]);
+    for (const call of takeCalls()) await call.answer([ALL.indexOf(call.project) + 1]);
   }
 }
 
-test('a list that was left half loaded is loaded in full when it is opened again, and then not any more', async () => {
-  const left = await open();
-  const started = takeCalls();
-  expect(started.map(call => call.project).join('')).toBe('ABCD');
-  left.unmount();
-  for (const call of started) await call.answer([1]);
-  expect(calls).toHaveLength(0);
+test('the tasks of one server show while the other is silent', async () => {
+  silent = ['v4'];
+  const { open, readMyTasks } = await start();
+  const { result } = await open();
+  const forInbox = readMyTasks('qd');
+  expect(asked()).toBe('ABCD');
+  await answerAll();
+  expect(shown(result)).toBe('A1 B2 C3 D4 E5 F6');
+  expect(result.current).toMatchObject({ isRead: false, loading: true });
+  expect((await forInbox).projects).toHaveLength(6);
+});
 
+test('only projects with a known change are read again, once for all that happened out of sight', async () => {
+  const { open, tell, refreshMyTasks } = await start();
   const { result, unmount } = await open();
-  expect([shown(result.current), calls.length]).toEqual(['A1 B1 C1 D1', 4]);
   await answerAll();
-  expect([shown(result.current), result.current.state.loading]).toEqual(['A1 B1 C1 D1 E1 F1', false]);
+  expect([shown(result), result.current.isRead]).toEqual(['A1 B2 C3 D4 E5 F6 V7', true]);
   unmount();
-  await open();
-  expect(calls).toHaveLength(0);
+  await tell(2, 2, 2, 5, 99);
+  expect([asked(), details]).toEqual(['', []]);
+
+  const again = (await open()).result;
+  expect([asked(), details]).toEqual(['BEC', [99]]);
+  const [b, e, c] = takeCalls();
+  await b!.answer([2, 8]);
+  await e!.answer('Asleep.');
+  await c!.answer([3, 99]);
+  expect(shown(again)).toBe('A1 B2 B8 C3 C99 D4 E5 F6 V7');
+  expect(again.current.failed).toMatchObject([{ project: { name: 'E' } }]);
+
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  window.dispatchEvent(new Event('focus'));
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(asked()).toBe('E');
+
+  act(refreshMyTasks);
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(again.current).toMatchObject({ loading: true, answered: 0, total: 7 });
+  await answerAll();
+  expect([again.current.failed, again.current.loading]).toEqual([[], false]);
 });
 
-test('a change of many tasks loads once; a project that fails keeps its tasks and is named', async () => {
+test('further tasks of a project come once each, and stay when it is read again', async () => {
+  const { open, tell, readMoreTasks } = await start();
   const { result } = await open();
-  vi.useFakeTimers();
-  await act(async () => {
-    for (let taskId = 0; taskId < 200; taskId++) notifyTaskUpdated(taskId, 'qd');
-  });
-  await act(() => vi.advanceTimersByTimeAsync(1000));
-  vi.useRealTimers();
-  expect([listLoads, calls.length]).toEqual([1, 4]);
-  const [a, b, ...others] = takeCalls();
-  await a!.answer('Asleep.');
-  await b!.answer([2, 3]);
-  for (const call of others) await call.answer([1]);
+  const ids = (from: number, count: number) => Array.from({ length: count }, (_, i) => from + i);
+  for (const offset of [undefined, 100, 200, 300, 400]) {
+    const call = calls.find(({ project }) => project === 'A')!;
+    expect(call.offset).toBe(offset);
+    calls.splice(calls.indexOf(call), 1);
+    await call.answer(ids(1000 + (offset ?? 0), 100), true);
+  }
   await answerAll();
-  expect(shown(result.current)).toBe('A1 B2 B3 C1 D1 E1 F1');
-  expect(result.current.state).toMatchObject({ failedProjects: [{ name: 'A' }], loadedProjects: 6, loading: false });
-});
+  const entry = () => result.current.more[0]!;
+  expect(entry().items).toHaveLength(500);
+  await act(async () => void readMoreTasks(entry()));
+  await act(async () => void readMoreTasks(entry()));
+  const [next, ...others] = takeCalls();
+  expect([next!.offset, others]).toEqual([500, []]);
+  await next!.answer(ids(1499, 2), true);
+  expect(entry().items).toHaveLength(501);
 
-test('further tasks of a project come once each, as long as it has more', async () => {
-  const { result } = await open();
-  await act(async () => result.current.refresh());
-  await calls.shift()!.answer([1, 2], true);
-  const more = () => result.current.state.more;
-  // The full load is still running, so no further page is asked for.
-  await act(async () => result.current.loadMore(more()[0]!));
-  expect(calls.filter(call => call.project === 'A')).toEqual([]);
-  await answerAll();
-  const loadMore = async () => {
-    await act(async () => result.current.loadMore(more()[0]!));
-    return takeCalls();
-  };
-  const [first] = await loadMore();
-  expect([first!.offset, await loadMore()]).toEqual([2, []]);
-  await first!.answer([2, 3], true);
-  expect(more()).toMatchObject([{ project: { name: 'A' }, loaded: 4 }]);
-  await (await loadMore())[0]!.answer('Asleep.');
-  expect(result.current.state).toMatchObject({ error: 'Asleep.', loadingMore: [], more: [{ loaded: 4 }] });
-  await (await loadMore())[0]!.answer([]);
-  expect(more()).toEqual([]);
-  expect(
-    shown(result.current)
-      .split(' ')
-      .filter(key => key.startsWith('A')),
-  ).toEqual(['A1', 'A2', 'A3']);
+  await tell(1000);
+  for (let at = 0; at < 500; at += 100) await takeCalls()[0]!.answer(ids(1000 + at, 100), true);
+  await takeCalls()[0]!.answer([1500]);
+  expect([result.current.more, result.current.items.filter(({ projectName }) => projectName === 'A').length]).toEqual([[], 501]);
 });

@@ -1,7 +1,6 @@
 import { numberOf, textOf } from '#contract/values.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
 import { apiGet, requireRows } from '../../../api/request.js';
-import { sharedLoad } from '../../../api/shared-load.js';
 import type { Source } from '../../../api/source.js';
 import { isPast } from '../../../shared/format/dates.js';
 
@@ -18,12 +17,9 @@ async function listOf(kind: DueKind, source: Source) {
   return readTasks(items).map(task => ({ ...task, source }));
 }
 
-/** The widgets Overdue and Upcoming ask at the same moment. */
-const { load } = sharedLoad(listOf, { keepMs: 100 });
-
 /** The user's first open tasks with a due date. A server splits them by its own day, so both of its lists are needed. */
 export const loadDueTasks = async (source: Source) =>
-  (await Promise.all([load('overdue', source), load('upcoming', source)])).flat();
+  (await Promise.all([listOf('overdue', source), listOf('upcoming', source)])).flat();
 
 type DueTask = Awaited<ReturnType<typeof loadDueTasks>>[number];
 

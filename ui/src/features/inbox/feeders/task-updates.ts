@@ -1,9 +1,9 @@
 // Changes and comments on the user's tasks, found by comparing each load with a snapshot of the one before.
-import { SOURCE_V4 } from '#contract/data.js';
 import { isRecord, recordOf } from '#contract/values.js';
-import type { AllMyTasks, MyTaskItem } from '../../../api/my-tasks.js';
+import type { MyTaskItem } from '../../../api/my-tasks.js';
 import type { Source } from '../../../api/source.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
+import type { ServerTasks } from '../../../stores/my-tasks.js';
 import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
@@ -35,6 +35,8 @@ function readTaskSnapshot(): InboxTaskSnapshot | null {
   const stored = readStoredJson(INBOX_TASKS_KEY);
   return isRecord(stored) ? Object.fromEntries(Object.entries(stored).filter(isSeenTask)) : null;
 }
+
+export const hasTaskSnapshot = (): boolean => readTaskSnapshot() !== null;
 
 /** Projects answer in any order, so the keys are sorted: the same tasks then give the same text, and nothing is written. */
 function saveInboxTaskSnapshot(snapshot: InboxTaskSnapshot): void {
@@ -74,17 +76,26 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null): void {
   );
 }
 
-export function feedTaskUpdates({ items, failed, v4Failed }: AllMyTasks, ownChanges: OwnChanges): void {
+interface Look {
+  ownChanges: OwnChanges;
+  /** Nothing is known to compare with. */
+  isFirstLook: boolean;
+}
+
+/** For the tasks of one server. */
+export function feedTaskUpdates(from: Source, { projects }: ServerTasks, { ownChanges, isFirstLook }: Look): void {
   const snapshot = readTaskSnapshot();
-  // Tasks that could not be loaded keep their entries, so that the next load still finds what changed meanwhile.
+  const failed = projects.flatMap(({ project, failed }) => (failed ? project.uniqId : []));
+  const items = projects.flatMap(({ items, failed }) => (failed ? [] : items));
+  // Tasks that were not loaded keep their entries, so that the next load still finds what changed meanwhile.
   const notLoaded = Object.entries(snapshot ?? {}).filter(
-    ([key, { project = '' }]) => failed.includes(project) || (v4Failed && key.startsWith(`${SOURCE_V4}-`)),
+    ([key, { project = '' }]) => !key.startsWith(`${from}-`) || failed.includes(project),
   );
   const next = Object.fromEntries(notLoaded);
   for (const item of items) {
     const { task, source, projectUniqId: project } = item;
     next[snapshotKey(source, task.id)] = { updated: task.last_updated_at, comments: task.comment_count, project };
-    if (!recentlyEditedHere(ownChanges, source, task.id)) feedTask(item, snapshot);
+    if (!recentlyEditedHere(ownChanges, source, task.id)) feedTask(item, isFirstLook ? null : snapshot);
   }
   saveInboxTaskSnapshot(next);
 }

@@ -1,0 +1,172 @@
+// The user's open tasks in all projects of both servers, for My Work and the inbox. The inbox reads them all every five minutes;
+// between these rounds My Work reads the projects in which a task is known to have changed.
+import { create } from 'zustand';
+import { SOURCES } from '#contract/data.js';
+import { isSameJson } from '../api/answer.js';
+import { anyOf, changesSince, thisMoment, type Moment } from '../api/known-changes.js';
+import { myFirstTasks, myTasksPage, type MyTaskItem, type MyTasksPage } from '../api/my-tasks.js';
+import { fetchProjects, type ProjectSummary } from '../api/projects.js';
+import { FRESH_MS } from '../api/renewal.js';
+import { sentenceOf } from '../api/sentence.js';
+import type { Source } from '../api/source.js';
+import { fetchTaskDetail } from '../api/tasks.js';
+
+/** So many projects or tasks of a server are asked for at the same time. */
+const MY_TASKS_WORKERS = 4;
+
+export interface ProjectTasks extends MyTasksPage {
+  project: ProjectSummary;
+  /** Whether it could not be read the last time. Its earlier tasks stay. */
+  failed: boolean;
+  /** The next tasks are on their way. */
+  loadingMore: boolean;
+}
+
+export interface ServerTasks {
+  /** In the order of the server's list. */
+  projects: readonly ProjectTasks[];
+  /** Why the server did not list its projects. */
+  error: string | null;
+  /** Whether a round through all projects has come to its end. */
+  isRead: boolean;
+  /** Whether a round is under way for which the user waits: the first, or one that they asked for. */
+  loading: boolean;
+  /** How many projects have answered or failed in that round. */
+  answered: number;
+}
+
+const NOTHING_READ: ServerTasks = { projects: [], error: null, isRead: false, loading: false, answered: 0 };
+
+export const tasksIn = ({ projects }: ServerTasks): MyTaskItem[] => projects.flatMap(({ items }) => items);
+
+export const useMyTaskStore = create<Record<Source, ServerTasks>>()(() => ({ qd: NOTHING_READ, v4: NOTHING_READ }));
+
+function change(source: Source, patch: (now: ServerTasks) => Partial<ServerTasks>): void {
+  useMyTaskStore.setState(all => ({ [source]: { ...all[source], ...patch(all[source]) } }));
+}
+
+const changeProject = ({ uniqId, source }: ProjectSummary, patch: (now: ProjectTasks) => Partial<ProjectTasks>): void =>
+  change(source, ({ projects }) => ({
+    projects: projects.map(entry => (entry.project.uniqId === uniqId ? { ...entry, ...patch(entry) } : entry)),
+  }));
+
+const entryOf = ({ uniqId, source }: ProjectSummary) =>
+  useMyTaskStore.getState()[source].projects.find(({ project }) => project.uniqId === uniqId);
+
+/** A few at a time, in order, for as long as it `goesOn`. */
+async function forEach<T>(list: readonly T[], run: (item: T) => Promise<void>, goesOn = () => true): Promise<void> {
+  const queue = [...list];
+  const work = async () => {
+    while (queue.length > 0 && goesOn()) await run(queue.shift()!);
+  };
+  await Promise.all(Array.from({ length: MY_TASKS_WORKERS }, work));
+}
+
+/** The newest question about each project. Late answers to earlier ones have no effect. */
+const questions = new Map<string, object>();
+
+async function readProject(project: ProjectSummary): Promise<void> {
+  const own = {};
+  questions.set(project.uniqId, own);
+  const first = await myFirstTasks(project, entryOf(project)?.items.length ?? 0).catch(() => null);
+  if (questions.get(project.uniqId) !== own) return;
+  const before = entryOf(project);
+  const after = { ...before, ...first, failed: !first };
+  if (!isSameJson(before, after)) changeProject(project, () => after);
+}
+
+/** The round through all projects of a server that is under way. */
+const rounds = new Map<Source, Promise<void>>();
+/** When each server was last asked for what has changed. */
+const lastAsked = new Map<Source, Moment>();
+
+async function readAll(source: Source, isNewest: () => boolean): Promise<void> {
+  lastAsked.set(source, thisMoment());
+  change(source, ({ loading, isRead }) => ({ loading: loading || !isRead, answered: 0 }));
+  const listing = await fetchProjects(source).catch(sentenceOf);
+  if (!isNewest()) return;
+  if (typeof listing === 'string') return change(source, () => ({ error: listing, loading: false }));
+  const { projects } = listing;
+  const unread = { items: [], truncated: false, failed: false, loadingMore: false };
+  change(source, () => ({ error: null, projects: projects.map(project => ({ ...unread, ...entryOf(project), project })) }));
+  await forEach(
+    projects,
+    async project => {
+      await readProject(project);
+      if (useMyTaskStore.getState()[source].loading) change(source, ({ answered }) => ({ answered: answered + 1 }));
+    },
+    isNewest,
+  );
+  if (isNewest()) change(source, () => ({ isRead: true, loading: false }));
+}
+
+function beginRound(source: Source): void {
+  const isNewest = () => rounds.get(source) === own;
+  const own: Promise<void> = readAll(source, isNewest).finally(() => isNewest() && rounds.delete(source));
+  rounds.set(source, own);
+}
+
+/** Reads all projects of a server. Whoever asks for that during a round gets its result. */
+export async function readMyTasks(source: Source): Promise<ServerTasks> {
+  if (!rounds.has(source)) beginRound(source);
+  while (rounds.has(source)) await rounds.get(source);
+  return useMyTaskStore.getState()[source];
+}
+
+/** For a user who waits for it. */
+export function refreshMyTasks(): void {
+  for (const source of SOURCES) {
+    change(source, () => ({ loading: true }));
+    beginRound(source);
+  }
+}
+
+/** The project of a task that has changed; nothing for a task that is gone. */
+async function projectOf(taskId: number, source: Source): Promise<ProjectSummary | undefined> {
+  const { projects } = useMyTaskStore.getState()[source];
+  const shown = projects.find(({ items }) => items.some(({ task }) => task.id === taskId));
+  if (shown) return shown.project;
+  // A task that is not shown may be new to the user.
+  const task = await fetchTaskDetail(taskId, source).catch(() => null);
+  return projects.find(({ project }) => project.uniqId === task?.project.uniq_id)?.project;
+}
+
+async function renewFrom(source: Source): Promise<void> {
+  const last = lastAsked.get(source);
+  const { error, projects: all } = useMyTaskStore.getState()[source];
+  const mayRetry = last && !rounds.has(source) && Date.now() - last.at >= FRESH_MS;
+  if (!last || (mayRetry && error !== null)) return beginRound(source);
+  lastAsked.set(source, thisMoment());
+  const changed = changesSince(last.changes).filter(anyOf('task', source));
+  const failed = all.filter(entry => entry.failed).map(({ project }) => project);
+  const projects = new Set(mayRetry ? failed : []);
+  await forEach(changed, async ({ id }) => {
+    const project = id && (await projectOf(id, source));
+    if (project) projects.add(project);
+  });
+  await forEach([...projects], readProject);
+}
+
+/**
+ * Reads the projects in which a task is known to have changed since they were read, and those that failed; of a server that has
+ * not listed its projects, all. A change without its task waits for the next round.
+ */
+export function renewMyTasks(): void {
+  for (const source of SOURCES) void renewFrom(source);
+}
+
+/** The next tasks of a project that has more. */
+export async function readMoreTasks({ project, items, loadingMore }: ProjectTasks): Promise<void> {
+  if (loadingMore) return;
+  changeProject(project, () => ({ loadingMore: true }));
+  try {
+    const page = await myTasksPage(project, items.length);
+    changeProject(project, now => {
+      const shown = new Set(now.items.map(({ task }) => task.id));
+      return { items: [...now.items, ...page.items.filter(({ task }) => !shown.has(task.id))], truncated: page.truncated };
+    });
+  } catch (e) {
+    change(project.source, () => ({ error: sentenceOf(e) }));
+  }
+  changeProject(project, () => ({ loadingMore: false }));
+}
