@@ -1,6 +1,7 @@
 import { useAnswer } from '../api/answer.js';
 import { SOURCE_DESKTOP, SOURCES, type Source } from '#contract/data.js';
 import { fetchProjects, resolveProject, type ProjectDetail, type ProjectSummary } from '../api/projects.js';
+import { FRESH_MS } from '../api/renewal.js';
 import { useWorkbench } from './workbench.js';
 
 interface CurrentProject {
@@ -21,6 +22,9 @@ export function useProject(): CurrentProject {
   );
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
+
+/** When all servers were asked last. */
+let listedAt = 0;
 
 /** The lists that are under way. */
 const listings = new Map<Source, Promise<void>>();
@@ -55,8 +59,15 @@ function refreshFrom(source: Source): Promise<void> {
 
 /** Each server's projects show as soon as it has answered. Those of a server that does not answer stay. */
 export async function refreshProjects(servers: readonly Source[] = SOURCES): Promise<void> {
+  if (servers === SOURCES) listedAt = Date.now();
   await Promise.all(servers.map(refreshFrom));
   chooseProject(null);
+}
+
+/** For a list that opens. It shows the projects that are known, and asks for those that are missing or may be old. */
+export function renewProjects(): void {
+  const isOld = Date.now() - listedAt >= FRESH_MS;
+  void refreshProjects(isOld ? SOURCES : useWorkbench.getState().unlisted);
 }
 
 /** At the first start no project is current until the desktop server has listed its own. Null when there is nothing to wait for. */

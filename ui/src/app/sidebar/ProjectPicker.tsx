@@ -5,7 +5,7 @@ import { isV4 } from '../../api/source.js';
 import { Badge } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
 import { Menu } from '../../kit/menu.js';
-import { refreshProjects } from '../../stores/use-project.js';
+import { renewProjects } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { NewProjectDialog } from './NewProjectDialog.js';
 import { sidebarRow } from './SidebarRow.js';
@@ -22,7 +22,6 @@ const ProjectItem = ({ project }: { project: ProjectSummary }) => (
 export function ProjectPicker() {
   const project = useWorkbench(state => state.project);
   const projects = useWorkbench(state => state.projects);
-  const unlisted = useWorkbench(state => state.unlisted);
   const setProject = useWorkbench(state => state.setProject);
   const [creating, setCreating] = useState(false);
   const desktop = projects.filter(p => !isV4(p));
@@ -31,12 +30,9 @@ export function ProjectPicker() {
     const chosen = projects.find(p => p.uniqId === uniqId);
     if (chosen) setProject(chosen);
   };
-  const lookAgain = (open: boolean) => {
-    if (open && unlisted.length > 0) void refreshProjects(unlisted);
-  };
   return (
     <>
-      <Menu.Root onOpenChange={lookAgain}>
+      <Menu.Root onOpenChange={open => open && renewProjects()}>
         <Menu.Trigger className={cx(sidebarRow, 'bg-raised inset-ring inset-ring-edge')}>
           <Folder className="text-muted-foreground" />
           <span className="min-w-0 flex-1 truncate font-medium">{project?.name ?? 'Select a project'}</span>
