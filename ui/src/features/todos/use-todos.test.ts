@@ -5,14 +5,15 @@ import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { useTodos } from './use-todos.js';
 
-test('an item that is opened again while the completed ones are cleared is not deleted', async () => {
+test('an item that is opened again before or while the completed ones are cleared is not deleted', async () => {
   const deleted: string[] = [];
   let release = () => {};
   const held = new Promise<void>(resolve => (release = resolve));
+  let elsewhere = false;
   const item = (id: number) => ({ id, label: `Item ${id}`, is_completed: true, position: id });
   fakeQv({
     'api:request': async ({ method, path, body }: ApiRequest) => {
-      if (method === 'GET') return { ok: true, status: 200, data: [item(1), item(2)] };
+      if (method === 'GET') return { ok: true, status: 200, data: [item(1), item(2), { ...item(3), is_completed: !elsewhere }] };
       if (method === 'PATCH') return { ok: true, status: 200, data: { ...item(2), ...(body as object) } };
       deleted.push(path);
       await held;
@@ -20,7 +21,8 @@ test('an item that is opened again while the completed ones are cleared is not d
     },
   });
   const { result } = renderHook(useTodos);
-  await waitFor(() => expect(result.current.completed).toHaveLength(2));
+  await waitFor(() => expect(result.current.completed).toHaveLength(3));
+  elsewhere = true; // somebody opens the third one on another computer
   act(() => void result.current.clearCompleted());
   await waitFor(() => expect(deleted).toHaveLength(1));
   await act(() => result.current.tick(result.current.completed[1]!));

@@ -68,11 +68,19 @@ export function useTodos() {
     setDeleting(ids => withoutId(ids, id));
   }
 
+  /** Deletes what is shown as done, unless it has been opened again, here or on another computer. */
   async function clearCompleted() {
     setClearing(true);
     reopened.current.clear();
-    for (const { id } of items?.filter(item => item.is_completed) ?? [])
-      if (!reopened.current.has(id) && (await saveWithToast(() => deleteTodo(id)))) drop(id);
+    const shown = new Set(items?.filter(item => item.is_completed).map(({ id }) => id));
+    let current: readonly TodoItem[] = [];
+    await saveWithToast(async () => {
+      current = await listTodos();
+    });
+    for (const { id, is_completed } of current) {
+      const isDone = shown.has(id) && is_completed && !reopened.current.has(id);
+      if (isDone && (await saveWithToast(() => deleteTodo(id)))) drop(id);
+    }
     setClearing(false);
     reload();
   }
