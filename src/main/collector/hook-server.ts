@@ -6,19 +6,18 @@ import type { AddressInfo } from 'node:net';
 
 const LOOPBACK = '127.0.0.1';
 const HOOK_PATH = '/hook';
-export const KEY_HEADER = 'x-qv-hook-key';
-/** Holds the id of the agent's process. */
-export const AGENT_HEADER = 'x-qv-agent-pid';
+const KEY_HEADER = 'x-qv-hook-key';
 const KEY_BYTES = 32;
 const MAX_BODY_BYTES = 256 * 1024;
 
 export interface HookServer {
   url: string;
   key: string;
+  keyHeader: string;
   close(): void;
 }
 
-export async function startHookServer(onHook: (payload: unknown, agentPid: number | null) => void): Promise<HookServer> {
+export async function startHookServer(onHook: (payload: unknown) => void): Promise<HookServer> {
   const key = randomBytes(KEY_BYTES).toString('hex');
   const isKey = (given: Buffer) => given.length === key.length && timingSafeEqual(given, Buffer.from(key));
 
@@ -37,7 +36,7 @@ export async function startHookServer(onHook: (payload: unknown, agentPid: numbe
     request.on('end', () => {
       if (response.headersSent) return;
       try {
-        onHook(JSON.parse(Buffer.concat(parts).toString()), Number(request.headers[AGENT_HEADER]) || null);
+        onHook(JSON.parse(Buffer.concat(parts).toString()));
         answer(204);
       } catch {
         answer(400);
@@ -48,6 +47,7 @@ export async function startHookServer(onHook: (payload: unknown, agentPid: numbe
   return {
     url: `http://${LOOPBACK}:${(server.address() as AddressInfo).port}${HOOK_PATH}`,
     key,
+    keyHeader: KEY_HEADER,
     close() {
       server.close();
       server.closeAllConnections();

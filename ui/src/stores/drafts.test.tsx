@@ -5,7 +5,6 @@ import { ApiError } from '../api/request.js';
 import { useEntries } from '../shared/fields/use-entries.js';
 import { useSentDraft } from '../shared/fields/use-sent-draft.js';
 import { discardDraftsOf, useDraft, useDrafts, useNewerValue } from './drafts.js';
-import { useSentKeys } from './sent-drafts.js';
 
 const stored = () => Object.keys(useDrafts.getState().drafts);
 const type = (name: string, value: string) => fireEvent.change(screen.getByRole('textbox', { name }), { target: { value } });
@@ -13,8 +12,7 @@ const textIn = (name: string) => screen.getByRole<HTMLInputElement>('textbox', {
 
 afterEach(() => {
   cleanup();
-  useDrafts.setState({ drafts: {} });
-  useSentKeys.setState({ keys: [] });
+  useDrafts.setState({ drafts: {}, sending: [] });
 });
 
 interface Profile {

@@ -3,7 +3,7 @@ import { Bot, GitFork } from 'lucide-react';
 import type { SessionSummary } from '#contract/agents.js';
 import { fetchAgentProfiles, fetchTaskThread } from '../../api/agent-board.js';
 import type { ThreadSession } from '../../api/agent-board-records.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { onPageEvent } from '../../api/page-events.js';
 import { usePoll } from '../../api/poll.js';
 import { isV4 } from '../../api/source.js';
@@ -49,8 +49,8 @@ function resume(session: SessionSummary, task: TaskDetail): void {
 }
 
 function Thread({ task, compact = false }: AiThreadProps) {
-  const { value, error, loading, reload } = useAnswer(() => loadThread(task.uniq_id), [task.uniq_id]);
-  const profiles = useAnswer(fetchAgentProfiles, []);
+  const { value, error, loading, reload } = useAnswerInSight(() => loadThread(task.uniq_id), [task.uniq_id]);
+  const profiles = useAnswerInSight(fetchAgentProfiles, []);
   /** The dialog is open, with this session as the one to hand off from. */
   const [spinningOff, setSpinningOff] = useState<{ from: ThreadSession | undefined }>();
   const { thread, days = [], localSessions } = value ?? {};

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { isV4, type Source } from '../../api/source.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 import { taskEdits, type TaskEdit } from '../../api/task-edits.js';
@@ -21,9 +21,9 @@ import { formatShortDate } from './task-dates.js';
 /** What the fields offer. A list that fails leaves its field without choices, and the others work. */
 function useProjectLists(projectId: number, source: Source) {
   const about = [projectId, source];
-  const assignees = useAnswer(() => projectMembers(projectId, source), about);
-  const types = useAnswer(() => fetchTaskTypes(projectId, source), about);
-  const sprints = useAnswer(() => fetchSprints(projectId, source), about);
+  const assignees = useAnswerInSight(() => projectMembers(projectId, source), about);
+  const types = useAnswerInSight(() => fetchTaskTypes(projectId, source), about);
+  const sprints = useAnswerInSight(() => fetchSprints(projectId, source), about);
   const lists = { assignees, types, sprints };
   return {
     assignees: assignees.value,

@@ -1,4 +1,4 @@
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import type { Source } from '../../api/source.js';
 import { fetchTaskDetail } from '../../api/tasks.js';
 import { sourceOfProject, useWorkbench } from '../../stores/workbench.js';
@@ -19,6 +19,6 @@ export function useTerminalTask({ taskId, projectKey, source: known }: TaskPlace
   const projectSource = useWorkbench(sourceOfProject(projectKey));
   const source = known ?? projectSource;
   const ask = taskId && source ? () => fetchTaskDetail(taskId, source) : null;
-  const { value: task } = useAnswer(ask, [taskId, source], { reloadOn: projects });
+  const { value: task } = useAnswerInSight(ask, [taskId, source], { reloadOn: projects });
   return { task, source };
 }

@@ -3,7 +3,7 @@ import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { agentName } from '#contract/agent-tools.js';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { deleteAgentProfile, fetchAgentProfiles } from '../../../api/agent-board.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { IconButton } from '../../../kit/icon-button.js';
@@ -47,7 +47,7 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
 }
 
 export function AgentProfilesSection() {
-  const { value: agents, error, loading, reload } = useAnswer(loadProfiles, []);
+  const { value: agents, error, loading, reload } = useAnswerInSight(loadProfiles, []);
   const [editing, setEditing] = useState<{ profile: AgentProfile | null }>();
   function changed(): void {
     forgetAgentProfiles();

@@ -1,5 +1,7 @@
 // The part of the explorer's tree that has been loaded, what is expanded in it and what is selected.
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { thisMoment, type Moment } from '../../../api/known-changes.js';
+import { useRenewal } from '../../../api/renewal.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiNode } from '../../../api/wiki-records.js';
@@ -49,6 +51,8 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
   /** Why the children of an entry are missing. */
   const [failures, setFailures] = useState<ReadonlyMap<string, string>>(new Map());
 
+  const asked = useRef<Moment>(null);
+
   const keep = (levels: Levels) => setChildren(known => new Map([...known, ...levels]));
   const expandAll = (entries: WikiNode[]) =>
     setExpanded(known => new Map([...known, ...entries.map(entry => [nodeKey(entry), entry] as const)]));
@@ -79,6 +83,7 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
     expandAll([entry]);
     if (children.has(key)) return;
     setFailures(known => without(known, key));
+    asked.current ??= thisMoment();
     wikiExplorerChildren(entry.key, entry.source).then(
       loaded => keep([[key, loaded]]),
       (e: unknown) => {
@@ -89,6 +94,14 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
       },
     );
   }
+
+  /** Reads the expanded levels again. They stay in sight meanwhile. */
+  function refresh(): void {
+    asked.current = thisMoment();
+    void loadLevels([...expanded.values()]).then(keep);
+    if (selected && !children.has(nodeKey(selected))) expand(selected);
+  }
+  useRenewal({ asked, isAbout: ({ kind }) => kind === 'wiki', renew: refresh });
 
   const isExpanded = (entry: WikiNode) => expanded.has(nodeKey(entry));
 
@@ -107,11 +120,7 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
       setSelected(entry);
       if (entry) expand(entry);
     },
-    /** Reads the expanded levels again. They stay in sight meanwhile. */
-    refresh(): void {
-      void loadLevels([...expanded.values()]).then(keep);
-      if (selected && !children.has(nodeKey(selected))) expand(selected);
-    },
+    refresh,
   };
 }
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswer, useAnswerInSight } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiRevision } from '../../../api/wiki-records.js';
 import { restoreWikiRevision, wikiRevisionContent, wikiRevisions } from '../../../api/wiki.js';
@@ -77,7 +77,7 @@ interface WikiHistoryPanelProps {
 }
 
 export function WikiHistoryPanel({ docId, source, canEdit, now, onRestored }: WikiHistoryPanelProps) {
-  const versions = useAnswer(() => wikiRevisions(docId, source), [docId, source]);
+  const versions = useAnswerInSight(() => wikiRevisions(docId, source), [docId, source]);
   const [shown, setShown] = useState<WikiRevision>();
   const currentId = versions.value?.[0]?.id;
   const restored = () => {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Download, Link2, Paperclip } from 'lucide-react';
-import { useAnswer, type Answer } from '../../../api/answer.js';
+import { useAnswerInSight, type Answer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiAttachment, WikiLink } from '../../../api/wiki-records.js';
 import { wikiAttachmentPath, wikiAttachments, wikiBacklinks } from '../../../api/wiki.js';
@@ -55,8 +55,8 @@ const Section = ({ title, empty, rows, answer }: SectionProps) => (
 );
 
 export function WikiLinksPanel({ docId, source, links }: { docId: number; source: Source; links: readonly WikiLink[] }) {
-  const backlinks = useAnswer(() => wikiBacklinks(docId, source), [docId, source]);
-  const files = useAnswer(() => wikiAttachments(docId, source), [docId, source]);
+  const backlinks = useAnswerInSight(() => wikiBacklinks(docId, source), [docId, source]);
+  const files = useAnswerInSight(() => wikiAttachments(docId, source), [docId, source]);
   return (
     <>
       <Section

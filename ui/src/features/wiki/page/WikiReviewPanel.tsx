@@ -1,4 +1,4 @@
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiPage, WikiReviewEvent } from '../../../api/wiki-records.js';
 import { decideWikiReview, submitWikiReview, wikiReviewEvents, type WikiReviewDecision } from '../../../api/wiki-teamwork.js';
@@ -123,7 +123,7 @@ interface WikiReviewPanelProps {
 }
 
 export function WikiReviewPanel({ doc: { id, review, review_state, caps }, source, now, onChanged }: WikiReviewPanelProps) {
-  const events = useAnswer(() => wikiReviewEvents(id, source), [id, source, review_state]);
+  const events = useAnswerInSight(() => wikiReviewEvents(id, source), [id, source, review_state]);
   const inReview = review_state === 'in_review';
   const onSent = () => {
     events.reload();
