@@ -67,12 +67,33 @@ function inlineScriptsAsFiles(): Plugin {
   };
 }
 
+/**
+ * While a scroll area moves, its library watches it in every frame. If the area was closed meanwhile, it would go on for ever:
+ * https://github.com/radix-ui/primitives/issues/1973. The browser's own scroll bars would take room from the content, which
+ * would no longer stand in line with the headers above.
+ */
+function closedScrollAreasRest(): Plugin {
+  const watch = /const removeUnlinkedScrollListenerRef = (\w+)\.useRef\(.*?\);/;
+  const endOfWatch = '$& $1.useEffect(() => () => removeUnlinkedScrollListenerRef.current?.(), []);';
+  return {
+    name: 'closed-scroll-areas-rest',
+    apply: 'build',
+    transform: {
+      filter: { id: /react-scroll-area/ },
+      handler(code) {
+        if (!watch.test(code)) this.error('The scroll area has changed. If its fault is mended, this plugin can go.');
+        return { code: code.replace(watch, endOfWatch), map: null };
+      },
+    },
+  };
+}
+
 export default defineConfig({
   appType: 'mpa',
   publicDir: 'ui/public',
   // The pages of the app know the development server by this name: QV_DESKTOP_UI_DEV_URL.
   server: { ws: { protocol: 'ws', host: 'quorvel-ui.localhost', clientPort: 80 } },
-  plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles()],
+  plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles(), closedScrollAreasRest()],
   worker: { format: 'es' }, // so that a worker too loads grammars only when it needs them
   build: {
     outDir: 'ui/out',

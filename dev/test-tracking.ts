@@ -77,6 +77,7 @@ export async function signedInCollector(server: string, home: string, options: P
     secrets: { encrypt: async () => null, decrypt: async () => null },
     apiRequest,
     isOwnerKnown: SAME_OWNER.isKnown,
+    listAccounts: () => [],
     chatFolder: () => join(dataDir, 'chat'),
     intervals: { scan: 50, flush: 100 },
     ...options,

@@ -242,3 +242,31 @@ test('a project is created on the server that was chosen, and becomes the curren
   const shortNames = ({ world }: StandIn) => [...world.projects].map(project => project.shortName);
   expect([shortNames(v4).includes('MAPS'), shortNames(desktop).includes('MAPS')]).toEqual([true, false]);
 });
+
+test('a list that is closed while it scrolls leaves nothing behind that goes on drawing', async () => {
+  await button('Tasks').click();
+  const list = page.locator('[data-tab-layer]:not([data-unseen]) [data-scroller]');
+  await page.getByRole('checkbox').first().waitFor();
+  await list.evaluate(element => (element.style.height = '60px')); // so that even a short list scrolls
+  await list.hover({ position: { x: 20, y: 20 } });
+  await page.locator('[data-orientation="vertical"][data-state="visible"]').first().waitFor({ state: 'attached' });
+  await list.evaluate(async element => {
+    element.scrollTop = 20;
+    await new Promise(resolve => element.addEventListener('scroll', resolve, { once: true }));
+    document.querySelector<HTMLElement>('[aria-label="Close Tasks"]')!.click();
+  });
+
+  const framesAskedFor = () =>
+    page.evaluate(async () => {
+      const { requestAnimationFrame } = window;
+      let frames = 0;
+      window.requestAnimationFrame = callback => {
+        frames++;
+        return requestAnimationFrame(callback);
+      };
+      await new Promise(resolve => setTimeout(resolve, 300));
+      window.requestAnimationFrame = requestAnimationFrame;
+      return frames;
+    });
+  await expect.poll(framesAskedFor).toBe(0);
+});

@@ -186,6 +186,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     apiRequest,
     isOwnerKnown: owner.isKnown,
     projectFolders: folders.projectFolders,
+    listAccounts: agents.listAccounts,
     chatFolder: () => chat.chatFolder(),
   });
   function applyTracking(): void {

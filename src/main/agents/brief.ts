@@ -7,6 +7,8 @@ import { AGENT_FILES_DIR } from '../git/marker.js';
 import { ownFolder, readRepositoryFile, type FileProblem } from '../git/repository-files.js';
 import { findTopFolder } from '../git/repository.js';
 
+/** How the prompt of an agent begins whose brief is in a file. */
+export const BRIEF_POINTER = 'Read your full brief in';
 const TASK_RULES_FILE = '.claude/task-agent.md';
 const TASK_RULES_MAX_CHARS = 8000;
 const BRIEF_PREFIX = 'agent-brief-';
@@ -70,5 +72,5 @@ export async function commandLinePrompt(prompt: string, folder: string, now: num
   removeOldBriefs(briefs, now);
   const name = writeBrief(briefs, prompt, now);
   await hideFromGit(folder, [`/${AGENT_FILES_DIR}/`]);
-  return `Read your full brief in ${AGENT_FILES_DIR}/${name} (in this folder) and follow it now, step by step.`;
+  return `${BRIEF_POINTER} ${AGENT_FILES_DIR}/${name} (in this folder) and follow it now, step by step.`;
 }

@@ -9,7 +9,7 @@ import type { Secrets } from '../../platform/platform.js';
 import { run } from '../../system/run.js';
 import { DEVICE_TOKENS_PATH, TOKEN_FILE } from './constants.js';
 import { hookRelayCommand } from './hook-events.js';
-import { startHookServer } from './hook-server.js';
+import { KEY_HEADER, startHookServer } from './hook-server.js';
 
 const BATCH = { path: '/agent-board/api/v1/sessions/batch' };
 const reversible: Secrets = {
@@ -99,15 +99,15 @@ test("the hook command of the newest run reaches the collector, past the user's 
 
 test('the hook listener takes only JSON of a sane size, posted with its key', async () => {
   const taken: unknown[] = [];
-  const { url, key, keyHeader, close } = await startHookServer(payload => taken.push(payload));
+  const { url, key, close } = await startHookServer(payload => taken.push(payload));
   onTestFinished(close);
   const post = async (body: string, { to = url, given = key } = {}) =>
-    (await fetch(to, { method: 'POST', headers: { [keyHeader]: given }, body })).status;
+    (await fetch(to, { method: 'POST', headers: { [KEY_HEADER]: given }, body })).status;
   expect(await post('1', { to: `${url}?x` })).toBe(404);
   expect([await post('1', { given: '' }), await post('1', { given: 'x'.repeat(64) })]).toEqual([403, 403]);
   expect([await post('{'), await post('1'.padEnd(262_145)), await post('2'.padEnd(262_144))]).toEqual([400, 413, 204]);
   expect(taken).toEqual([2]);
 
   close();
-  expect(await run('sh', ['-c', hookRelayCommand(url, keyHeader, key)], { input: '{}' })).toMatchObject({ ok: true, out: '' });
+  expect(await run('sh', ['-c', hookRelayCommand({ url, key })], { input: '{}' })).toMatchObject({ ok: true, out: '' });
 });

@@ -1,6 +1,7 @@
 // Agent session tracking as the rest of the app sees it. It runs while the user is signed in and has it turned on.
 import { join } from 'node:path';
-import { AGENTS } from '../../contract/agent-tools.js';
+import type { AgentAccount } from '../../contract/accounts.js';
+import { AGENTS, agentOf, type KnownAgent } from '../../contract/agent-tools.js';
 import type { LocalSessionList } from '../../contract/agents.js';
 import { realPath } from '../../system/real-path.js';
 import { TOKEN_FILE } from './constants.js';
@@ -10,18 +11,27 @@ import type { Machine } from './sources/source.js';
 import { startTrackingRun, type RunOptions, type TrackingRun } from './tracking-run.js';
 import { lastReply } from './transcript-text.js';
 
-export interface CollectorOptions extends Omit<RunOptions, 'serverOrigin' | 'sources' | 'ignoreDirs'> {
+export interface CollectorOptions extends Omit<RunOptions, 'serverOrigin' | 'sources' | 'ignoreDirs' | 'accountFolders'> {
   machine: Machine;
+  /** The user's further logins of the tools. */
+  listAccounts: () => Pick<AgentAccount, 'kind' | 'dir'>[];
   /** Where the Home chat's agents run. Their sessions are never tracked. */
   chatFolder: () => string;
 }
 
+const sessionNameOf = ({ sessionName, id }: KnownAgent): string => sessionName ?? id;
+
 export type Collector = ReturnType<typeof createCollector>;
 
-export function createCollector({ machine, chatFolder, ...runOptions }: CollectorOptions) {
+export function createCollector({ machine, listAccounts, chatFolder, ...runOptions }: CollectorOptions) {
   const sources = allSources(machine);
   let run: TrackingRun | null = null;
   let lastOrigin: string | null = null;
+
+  const accountFolders = (cli: string): string[] =>
+    listAccounts()
+      .filter(({ kind }) => sessionNameOf(agentOf(kind)) === cli)
+      .map(({ dir }) => dir);
 
   function stop(): void {
     run?.stop();
@@ -35,7 +45,7 @@ export function createCollector({ machine, chatFolder, ...runOptions }: Collecto
       lastOrigin = serverOrigin;
       const chat = chatFolder();
       // Tools report their folder with its links resolved.
-      run = startTrackingRun({ ...runOptions, serverOrigin, sources, ignoreDirs: [chat, realPath(chat)] });
+      run = startTrackingRun({ ...runOptions, serverOrigin, sources, accountFolders, ignoreDirs: [chat, realPath(chat)] });
     },
     stop,
     /** Deletes the stored device token. A run under way keeps its own. */
@@ -46,11 +56,11 @@ export function createCollector({ machine, chatFolder, ...runOptions }: Collecto
 
     deviceToken: async (): Promise<string | null> => run?.deviceToken() ?? null,
 
-    /** The app has started an agent for a task, so the session that begins in this folder belongs to that task. */
-    hintLaunch(toolId: string, cwd: string, taskRef: string, spinoffRef?: string | null): void {
+    /** The app has started an agent, so the session that begins in this folder is the app's, and belongs to the task, if any. */
+    hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null): void {
       const agent = AGENTS.find(({ id, startIsHinted }) => id === toolId && startIsHinted);
-      if (!agent || !cwd || !taskRef) return;
-      run?.engine.hint({ cli: agent.sessionName ?? agent.id, cwd: realPath(cwd), taskRef, spinoffRef });
+      if (!agent || !cwd) return;
+      run?.engine.hint({ cli: sessionNameOf(agent), cwd: realPath(cwd), taskRef, spinoffRef });
     },
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),

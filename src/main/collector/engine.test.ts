@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -77,6 +77,29 @@ describe('reading transcripts', () => {
   });
 });
 
+test("of a second account's folder, what the app has started counts, and once, also where the folder is a link or a copy", async () => {
+  const accounts: string[] = [];
+  const { engine, home, claude, append } = trackedHome({ accountFolders: cli => (cli === 'claude_code' ? accounts : []) });
+  const inAccount = (id: string, ...records: object[]) => append(`work/projects/shop/${id}.jsonl`, jsonLines(...records));
+  accounts.push(join(home, 'work'), join(home, 'linked'));
+  claude('old', answered('m1', 1));
+  await engine.scan();
+
+  inAccount('old', answered('m1', 1), answered('m2', 2));
+  inAccount('by-hand', asked('Go', { cwd: '/code/other' }), answered('m1', 4, { cwd: '/code/other' }));
+  symlinkSync('work', join(home, 'linked'));
+  engine.hint({ cli: 'claude_code', cwd: '/code/shop' });
+  inAccount('hinted', answered('m1', 10));
+  inAccount('hinted/subagents/agent-1', answered('m1', 20));
+  await engine.applyHook(hook('SessionStart', { session_id: 'hooked' }));
+  inAccount('hooked', answered('m1', 40));
+  await engine.scan();
+  inAccount('hinted', answered('m2', 100));
+  await engine.scan();
+  const counted = [...engine.sessions.values()].map(({ externalId, tokensOutput }) => [externalId, tokensOutput]);
+  expect(Object.fromEntries(counted)).toEqual({ old: 1, hinted: 110, 'hinted:agent-1': 20, hooked: 40 });
+});
+
 describe('status', () => {
   test('pauses count five minutes at most, and ten quiet minutes make a working session idle', async () => {
     let now = Date.now();
@@ -118,6 +141,14 @@ describe('status', () => {
     engine.close();
     claude('s1', asked('Go on'));
     expect(await scanned(restart())).toMatchObject([{ status: 'working' }]);
+  });
+
+  test('a question to the user does not outlive its agent', async () => {
+    const { engine } = trackedHome();
+    await engine.applyHook(hook('PermissionRequest'), process.pid);
+    expect(await scanned(engine)).toMatchObject([{ status: 'needs_attention' }]);
+    await engine.applyHook(hook('PermissionRequest'), spawnSync('true').pid);
+    expect(await scanned(engine)).toMatchObject([{ status: 'idle' }]);
   });
 
   test('a question to the user does not outlive the run that heard of it', async () => {

@@ -5,6 +5,7 @@ import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { SessionSummary } from '../../contract/agents.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import { LOOKBACK_MS } from './constants.js';
+import { createTranscriptList } from './account-transcripts.js';
 import { forgetLongQuiet, isLongQuiet } from './forget.js';
 import { phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
@@ -14,6 +15,9 @@ import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, Transcript
 import { databaseOffsetKey, openStateFile, sessionKey } from './state-file.js';
 import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
 import { createUpload, type SendBatch } from './upload.js';
+
+/** Claude Code's list of what it asked for itself ends otherwise, and says nothing to the user. */
+const isConversation = (file: string): boolean => file.endsWith('.jsonl');
 
 /** A database's time changes a moment before readers can see the write, so one that changed this lately is read once more. */
 const DB_SETTLE_MS = 1000;
@@ -25,6 +29,8 @@ export interface EngineOptions {
   now: () => number;
   /** Sessions in exactly these folders are the app's own and never tracked. */
   ignoreDirs?: string[];
+  /** The folders of a tool's saved accounts. */
+  accountFolders?: (cli: string) => string[];
   /** The linked code folders, by the uniq ids of their projects. */
   projectFolders?: () => Record<string, string>;
 }
@@ -34,12 +40,30 @@ function applySnapshot(session: AgentSession, { externalId: _id, parentExternalI
   if (phase !== session.phase) setPhase(session, phase, facts.lastEventAt);
 }
 
+function isRunning(pid: number): boolean {
+  if (process.platform === 'win32') return true; // there the shell of a hook may count processes in its own way
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
 export type CollectorEngine = ReturnType<typeof createEngine>;
 
-export function createEngine({ statePath, sources, send, now, ignoreDirs = [], projectFolders = () => ({}) }: EngineOptions) {
+export function createEngine({
+  statePath,
+  sources,
+  send,
+  now,
+  ignoreDirs = [],
+  accountFolders = () => [],
+  projectFolders = () => ({}),
+}: EngineOptions) {
   const { state, save } = openStateFile(statePath);
   const { offsets, sessions, keptLinks } = state;
-  const { hint, linkTask } = createLinks({ now, sessions, projectFolders });
+  const { hint, linkTask, wasLaunched } = createLinks({ now, sessions, projectFolders });
+  const listTranscripts = createTranscriptList({ sessions, accountFolders, wasLaunched });
   const uploadDirty = createUpload(send);
   const ignored = new Set(ignoreDirs.map(normalizeDir));
   let closed = false;
@@ -76,12 +100,13 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
       isFirstChunk = false;
       if (!isFolderSettled && !sessions.has(key)) continue;
       if (!keep(session)) continue;
-      session.files = [...session.files.filter(other => other !== file), file];
+      const others = session.files.filter(other => other !== file);
+      session.files = isConversation(file) ? [...others, file] : [file, ...others];
       changed = true;
     }
     const session = sessions.get(key);
     if (!changed || !session) return;
-    if (!session.title && !session.titleTried) {
+    if (!session.title && !session.titleTried && isConversation(file)) {
       session.title = await sessionTitle(file);
       session.titleTried = (offsets.get(file) ?? 0) >= HEAD_BYTES;
     }
@@ -137,7 +162,7 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
       const since = now() - LOOKBACK_MS;
       const recentFiles = new Set<string>();
       for (const source of sources.transcripts) {
-        for (const ref of source.listTranscripts(since)) {
+        for (const ref of await listTranscripts(source, since)) {
           recentFiles.add(ref.file);
           if (ref.size === (offsets.get(ref.file) ?? 0)) continue;
           if (closed) return;
@@ -149,16 +174,21 @@ export function createEngine({ statePath, sources, send, now, ignoreDirs = [], p
         await readDatabase(source, since);
       }
       const time = now();
-      for (const session of sessions.values()) refreshStatus(session, time);
+      for (const session of sessions.values()) {
+        // An agent that was killed at its question reports no end.
+        if (session.phase === 'needs_attention' && session.agentPid && !isRunning(session.agentPid))
+          setPhase(session, 'idle', null);
+        refreshStatus(session, time);
+      }
       forgetLongQuiet(state, recentFiles, time);
     },
 
-    async applyHook(payload: unknown): Promise<void> {
+    async applyHook(payload: unknown, agentPid: number | null = null): Promise<void> {
       const phase = phaseForClaudeHook(payload);
       const { session_id: id, cwd } = recordOf(payload);
       if (!phase || !textOf(id)) return;
       const session = sessionOf(CLAUDE_SESSIONS, textOf(id));
-      learn(session, { source: 'launch', orchestrator: 'desktop', hookDriven: true, cwd: textOf(cwd) });
+      learn(session, { source: 'launch', orchestrator: 'desktop', hookDriven: true, agentPid, cwd: textOf(cwd) });
       if (!keep(session)) return;
       const time = now();
       touch(session, time);

@@ -6,18 +6,19 @@ import type { AddressInfo } from 'node:net';
 
 const LOOPBACK = '127.0.0.1';
 const HOOK_PATH = '/hook';
-const KEY_HEADER = 'x-qv-hook-key';
+export const KEY_HEADER = 'x-qv-hook-key';
+/** Holds the id of the agent's process. */
+export const AGENT_HEADER = 'x-qv-agent-pid';
 const KEY_BYTES = 32;
 const MAX_BODY_BYTES = 256 * 1024;
 
 export interface HookServer {
   url: string;
   key: string;
-  keyHeader: string;
   close(): void;
 }
 
-export async function startHookServer(onHook: (payload: unknown) => void): Promise<HookServer> {
+export async function startHookServer(onHook: (payload: unknown, agentPid: number | null) => void): Promise<HookServer> {
   const key = randomBytes(KEY_BYTES).toString('hex');
   const isKey = (given: Buffer) => given.length === key.length && timingSafeEqual(given, Buffer.from(key));
 
@@ -36,7 +37,7 @@ export async function startHookServer(onHook: (payload: unknown) => void): Promi
     request.on('end', () => {
       if (response.headersSent) return;
       try {
-        onHook(JSON.parse(Buffer.concat(parts).toString()));
+        onHook(JSON.parse(Buffer.concat(parts).toString()), Number(request.headers[AGENT_HEADER]) || null);
         answer(204);
       } catch {
         answer(400);
@@ -47,7 +48,6 @@ export async function startHookServer(onHook: (payload: unknown) => void): Promi
   return {
     url: `http://${LOOPBACK}:${(server.address() as AddressInfo).port}${HOOK_PATH}`,
     key,
-    keyHeader: KEY_HEADER,
     close() {
       server.close();
       server.closeAllConnections();

@@ -8,11 +8,11 @@ import { currentBranch, resolveTaskRef } from './task-ref.js';
 
 const BRANCH_CACHE_TTL_MS = 60_000;
 
-/** The app has started an agent for a task. */
+/** The app has started an agent, mostly for a task. */
 export interface LaunchHint {
   cli: string;
   cwd: string;
-  taskRef: string;
+  taskRef?: string | undefined;
   spinoffRef?: string | null | undefined;
 }
 
@@ -47,15 +47,19 @@ export function createLinks({
   const isUnclaimed = ({ spinoffRef }: LaunchHint) =>
     spinoffRef && ![...sessions.values()].some(session => session.spinoffRef === spinoffRef);
 
-  function launchHint({ cli, cwd, parentUuid, startedAt }: AgentSession): LaunchHint | undefined {
-    if (parentUuid || !cwd || startedAt === null) return undefined;
-    const fitting = hints.filter(
+  function fittingHints({ cli, cwd, parentUuid, startedAt }: AgentSession): LaunchHint[] {
+    if (parentUuid || !cwd || startedAt === null) return [];
+    return hints.filter(
       hint =>
         hint.cli === cli &&
         hint.cwd === normalizeDir(cwd) &&
         startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
         startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS,
     );
+  }
+
+  function launchHint(session: AgentSession): LaunchHint | undefined {
+    const fitting = fittingHints(session).filter(({ taskRef }) => taskRef);
     // Agents follow each other in a task's worktree. One that took the first one's spin-off would leave its own waiting.
     return fitting.find(isUnclaimed) ?? fitting[0];
   }
@@ -70,6 +74,8 @@ export function createLinks({
       const at = now();
       hints = [...hints.filter(hint => at - hint.at < LAUNCH_HINT_WINDOW_MS), { ...launch, cwd: normalizeDir(launch.cwd), at }];
     },
+
+    wasLaunched: (session: AgentSession): boolean => fittingHints(session).length > 0,
 
     /** A marker or a branch may replace an earlier task; nothing ever clears one. */
     async linkTask(session: AgentSession): Promise<void> {

@@ -19,6 +19,7 @@ const TOOLS = [
     resume: (id: string) => ['-p', `--resume=${id}`],
     fork: (id: string) => ['-p', `--resume=${id}`, '--fork-session'],
     waitForSubagent: [],
+    compact: ['/compact'],
     cacheWrite: USAGE.cacheWrite,
   },
   {
@@ -27,6 +28,7 @@ const TOOLS = [
     resume: (id: string) => ['exec', 'resume', id],
     fork: (id: string) => ['exec', 'fork', id],
     waitForSubagent: [{ call: 'wait_agent' }],
+    compact: [], // only in its own window
     cacheWrite: USAGE.cacheWrite,
   },
   {
@@ -35,14 +37,15 @@ const TOOLS = [
     resume: (id: string) => ['run', `--session=${id}`],
     fork: (id: string) => ['run', `--session=${id}`, '--fork'],
     waitForSubagent: [],
+    compact: [],
     cacheWrite: 0, // its wire format has no such count
   },
 ] as const;
 
 test.for(TOOLS)(
-  'turns, a resume, a subagent and a fork of $tool are counted once',
+  'turns, a resume, a subagent, a compaction and a fork of $tool are counted once',
   { timeout: 400_000 },
-  async ({ tool, first, resume, fork, waitForSubagent, cacheWrite }) => {
+  async ({ tool, first, resume, fork, waitForSubagent, compact, cacheWrite }) => {
     const model = await startModel();
     onTestFinished(() => model.close());
     const repo = localRepository({ 'README.md': '# Shop\n' });
@@ -74,6 +77,8 @@ test.for(TOOLS)(
     await serverHasItAll();
     await turn(resume(id!), 'Delegate');
     await serverHasItAll();
+    for (const command of compact) await turn(resume(id!), command);
+    await serverHasItAll();
 
     collector.stop();
     await turn(fork(id!), 'Branch off');
@@ -84,6 +89,7 @@ test.for(TOOLS)(
     if (tool !== 'opencode') {
       expect(origin.title).toBe('Begin');
       expect(await collector.lastAgentMessage(origin.uuid)).toBe('Delegated.');
+      expect(collector.listSessions().sessions.map(({ title }) => title)).toContain('Branch off');
     }
     const places = () => stored().map(({ task_id, parent_id }) => `${parent_id ? 'subagent' : 'session'} of task ${task_id}`);
     await expect.poll(() => places().sort()).toEqual(['session of task 4', 'session of task 4', 'subagent of task 4']);

@@ -49,6 +49,8 @@ export interface AgentSession extends SessionTotals {
   /** Claude Code repeats a message's usage on each of its lines: a repeated id replaces what was counted for it. */
   lastMessageId: string | null;
   lastMessageUsage: Usage | null;
+  /** Claude Code has announced a command that it ran itself, which comes next. */
+  afterCaveat: boolean;
   /** Codex has told the usage of single requests, so its running totals are not read. */
   countsRequests: boolean;
   phase: Phase;
@@ -57,12 +59,14 @@ export interface AgentSession extends SessionTotals {
   orchestrator: string | null;
   /** Claude Code's hooks own the phase. */
   hookDriven: boolean;
+  /** The process that has reported by a hook, as far as it is known. */
+  agentPid: number | null;
   status: SessionStatus | null;
   seq: number;
   pendingEvents: StatusEvent[];
   /** It has to be uploaded. */
   dirty: boolean;
-  /** The transcripts that its totals were counted from, the one read last at the end. */
+  /** The files that its totals were counted from, with the conversation that was read last at the end. */
   files: string[];
   title: string | null;
   /** The user has named it, and the tool's own titles no longer count. */
@@ -103,12 +107,14 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
   costUsd: null,
   lastMessageId: null,
   lastMessageUsage: null,
+  afterCaveat: false,
   countsRequests: false,
   phase: 'idle',
   phaseAt: null,
   source: 'observe',
   orchestrator: null,
   hookDriven: false,
+  agentPid: null,
   status: null,
   seq: 0,
   pendingEvents: [],

@@ -45,6 +45,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
     // Each run listens on a new port with a new key, so an agent from before can no longer report. Most have ended with the
     // app, and nothing else would ever take back a question to the user.
     hookDriven: false,
+    agentPid: null,
     phase: session.hookDriven && session.phase === 'needs_attention' ? 'idle' : session.phase,
   };
 }

@@ -73,10 +73,10 @@ export function startTrackingRun({
   }
 
   async function listenForHooks(): Promise<void> {
-    const server = await startHookServer(payload => void engine.applyHook(payload).catch(e => warn('hook failed', e)));
+    const server = await startHookServer((...hook) => void engine.applyHook(...hook).catch(e => warn('hook failed', e)));
     if (ended.aborted) return server.close();
     ended.addEventListener('abort', () => server.close());
-    const settings = claudeHookSettings(hookRelayCommand(server.url, server.keyHeader, server.key));
+    const settings = claudeHookSettings(hookRelayCommand(server));
     mkdirSync(dirname(settingsFile), { recursive: true });
     writeWhole(settingsFile, JSON.stringify(settings, null, 2));
     listening = true;

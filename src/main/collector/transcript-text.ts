@@ -1,6 +1,7 @@
 // The two texts that the app's own screens take from a transcript: a title and the last reply. Neither is ever uploaded.
 import { cut, shorten } from '../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
+import { BRIEF_POINTER } from '../agents/brief.js';
 import { readRecordsAt } from './jsonl-tail.js';
 import type { JsonRecord } from './sources/values.js';
 
@@ -9,8 +10,9 @@ const TITLE_MAX_LENGTH = 120;
 const SUMMARY_TAIL_BYTES = 512 * 1024;
 const SUMMARY_MAX_CHARS = 3000;
 
-/** What the tools write in the user's name. */
+/** What the tools, and this app, write in the user's name. */
 const SKIP_PREFIXES = [
+  BRIEF_POINTER,
   '<command-',
   '<local-command',
   '<environment_context',
@@ -31,10 +33,10 @@ export const contentText = (content: unknown): string =>
 
 export const asTitle = (text: unknown): string => cut(textOf(text).replace(/\s+/g, ' ').trim(), TITLE_MAX_LENGTH);
 
-function typedText({ type, isMeta, isSidechain, message, payload }: JsonRecord): string {
+function typedText({ type, isMeta, isSidechain, isCompactSummary, message, payload }: JsonRecord): string {
   if (type === 'user') {
     const { role, content } = recordOf(message);
-    return role === 'user' && !isMeta && !isSidechain ? contentText(content) : '';
+    return role === 'user' && !isMeta && !isSidechain && !isCompactSummary ? contentText(content) : '';
   }
   if (type !== 'event_msg') return '';
   const event = recordOf(payload);

@@ -82,7 +82,7 @@ test('a terminal gets the bridge, its task and its account, and an agent does no
   expect((await off.runToEnd(variables)).text.trim()).toBe('|||');
   const forTask = { taskId: 4, taskUniqId: 't4', spinoffRef: 's1', account: 'work' };
   expect((await off.runToEnd(variables, forTask)).text.trim()).toBe('secret|4|t4|work for agent');
-  expect(off.hintLaunch.mock.calls).toEqual([['agent', off.home, 't4', 's1']]);
+  expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't4', 's1']);
 
   const down = setUp({ bridge: null });
   await expect(down.start('true')).rejects.toThrow('The Quorvel bridge is not running yet');

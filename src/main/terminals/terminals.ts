@@ -37,7 +37,7 @@ const sizeOf = (cols: unknown, rows: unknown) => ({
 export interface TerminalsOptions extends StartOptions {
   push: Push;
   /** Links the session of an agent that has just started to its task. */
-  hintLaunch: (toolId: string, cwd: string, taskRef: string, spinoffRef?: string) => void;
+  hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string) => void;
 }
 
 export type Terminals = ReturnType<typeof createTerminals>;
@@ -70,7 +70,7 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
       if (sessions.delete(id)) output.flush();
       void push('term:exit', { id, exitCode });
     });
-    if (request.taskUniqId) hintLaunch(request.toolId, start.cwd, request.taskUniqId, request.spinoffRef);
+    hintLaunch(request.toolId, start.cwd, request.taskUniqId, request.spinoffRef);
     return { id, name, cwd: start.cwd, notice };
   }
 

@@ -37,7 +37,7 @@ const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'Ar
 function giveToList(event: KeyboardEvent<HTMLElement>) {
   const { key, target, currentTarget, nativeEvent } = event;
   if (target !== currentTarget || !SCROLL_KEYS.includes(key)) return;
-  const list = currentTarget.querySelector<HTMLElement>('[data-radix-scroll-area-viewport]');
+  const list = currentTarget.querySelector<HTMLElement>('[data-scroller]');
   list?.focus({ preventScroll: true });
   if (list?.dispatchEvent(new KeyboardEvent(nativeEvent.type, nativeEvent)) === false) event.preventDefault();
 }

@@ -45,6 +45,7 @@ export function ScrollArea({
     >
       <Radix.Viewport
         ref={viewport}
+        data-scroller="" // by which others find the element that scrolls
         tabIndex={-1} // a click into it lets the keys scroll it
         {...(viewportProps as object)}
         className={cx('peer size-full outline-none [&>div]:block!', ruler && 'pr-[11px]', viewportClassName)}

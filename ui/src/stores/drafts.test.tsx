@@ -5,6 +5,7 @@ import { ApiError } from '../api/request.js';
 import { useEntries } from '../shared/fields/use-entries.js';
 import { useSentDraft } from '../shared/fields/use-sent-draft.js';
 import { discardDraftsOf, useDraft, useDrafts, useNewerValue } from './drafts.js';
+import { useSentKeys } from './sent-drafts.js';
 
 const stored = () => Object.keys(useDrafts.getState().drafts);
 const type = (name: string, value: string) => fireEvent.change(screen.getByRole('textbox', { name }), { target: { value } });
@@ -12,7 +13,8 @@ const textIn = (name: string) => screen.getByRole<HTMLInputElement>('textbox', {
 
 afterEach(() => {
   cleanup();
-  useDrafts.setState({ drafts: {}, sending: [] });
+  useDrafts.setState({ drafts: {} });
+  useSentKeys.setState({ keys: [] });
 });
 
 interface Profile {

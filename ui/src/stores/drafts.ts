@@ -22,23 +22,18 @@ export interface Draft {
 interface Drafts {
   /** The one that was changed last comes last. */
   drafts: Readonly<Record<string, Draft>>;
-  /** The keys of what is being sent. */
-  sending: readonly string[];
-  /** By key, which of several fields for the same record shows the editor. */
-  places: Readonly<Record<string, string | undefined>>;
 }
 
 const isDraft = (value: unknown): value is Draft => isRecord(value) && 'value' in value;
 
 export const useDrafts = create<Drafts>()(
-  persist<Drafts, [], [], Pick<Drafts, 'drafts'>>(() => ({ drafts: {}, sending: [], places: {} }), {
+  persist<Drafts>(() => ({ drafts: {} }), {
     name: 'qv.drafts',
     storage: ownedIn(),
-    partialize: ({ drafts }) => ({ drafts }),
     merge(stored, current) {
       const kept = Object.entries(recordOf(recordOf(stored)['drafts'])).filter(([, draft]) => isDraft(draft));
       // What was written before its owner was known is the newest.
-      return { ...current, drafts: { ...(Object.fromEntries(kept) as Drafts['drafts']), ...current.drafts } };
+      return { drafts: { ...(Object.fromEntries(kept) as Drafts['drafts']), ...current.drafts } };
     },
   }),
 );
@@ -184,23 +179,23 @@ export function discardDraftsOf(record: string): void {
   }
 }
 
+/** By key, which of several fields for the same record shows the editor. */
+const usePlaces = create<Readonly<Record<string, string | undefined>>>(() => ({}));
+
 /**
  * For an editor that can stand in several places at once, such as in a task's tab and in the details pane: one of them shows
  * it, and `take` moves it here.
  */
 export function useEditorPlace(key: string): [isHere: boolean, take: () => void] {
   const id = useId();
-  const place = useDrafts(({ places }) => places[key]);
-  const setPlace = useCallback(
-    (holder: string | undefined) => useDrafts.setState(({ places }) => ({ places: { ...places, [key]: holder } })),
-    [key],
-  );
+  const place = usePlaces(places => places[key]);
+  const setPlace = useCallback((holder: string | undefined) => usePlaces.setState({ [key]: holder }), [key]);
   useEffect(() => {
     if (place === undefined) setPlace(id);
   }, [place, id, setPlace]);
   useEffect(
     () => () => {
-      if (useDrafts.getState().places[key] === id) setPlace(undefined);
+      if (usePlaces.getState()[key] === id) setPlace(undefined);
     },
     [key, id, setPlace],
   );

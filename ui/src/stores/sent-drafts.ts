@@ -1,5 +1,6 @@
 // Saving drafts. A draft goes when the server has saved it, and only what was saved goes with it. When no answer comes, it stays
 // and says so, as sent again it could stand there twice.
+import { create } from 'zustand';
 import { isRecord, recordOf } from '#contract/values.js';
 import { isSameJson } from '../api/answer.js';
 import { mayHaveArrived } from '../api/request.js';
@@ -33,9 +34,11 @@ function markSent(key: string, isSent: boolean): void {
   if (draft) useDrafts.setState(({ drafts }) => ({ drafts: { ...drafts, [key]: { ...draft, isSent } } }));
 }
 
-const isSending = (key: string) => useDrafts.getState().sending.includes(key);
-const startSending = (key: string) => useDrafts.setState(({ sending }) => ({ sending: [...sending, key] }));
-const endSending = (key: string) => useDrafts.setState(({ sending }) => ({ sending: sending.filter(other => other !== key) }));
+/** The keys of what is being sent. */
+export const useSentKeys = create<{ keys: readonly string[] }>(() => ({ keys: [] }));
+const isSending = (key: string) => useSentKeys.getState().keys.includes(key);
+const startSending = (key: string) => useSentKeys.setState(({ keys }) => ({ keys: [...keys, key] }));
+const endSending = (key: string) => useSentKeys.setState(({ keys }) => ({ keys: keys.filter(other => other !== key) }));
 
 /** `save` has to take the saved draft out. */
 async function deliver(key: string, save: () => Promise<unknown>): Promise<void> {
@@ -85,7 +88,7 @@ export async function sendDraft<T>(key: string, untouched: T, request: (value: T
 
 /** `isUnsure`: a former try may have been saved, as its answer never came. */
 export function useSendingState(key: string): { isSending: boolean; isUnsure: boolean } {
-  const isUnderWay = useDrafts(({ sending }) => sending.includes(key));
+  const isUnderWay = useSentKeys(({ keys }) => keys.includes(key));
   const wasSent = useDrafts(({ drafts }) => drafts[key]?.isSent === true);
   return { isSending: isUnderWay, isUnsure: wasSent && !isUnderWay };
 }

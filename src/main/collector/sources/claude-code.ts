@@ -1,15 +1,22 @@
 // Claude Code writes <project>/<id>.jsonl for a session, and agent-<n>.jsonl below <project>/<id>/subagents for each subagent.
+// What it asks the model for itself, to compact the conversation, stands there in a file of its own.
 import { basename, join, resolve, sep } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../../contract/agent-tools.js';
 import { isRecord, recordOf, textOf } from '../../../contract/values.js';
-import { addUsage, learn, PHASE_TOOL_WAIT, setPhase, touch, type AgentSession, type Phase } from '../session.js';
+import { addUsage, learn, PHASE_TOOL_WAIT, setPhase, touch, type AgentSession, type Phase, type Usage } from '../session.js';
 import { asTitle, contentText } from '../transcript-text.js';
 import { entriesOf, statsOf } from './files.js';
 import type { Machine, TranscriptRef, TranscriptSource } from './source.js';
 import { countOf, timeOf, versionOf, type JsonRecord } from './values.js';
 
 const EXTENSION = '.jsonl';
+const OWN_CALLS_AGENT = 'model-calls';
+const OWN_CALLS_FILE = join(OWN_CALLS_AGENT, 'calls.jsonl.record');
 const INTERRUPTED = '[Request interrupted by user';
+/** Stands before a command that Claude Code has run itself, such as /compact or /clear, and not passed on to the model. */
+const LOCAL_COMMAND_CAVEAT = '<local-command-caveat>';
+const LOCAL_COMMAND_OUTPUT = /^<local-command-std(?:out|err)>/;
+const COMMAND = '<command-name>';
 
 const foldersIn = (folder: string) => entriesOf(folder).flatMap(entry => (entry.isDirectory() ? folder + sep + entry.name : []));
 
@@ -24,35 +31,39 @@ function subagentFiles(folder: string): string[] {
 
 function listTranscripts(root: string, since: number): TranscriptRef[] {
   const sessions: TranscriptRef[] = [];
+  const ownCalls: TranscriptRef[] = [];
   const subagents: TranscriptRef[] = [];
-  function consider(file: string, parentExternalId: string | null): void {
+  function consider(list: TranscriptRef[], file: string, externalId: string, parentExternalId: string | null = null): void {
     const stats = statsOf(file);
-    if (!stats || stats.mtimeMs < since) return;
-    const name = basename(file, EXTENSION);
-    const externalId = parentExternalId ? `${parentExternalId}:${name}` : name;
-    (parentExternalId ? subagents : sessions).push({ file, size: stats.size, externalId, parentExternalId });
+    if (stats && stats.mtimeMs >= since) list.push({ file, size: stats.size, externalId, parentExternalId });
   }
   for (const project of foldersIn(root)) {
     for (const entry of entriesOf(project)) {
-      const path = project + sep + entry.name;
-      if (entry.isDirectory()) for (const file of subagentFiles(`${path}${sep}subagents`)) consider(file, entry.name);
-      else if (entry.isFile() && entry.name.endsWith(EXTENSION)) consider(path, null);
+      const { name } = entry;
+      const path = project + sep + name;
+      if (entry.isDirectory()) {
+        const folder = `${path}${sep}subagents`;
+        consider(ownCalls, join(folder, OWN_CALLS_FILE), name);
+        for (const file of subagentFiles(folder)) consider(subagents, file, `${name}:${basename(file, EXTENSION)}`, name);
+      } else if (entry.isFile() && name.endsWith(EXTENSION)) consider(sessions, path, basename(name, EXTENSION));
     }
   }
-  return [...sessions, ...subagents];
+  return [...sessions, ...ownCalls, ...subagents];
 }
+
+const usageOf = (usage: JsonRecord): Usage => ({
+  input: countOf(usage['input_tokens']),
+  output: countOf(usage['output_tokens']),
+  cacheRead: countOf(usage['cache_read_input_tokens']),
+  cacheWrite: countOf(usage['cache_creation_input_tokens']),
+});
 
 /** Each content block of a message has a line of its own that repeats the message's usage; the last one holds. */
 function countMessage(session: AgentSession, { id, usage }: JsonRecord): void {
   if (!isRecord(usage)) return;
   if (id && id === session.lastMessageId && session.lastMessageUsage) addUsage(session, session.lastMessageUsage, -1);
   session.lastMessageId = textOf(id) || null;
-  session.lastMessageUsage = {
-    input: countOf(usage['input_tokens']),
-    output: countOf(usage['output_tokens']),
-    cacheRead: countOf(usage['cache_read_input_tokens']),
-    cacheWrite: countOf(usage['cache_creation_input_tokens']),
-  };
+  session.lastMessageUsage = usageOf(usage);
   addUsage(session, session.lastMessageUsage);
 }
 
@@ -79,15 +90,32 @@ function setPhasePastHooks(session: AgentSession, phase: Phase, time: number | n
   if (!isOutdated) setPhase(session, phase, time);
 }
 
+/** False for what Claude Code writes in the user's name, though no turn begins with it. */
+function beginsTurn(session: AgentSession, { isMeta, isCompactSummary }: JsonRecord, text: string): boolean {
+  const isLocalCommand = session.afterCaveat && text.startsWith(COMMAND);
+  session.afterCaveat = text.startsWith(LOCAL_COMMAND_CAVEAT);
+  return !isMeta && !isCompactSummary && !isLocalCommand && !LOCAL_COMMAND_OUTPUT.test(text);
+}
+
 function applyUserRecord(session: AgentSession, record: JsonRecord, time: number | null): void {
-  if (contentText(recordOf(record['message'])['content']).startsWith(INTERRUPTED)) {
+  const text = contentText(recordOf(record['message'])['content']);
+  const isTurn = beginsTurn(session, record, text);
+  if (text.startsWith(INTERRUPTED)) {
     setPhasePastHooks(session, 'idle', time); // Esc
-  } else if (record['isMeta'] !== true && !session.hookDriven) {
+  } else if (isTurn && !session.hookDriven) {
     setPhase(session, 'working', time);
   }
 }
 
+/** Its prompt and its answer stand in further records, which do not belong to the conversation. */
+function applyOwnCall(session: AgentSession, { cwd, attachment }: JsonRecord): void {
+  learn(session, { cwd: session.cwd ?? textOf(cwd) });
+  const usage = recordOf(recordOf(attachment)['came'])['usage'];
+  if (isRecord(usage)) addUsage(session, usageOf(usage));
+}
+
 function applyRecord(session: AgentSession, record: JsonRecord): void {
+  if (record['agentId'] === OWN_CALLS_AGENT) return applyOwnCall(session, record);
   const { type, gitBranch } = record;
   if (type === 'custom-title' && asTitle(record['customTitle'])) {
     session.title = asTitle(record['customTitle']);
@@ -109,7 +137,8 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
 
 export const claudeCodeSource = ({ env, home }: Machine): TranscriptSource => ({
   cli: CLAUDE_SESSIONS,
-  listTranscripts: since => listTranscripts(resolve(env['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), 'projects'), since),
+  folder: resolve(env['CLAUDE_CONFIG_DIR'] || join(home, '.claude')),
+  listTranscripts: (folder, since) => listTranscripts(join(folder, 'projects'), since),
   applyRecords(session, records) {
     for (const record of records) applyRecord(session, record);
   },

@@ -96,7 +96,8 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
 
 export const codexSource = ({ env, home }: Machine): TranscriptSource => ({
   cli: CLI,
-  listTranscripts: since => listTranscripts(resolve(env['CODEX_HOME'] || join(home, '.codex'), 'sessions'), since),
+  folder: resolve(env['CODEX_HOME'] || join(home, '.codex')),
+  listTranscripts: (folder, since) => listTranscripts(join(folder, 'sessions'), since),
   applyRecords(session, records) {
     for (const record of records) applyRecord(session, record);
   },

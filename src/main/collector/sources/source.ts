@@ -20,8 +20,10 @@ export interface TranscriptRef {
 /** A tool that appends JSON lines to a file for each session. */
 export interface TranscriptSource {
   cli: string;
-  /** Those that changed at or after a time, sessions before their subagents. */
-  listTranscripts(since: number): TranscriptRef[];
+  /** Where the tool keeps its files unless it is told otherwise. */
+  folder: string;
+  /** Those in such a folder that changed at or after a time, sessions before their subagents. */
+  listTranscripts(folder: string, since: number): TranscriptRef[];
   /** Folds the next lines of a transcript into its session. */
   applyRecords(session: AgentSession, records: JsonRecord[]): void;
 }

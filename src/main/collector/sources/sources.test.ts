@@ -24,6 +24,23 @@ describe('Claude Code', () => {
     ],
     ['a pending tool is work', [answered('m1', 1, {}, { stop_reason: 'tool_use' })], { status: 'working' }],
     ['a note of the tool is no work', [answered('m1', 1), asked('Note', { isMeta: true })], { status: 'idle', title: null }],
+    [
+      'what a local command writes begins no turn, and neither does a summary',
+      [
+        answered('m1', 1),
+        asked('This session is being continued', { isCompactSummary: true }),
+        asked('<local-command-caveat>', { isMeta: true }),
+        asked('<command-name>/compact</command-name>'),
+        asked('<local-command-stdout>Compacted</local-command-stdout>'),
+      ],
+      { phase: 'idle', title: null },
+    ],
+    [
+      "the user's own command begins a turn",
+      [answered('m1', 1), asked('<command-name>/fix</command-name>')],
+      { phase: 'working' },
+    ],
+    ['a brief in a file is no title', [asked('Read your full brief in .quorvel/agent-brief-1.md')], { title: null }],
     ['the first typed prompt is the title', [asked('<command-name>'), asked(' Fix\n  it '), asked('More')], { title: 'Fix it' }],
     ['a summary is a better title', [asked('Fix it'), { type: 'summary', summary: 'Login' }], { title: 'Login' }],
     [
@@ -35,6 +52,18 @@ describe('Claude Code', () => {
     const { engine, claude } = trackedHome();
     claude('s1', ...records);
     await engine.scan();
+    expect([...engine.sessions.values()]).toMatchObject([facts]);
+  });
+
+  test('what it asked the model for itself counts, and leaves title, last reply and phase to the conversation', async () => {
+    const { engine, claude, append } = trackedHome();
+    const conversation = claude('s1', asked('Fix it'), answered('m1', 5));
+    const call = (came: object) => ({ type: 'attachment', agentId: 'model-calls', attachment: { type: 'model_call', ...came } });
+    const prompt = asked('Summarise', { agentId: 'model-calls' });
+    const calls = '.claude/projects/shop/s1/subagents/model-calls/calls.jsonl.record';
+    const file = append(calls, jsonLines(call({}), prompt, call({ came: { usage: { output_tokens: 20 } } })));
+    await engine.scan();
+    const facts = { tokensOutput: 25, title: 'Fix it', phase: 'idle', files: [file, conversation] };
     expect([...engine.sessions.values()]).toMatchObject([facts]);
   });
 

@@ -1,7 +1,7 @@
 import type { Dispatch, SetStateAction } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { discardDraft, useDraft, useDrafts } from '../../stores/drafts.js';
-import { addEntry, entryKeysOf, sendEntry, useSendingState } from '../../stores/sent-drafts.js';
+import { addEntry, entryKeysOf, sendEntry, useSendingState, useSentKeys } from '../../stores/sent-drafts.js';
 import { saveWithToast } from './save-with-toast.js';
 
 /** What was taken out of its field and is not saved yet. */
@@ -35,7 +35,7 @@ export function useEntries<T>(key: string, empty: T, save: (value: NoInfer<T>) =
   const [value, setValue] = useDraft(key, empty);
   const keys = useDrafts(useShallow(({ drafts }) => entryKeysOf(drafts, key)));
   const drafts = useDrafts(useShallow(state => keys.map(entry => state.drafts[entry]!)));
-  const sending = useDrafts(state => state.sending);
+  const sending = useSentKeys(state => state.keys);
   const unsaved = keys.map((entry, i) => ({
     key: entry,
     value: drafts[i]!.value as T,

@@ -29,7 +29,7 @@ export function SuggestionMenu({ title, items, activeIndex, status, onPick }: Su
   useLayoutEffect(() => {
     // On the empty Home screen the box is near the top of what scrolls, which would cut the menu off.
     const { parentElement: box, style } = panel.current!;
-    const edge = box!.closest('[data-radix-scroll-area-viewport], [role="tabpanel"]')?.getBoundingClientRect().top ?? 0;
+    const edge = box!.closest('[data-scroller], [role="tabpanel"]')?.getBoundingClientRect().top ?? 0;
     const room = box!.getBoundingClientRect().top - edge - GAPS;
     style.maxHeight = `clamp(6rem, ${room}px, 20rem)`;
   }, []);
