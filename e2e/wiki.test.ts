@@ -1,7 +1,7 @@
 // The wiki in the running app.
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addComment, addReview } from '../dev/server/wiki-changes.js';
+import { addAction, addComment, addReview } from '../dev/server/wiki-changes.js';
 import { Clock } from '../dev/server/core/clock.js';
 import type { StandIn } from '../dev/server/stand-in.js';
 import { app, button, desktop, openTabs, page, startAnew, v4 } from './signed-in.js';
@@ -180,6 +180,22 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await button('Watch this page').click();
   await expect.poll(() => [wiki.favourites.get(7), [...wiki.watches].length]).toEqual([['page:1'], 1]);
   expect(desktop.log().filter(({ method, path }) => method === 'POST' && path.startsWith(API))).toEqual([]);
+});
+
+test('what a colleague has just resolved or ticked off stays so when the user clicks it too', async () => {
+  const colleague = colleagueOn(desktop);
+  const comment = addComment(colleague, firstPage(desktop), 'Is this so?');
+  const item = addAction(colleague, firstPage(desktop), { text: 'Ask the depot', assignee_id: null, due_date: null });
+  await openFirstPage();
+  await button('Resolve comment').waitFor();
+  comment.is_resolved = true;
+  await button('Resolve comment').click();
+  await button('Show 1 resolved').waitFor();
+  await showPanel('Actions');
+  item.is_done = true;
+  await page.getByRole('checkbox', { name: 'Mark as done' }).click();
+  await page.getByRole('checkbox', { name: 'Mark as open' }).waitFor();
+  expect([comment.is_resolved, item.is_done]).toEqual([true, true]);
 });
 
 test('the explorer keeps the two servers apart, also when one of them fails', async () => {

@@ -23,6 +23,16 @@ const handedOver = ({ world }: StandIn) => {
   for (const row of [item('Blocked'), item('Needs review'), item('Merged', true), { ...item(''), text: 'Tidy up' }])
     world.wiki.actions.add(row);
 };
+/** Two people made the task's first handoff at once, and so two pages. The newer one comes first in the server's answer. */
+const handedOverTwice = ({ world: { wiki } }: StandIn) => {
+  wiki.links.removeWhere(() => true);
+  for (const title of ['Handoff: ALP-4 Fix login', 'Handoff: ALP-4 Fix the login'])
+    wiki.pages.add({ ...wiki.pages.need(1), title, content: title });
+  for (const document_id of [3, 2]) {
+    wiki.links.add({ document_id, target_type: 'task', target_id: 4 });
+    wiki.actions.add({ ...item('Needs review'), document_id });
+  }
+};
 
 const cases: ToolCall[] = [
   [
@@ -59,6 +69,27 @@ const cases: ToolCall[] = [
       answer: { to: null, action_item_id: null, closed_handoffs: 2, page_id: 1 },
     },
     handedOver,
+  ],
+  [
+    'create_handoff',
+    { task_id: '4', state: 'done', summary: 'x' },
+    {
+      sent: expect.arrayContaining([
+        ...[`POST ${API}/action-items/toggle/1`, `POST ${API}/action-items/toggle/2`],
+        expect.stringMatching(/doc-append\/2 /),
+      ]) as string[],
+      answer: { closed_handoffs: 2, page_id: 2 },
+    },
+    handedOverTwice,
+  ],
+  [
+    'list_task_handoffs',
+    { task_id: '4' },
+    {
+      sent: expect.any(Array) as string[],
+      answer: { page_id: 2, current: { item_id: 1 }, content: 'Handoff: ALP-4 Fix login\n\nHandoff: ALP-4 Fix the login' },
+    },
+    handedOverTwice,
   ],
   [
     'list_task_handoffs',
@@ -120,7 +151,7 @@ test('a first handoff makes the page, says what was done and tells the next pers
     ...['GET /wiki-for-target?target_type=task&target_id=4', 'GET /spaces'],
     'POST /doc-create {"space_id":1,"title":"Handoff: ALP-4 Fix login"}',
     `POST /doc-save/2 {"title":"Handoff: ALP-4 Fix login","content":"<p>Handoffs for ALP-4 Fix login, one section per handoff with the newest at the end. The open action item names who has the work now.</p>"}`,
-    ...['POST /link-task {"document_id":2,"task_id":4}', 'GET /action-items/2'],
+    'POST /link-task {"document_id":2,"task_id":4}',
     `POST /doc-append/2 ${JSON.stringify({ content: section })}`,
     `POST /action-items/save {"document_id":2,"text":"Handoff [Ready for QA] ALP-4 from Ann Lee @ Dev Agent Codex: Test: the \`*\` key","assignee_id":8,"due_date":"2026-05-10"}`,
     `POST /comments/2/add ${JSON.stringify({ body: '<span class="wkd-mention user" data-user="8">@Bo Ray</span> Ready for QA from Ann Lee @ Dev Agent Codex: Test: the `*` key' })}`,

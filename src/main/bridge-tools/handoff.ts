@@ -27,6 +27,7 @@ import {
   projectSpaceId,
   readPage,
   readWikiRows,
+  setActionItemDone,
   textOfPage,
   writeWiki,
   type ActionItem,
@@ -57,11 +58,21 @@ function parseItem(row: ActionItem) {
   };
 }
 
-const handoffsOn = async (client: ToolClient, pageId: number) =>
-  (await actionItems(client, pageId)).map(parseItem).filter(handoff => handoff !== undefined);
+/** The oldest first. */
+async function handoffsOn(client: ToolClient, pages: readonly number[]) {
+  const items = await Promise.all(pages.map(id => actionItems(client, id)));
+  const handoffs = items.flat().flatMap(item => parseItem(item) ?? []);
+  return handoffs.sort((a, b) => a.item_id - b.item_id);
+}
 
-const findHandoffPage = async (client: ToolClient, taskId: number) =>
-  (await linkedPages(client, 'task', taskId)).find(page => page.title?.startsWith(HANDOFF_TITLE_PREFIX));
+/** Mostly one. If two people made the task's first handoff at once, each has made a page: both count, and the oldest goes on. */
+async function handoffPages(client: ToolClient, taskId: number): Promise<number[]> {
+  const pages = await linkedPages(client, 'task', taskId);
+  return pages
+    .filter(({ title }) => title?.startsWith(HANDOFF_TITLE_PREFIX))
+    .map(({ id }) => Number(id))
+    .sort((a, b) => a - b);
+}
 
 async function createHandoffPage(client: ToolClient, task: TaskDetail, key: string): Promise<number> {
   const named = escapeHtml(`${key} ${task.title}`);
@@ -148,10 +159,10 @@ export const handoffTools = [
       const from = handoffSender(names, input.agent);
 
       return client.inTurn(`handoffs of ${task.id}`, async () => {
-        const page = await findHandoffPage(client, Number(task.id));
-        const pageId = page ? Number(page.id) : await createHandoffPage(client, task, key);
-        const open = (await handoffsOn(client, pageId)).filter(handoff => !handoff.done);
-        for (const { item_id } of open) await writeWiki(client, `/action-items/toggle/${item_id}`);
+        const pages = await handoffPages(client, Number(task.id));
+        const pageId = pages[0] ?? (await createHandoffPage(client, task, key));
+        const open = (await handoffsOn(client, pages)).filter(handoff => !handoff.done);
+        for (const { item_id } of open) await setActionItemDone(client, item_id, true);
         await appendSection(client, pageId, sectionHtml(input, from, to));
 
         let itemId: number | null = null;
@@ -182,16 +193,15 @@ export const handoffTools = [
       "Read a task's handoffs: who has the work now (the open handoff, with its state and next step), the earlier handoffs, and the page text. Read it before you start on a task someone handed to you.",
     input: { task_id: taskRef },
     async run({ task_id }, client) {
-      const page = await findHandoffPage(client, await client.taskId(task_id));
-      if (!page) return { page_id: null, current: null, history: [], note: 'This task has no handoffs yet.' };
-      const pageId = Number(page.id);
-      const [handoffs, doc] = await Promise.all([handoffsOn(client, pageId), readPage(client, pageId)]);
+      const pages = await handoffPages(client, await client.taskId(task_id));
+      if (pages.length === 0) return { page_id: null, current: null, history: [], note: 'This task has no handoffs yet.' };
+      const [handoffs, docs] = await Promise.all([handoffsOn(client, pages), Promise.all(pages.map(id => readPage(client, id)))]);
       return {
-        page_id: pageId,
-        title: page.title,
+        page_id: pages[0],
+        title: docs[0]?.title,
         current: handoffs.find(handoff => !handoff.done) ?? null,
         history: handoffs.filter(handoff => handoff.done).slice(-HISTORY_LIMIT),
-        content: textOfPage(doc),
+        content: docs.map(textOfPage).join('\n\n'),
       };
     },
   }),

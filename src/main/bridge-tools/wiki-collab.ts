@@ -6,7 +6,7 @@ import { day, text, whole } from './inputs.js';
 import { inline, pageText } from './markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
-import { actionItems, readWikiRows, writeWiki } from './wiki-pages.js';
+import { actionItems, readWikiRows, setActionItemDone, writeWiki } from './wiki-pages.js';
 
 const COMMENT_MAX = 5000;
 const ITEM_MAX = 500;
@@ -31,12 +31,11 @@ function commentHtml(body: string, people: Person[]): string {
 }
 
 /** The wiki can only switch an item, so its state is read first. */
-async function setItemDone(client: ToolClient, pageId: number, itemId: number, done: boolean): Promise<boolean> {
-  return client.inTurn(`action item ${itemId}`, async () => {
+async function setItemDone(client: ToolClient, pageId: number, itemId: number, done: boolean): Promise<void> {
+  await client.inTurn(`action item ${itemId}`, async () => {
     const item = (await actionItems(client, pageId)).find(row => Number(row.id) === itemId);
     if (!item) throw new Error(`Action item ${itemId} is not on page ${pageId}. List them with list_wiki_action_items.`);
-    if (Boolean(item.is_done) === done) return done;
-    return Boolean((await writeWiki<{ is_done?: unknown }>(client, `/action-items/toggle/${itemId}`)).is_done);
+    if (Boolean(item.is_done) !== done) await setActionItemDone(client, itemId, done);
   });
 }
 
@@ -118,7 +117,10 @@ export const wikiCollabTools = [
     name: 'set_wiki_action_item_done',
     description: 'Mark an action item on a wiki page done, or open again.',
     input: { page_id: id, item_id: id, done: z.boolean() },
-    run: async ({ page_id, item_id, done }, client) => ({ item_id, done: await setItemDone(client, page_id, item_id, done) }),
+    async run({ page_id, item_id, done }, client) {
+      await setItemDone(client, page_id, item_id, done);
+      return { item_id, done };
+    },
   }),
   tool({
     name: 'watch_wiki_page',

@@ -1,4 +1,5 @@
 // The wiki's pages, as the wiki, teamwork and handoff tools read and write them.
+import { flipTo } from '../../contract/flip-to.js';
 import { requireRecord, ServerError, type ToolClient } from './client.js';
 import { pageText } from './markdown.js';
 
@@ -68,6 +69,9 @@ export async function linkedPages(client: ToolClient, type: 'task' | 'project', 
 export async function actionItems(client: ToolClient, pageId: number): Promise<ActionItem[]> {
   return readWikiRows<ActionItem>(client, `/action-items/${pageId}`, 'items');
 }
+
+export const setActionItemDone = (client: ToolClient, itemId: number, done: boolean): Promise<void> =>
+  flipTo(done, async () => Boolean((await writeWiki<{ is_done?: unknown }>(client, `/action-items/toggle/${itemId}`)).is_done));
 
 /** The project's own space; made when there is none and the user may. */
 export const projectSpaceId = (client: ToolClient, projectId: number): Promise<number> =>

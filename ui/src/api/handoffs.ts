@@ -76,12 +76,17 @@ export async function handoffsForTasks(taskIds: readonly number[], source: Sourc
     const chunk = ids.slice(at, at + WIKI_TARGET_CHUNK);
     const pages = (await fetchTaskWikiPages(chunk, source)).filter(({ title }) => isHandoffPageTitle(title));
     const items = await Promise.all(pages.map(({ id }) => wikiActionItems(id, source)));
-    for (const [index, page] of pages.entries()) {
-      const handoffs = handoffsAmong(items[index]!, source);
-      const current = handoffs.findLast(({ done }) => !done) ?? null;
-      const last = handoffs.findLast(({ done }) => done) ?? null;
-      for (const taskId of page.target_ids.filter(id => chunk.includes(id)))
-        byTask.set(taskId, { pageId: page.id, current, last });
+    const handoffs = handoffsAmong(items.flat(), source).sort((a, b) => a.itemId - b.itemId);
+    for (const taskId of chunk) {
+      // Two people who made the task's first handoff at once have made two pages.
+      const pageIds = pages.filter(({ target_ids }) => target_ids.includes(taskId)).map(({ id }) => id);
+      if (pageIds.length === 0) continue;
+      const ofTask = handoffs.filter(({ pageId }) => pageIds.includes(pageId));
+      byTask.set(taskId, {
+        pageId: Math.min(...pageIds),
+        current: ofTask.findLast(({ done }) => !done) ?? null,
+        last: ofTask.findLast(({ done }) => done) ?? null,
+      });
     }
   }
   return byTask;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { Source } from '../../../api/source.js';
-import { toggleWikiActionItem } from '../../../api/wiki-teamwork.js';
+import { setWikiActionItemDone } from '../../../api/wiki-teamwork.js';
 import { Badge } from '../../../kit/badge.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { List, ListRow } from '../../../kit/list.js';
@@ -38,8 +38,7 @@ function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction
   const title = item.doc_title || 'Wiki page';
   const tick = () =>
     save(async () => {
-      // The server flips the item. If it was done elsewhere meanwhile, the first call has just opened it again.
-      if (!(await toggleWikiActionItem(item.id, item.source))) await toggleWikiActionItem(item.id, item.source);
+      await setWikiActionItemDone(item.id, true, item.source);
       onDone(item);
     });
   return (

@@ -2,7 +2,7 @@ import { useEffect, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
-import { deleteWikiActionItem, saveWikiActionItem, toggleWikiActionItem, wikiActionItems } from '../../../api/wiki-teamwork.js';
+import { deleteWikiActionItem, saveWikiActionItem, setWikiActionItemDone, wikiActionItems } from '../../../api/wiki-teamwork.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { DateField } from '../../../kit/date-field.js';
@@ -35,7 +35,7 @@ function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, ca
         className="mt-[3px]"
         aria-label={is_done ? 'Mark as open' : 'Mark as done'}
         checked={is_done}
-        onCheckedChange={() => save(() => toggleWikiActionItem(id, source).then(onChanged))}
+        onCheckedChange={() => save(() => setWikiActionItemDone(id, !is_done, source).then(onChanged))}
       />
       <div className="min-w-0 flex-1 select-text">
         <p dir="auto" className={is_done ? 'text-muted-foreground line-through' : undefined}>

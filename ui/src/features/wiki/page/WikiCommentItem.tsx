@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState, type MouseEvent } from 'react';
 import { Check, RotateCcw, SmilePlus } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
-import { reactToWikiComment, resolveWikiComment } from '../../../api/wiki-teamwork.js';
+import { reactToWikiComment, setWikiCommentResolved } from '../../../api/wiki-teamwork.js';
 import { Avatar } from '../../../kit/avatar.js';
 import { FilterChip } from '../../../kit/chips.js';
 import { cx } from '../../../kit/cx.js';
@@ -60,9 +60,9 @@ export function WikiCommentItem({ comment, source, now, onChanged }: WikiComment
   const { id, author, created, is_resolved, anchor_text, body, reactions } = comment;
   const text = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => showWikiBody(text.current!, body, { source }, loadWikiImages), [body, source]);
-  // Both calls flip a state, so a double click must not send two.
+  // A reaction flips, so a double click must not send two.
   const [, save] = useSaving();
-  const resolve = () => save(() => resolveWikiComment(id, source).then(onChanged));
+  const resolve = () => save(() => setWikiCommentResolved(id, !is_resolved, source).then(onChanged));
   const react = (emoji: string) => save(() => reactToWikiComment(id, emoji, source).then(onChanged));
   return (
     <article
