@@ -162,7 +162,7 @@ test('running work ends with the v4 connection or a reload only if the user agre
   await isAsked('Reload the window to show your v4 projects?');
   await button('Disconnect').waitFor();
   await button(/^Alpha/).click();
-  await page.getByRole('menuitemradio', { name: 'Vega' }).waitFor();
+  await page.getByRole('option', { name: 'Vega' }).waitFor();
   expect(await running()).toBe(1);
 });
 

@@ -20,7 +20,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   await button('Hide details pane').click();
   await page.getByRole('tab', { name: 'Tasks' }).click();
   await page.getByRole('button', { name: /^Alpha/ }).click();
-  const v4Project = page.getByRole('menuitemradio').filter({ hasText: 'v4' }).first();
+  const v4Project = page.getByRole('option').filter({ hasText: 'v4' }).first();
   const name = (await v4Project.innerText()).split('\n')[0]!;
   await v4Project.click();
   await page.evaluate(() => window.qv.storage.save({ 'qv.theme': 'dark' }));
@@ -45,5 +45,5 @@ test('projects that could not be read at the start come when the list is opened'
   await page.getByRole('button', { name: 'Select a project' }).waitFor();
   desktop.clearRules();
   await page.getByRole('button', { name: 'Select a project' }).click();
-  await page.getByRole('menuitemradio', { name: 'Alpha' }).waitFor();
+  await page.getByRole('option', { name: 'Alpha' }).waitFor();
 });

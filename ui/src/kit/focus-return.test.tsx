@@ -1,34 +1,36 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
-import { Combobox } from './combobox.js';
 import { Select } from './select.js';
 import { toast, Toaster } from './toaster.js';
 
 afterEach(cleanup);
 
-const options = [{ value: 'qa', label: 'Ready for QA' }];
+const options = Array.from({ length: 20 }, (_, at) => ({ value: `s${at}`, label: `State ${at}` }));
 
 test.for([
-  { name: 'Select', Field: Select, movesOn: false },
-  { name: 'Select', Field: Select, movesOn: true },
-  { name: 'Combobox', Field: Combobox, movesOn: false },
-  { name: 'Combobox', Field: Combobox, movesOn: true },
-])('$name takes the focus back after a choice, unless the user has moved on ($movesOn)', async ({ Field, movesOn }) => {
-  render(
-    <>
-      <Field aria-label="State" options={options} value={undefined} onChange={() => {}} />
-      <input aria-label="Next step" />
-    </>,
-  );
-  const [field, next] = [screen.getByLabelText('State'), screen.getByLabelText('Next step')];
-  fireEvent.click(field);
-  fireEvent.click(await screen.findByRole('option'));
-  if (movesOn) next.focus();
-  await new Promise(resolve => setTimeout(resolve)); // the list's own timer was set before this one
-  expect(screen.queryByRole('option')).toBeNull();
-  expect(document.activeElement).toBe(movesOn ? next : field);
-});
+  { choices: 2, movesOn: false },
+  { choices: 2, movesOn: true },
+  { choices: 20, movesOn: false },
+  { choices: 20, movesOn: true },
+])(
+  'a select of $choices takes the focus back after a choice, unless the user moves on ($movesOn)',
+  async ({ choices, movesOn }) => {
+    render(
+      <>
+        <Select aria-label="State" options={options.slice(0, choices)} value={undefined} onChange={() => {}} />
+        <input aria-label="Next step" />
+      </>,
+    );
+    const [field, next] = [screen.getByLabelText('State'), screen.getByLabelText('Next step')];
+    fireEvent.click(field);
+    fireEvent.click((await screen.findAllByRole('option'))[0]!);
+    if (movesOn) next.focus();
+    await new Promise(resolve => setTimeout(resolve)); // the list's own timer was set before this one
+    expect(screen.queryByRole('option')).toBeNull();
+    expect(document.activeElement).toBe(movesOn ? next : field);
+  },
+);
 
 test('a toast that was dismissed does not take the focus from what the user went on to', async () => {
   render(

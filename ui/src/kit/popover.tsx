@@ -12,6 +12,8 @@ export const floating =
 
 export const Popover = Radix.Root;
 export const PopoverTrigger = Radix.Trigger;
+/** For a popover whose button is no PopoverTrigger. */
+export const PopoverAnchor = Radix.Anchor;
 
 export function PopoverContent({ className, ...props }: ComponentProps<typeof Radix.Content>) {
   return (

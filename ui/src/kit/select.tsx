@@ -7,17 +7,18 @@ import { useField } from './field.js';
 import { focusIfLost } from './focus-return.js';
 import { menuBox, menuRow, menuRowStates } from './menu-look.js';
 import { useOpenEditor } from './open-editors.js';
+import { Popover, PopoverAnchor, PopoverContent } from './popover.js';
+import { SearchList, type Option, type SearchListProps } from './search-list.js';
 import { Spinner } from './spinner.js';
 
-export interface Option {
-  value: string;
-  label: ReactNode;
-  disabled?: boolean;
-}
+export type { Option };
 
-export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'onChange'> {
-  options: readonly Option[];
-  value: string | undefined;
+/** From this many choices on, one is found by typing. */
+const SEARCHED_FROM = 11;
+
+type Choices = Pick<SearchListProps, 'options' | 'value' | 'searchPlaceholder' | 'emptyText' | 'onSearch'>;
+
+export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'onChange'>, Choices {
   onChange: (value: string) => void;
   placeholder?: ReactNode;
   /** Stands before the choice and says what it is about: "Group by". */
@@ -37,7 +38,77 @@ function OpenedBy({ button, ref }: { button: HTMLButtonElement; ref?: Ref<HTMLBu
   return null;
 }
 
-/** One of a handful. From about ten choices on, or where they need searching, use Combobox. */
+interface ListProps extends Choices {
+  /** The list opens beside this button. */
+  button: HTMLButtonElement;
+  id: string;
+  onChange: (value: string) => void;
+  onClose: () => void;
+  /** Returns the focus to the button. */
+  onCloseAutoFocus: (event: Event) => void;
+}
+
+const ShortList = ({ button, id, options, value, onChange, onClose, onCloseAutoFocus }: ListProps) => (
+  <Radix.Root open value={value ?? ''} onValueChange={onChange} onOpenChange={next => next || onClose()}>
+    <Radix.Trigger asChild>
+      <OpenedBy button={button} />
+    </Radix.Trigger>
+    <Radix.Portal>
+      <Radix.Content
+        id={id}
+        position="popper"
+        sideOffset={4}
+        collisionPadding={8}
+        onCloseAutoFocus={onCloseAutoFocus}
+        className={cx(
+          menuBox,
+          'max-h-[min(360px,var(--radix-select-content-available-height))] max-w-[min(480px,var(--radix-select-content-available-width))] min-w-(--radix-select-trigger-width)',
+        )}
+      >
+        <Radix.Viewport>
+          {options.map(option => (
+            <Radix.Item
+              key={option.value}
+              value={option.value}
+              textValue={option.label}
+              disabled={option.disabled ?? false}
+              className={cx(menuRow, menuRowStates, 'pr-7')}
+            >
+              <span dir="auto" className="min-w-0 truncate">
+                <Radix.ItemText>{option.content ?? option.label}</Radix.ItemText>
+              </span>
+              <Radix.ItemIndicator className="absolute right-2">
+                <Check />
+              </Radix.ItemIndicator>
+            </Radix.Item>
+          ))}
+        </Radix.Viewport>
+      </Radix.Content>
+    </Radix.Portal>
+  </Radix.Root>
+);
+
+const LongList = ({ button, id, onChange, onClose, onCloseAutoFocus, ...choices }: ListProps) => (
+  <Popover open modal onOpenChange={next => next || onClose()}>
+    <PopoverAnchor virtualRef={{ current: button }} />
+    <PopoverContent
+      id={id}
+      aria-label={button.ariaLabel ?? choices.searchPlaceholder ?? 'Search'}
+      onCloseAutoFocus={onCloseAutoFocus}
+      className="w-(--radix-popover-trigger-width) min-w-64"
+    >
+      <SearchList
+        {...choices}
+        onChoose={next => {
+          onClose();
+          if (next !== choices.value) onChange(next);
+        }}
+      />
+    </PopoverContent>
+  </Popover>
+);
+
+/** One of several. A long list can be searched. */
 export function Select({
   options,
   value,
@@ -47,28 +118,37 @@ export function Select({
   size = 'md',
   quiet,
   busy = false,
+  searchPlaceholder,
+  emptyText,
+  onSearch,
   className,
   ...props
 }: SelectProps) {
-  const [openedBy, setOpenedBy] = useState<HTMLButtonElement | null>(null);
+  /** The list that is open, which stays the same kind when its choices come late. */
+  const [opened, setOpened] = useState<{ by: HTMLButtonElement; List: typeof ShortList } | null>(null);
   const button = useRef<HTMLButtonElement>(null);
   const byMouse = useRef(false);
-  useOpenEditor(openedBy !== null);
+  useOpenEditor(opened !== null);
   const listId = useId();
   const chosen = options.find(option => option.value === value);
-  const open = () => setOpenedBy(busy ? null : button.current);
+  const isSearched = onSearch !== undefined || options.length >= SEARCHED_FROM;
+  const open = () => {
+    if (busy || opened || !button.current) return;
+    setOpened({ by: button.current, List: isSearched ? LongList : ShortList });
+    onSearch?.('');
+  };
   return (
     <>
       <button
         ref={button}
         type="button"
         role="combobox"
-        aria-haspopup="listbox"
-        aria-expanded={openedBy !== null}
-        aria-controls={openedBy ? listId : undefined}
+        aria-haspopup={isSearched ? 'dialog' : 'listbox'}
+        aria-expanded={opened !== null}
+        aria-controls={opened ? listId : undefined}
         aria-disabled={busy || undefined}
         aria-busy={busy || undefined}
-        data-state={openedBy ? 'open' : 'closed'}
+        data-state={opened ? 'open' : 'closed'}
         onPointerDown={event => {
           if (event.button !== 0 || event.ctrlKey || event.pointerType !== 'mouse') return;
           event.preventDefault(); // the list takes the focus
@@ -86,7 +166,7 @@ export function Select({
         {...props}
         className={cx(
           'field-width relative pr-6.5 pl-2 text-left whitespace-nowrap mark-chevrons',
-          typeof chosen?.label !== 'object' && 'truncate', // other labels cut their own text
+          !chosen?.content && 'truncate', // other contents cut their own text
           quiet ? `hover:mark focus-visible:mark data-[state=open]:mark ${quietBox}` : `mark ${fieldBox}`,
           !chosen && 'text-muted-foreground',
           fieldSizes[size],
@@ -94,49 +174,27 @@ export function Select({
         )}
       >
         {prefix && <span className="text-muted-foreground">{prefix}&nbsp;</span>}
-        {chosen?.label ?? placeholder}
+        {chosen ? (chosen.content ?? chosen.label) : placeholder}
         {busy && <Spinner className="absolute top-[calc(50%-6px)] right-2 size-3 text-muted-foreground" />}
       </button>
       {/* A table holds hundreds of selects, so the list is mounted only while it is open. */}
-      {openedBy && (
-        <Radix.Root open value={value ?? ''} onValueChange={onChange} onOpenChange={next => next || setOpenedBy(null)}>
-          <Radix.Trigger asChild>
-            <OpenedBy button={openedBy} />
-          </Radix.Trigger>
-          <Radix.Portal>
-            <Radix.Content
-              id={listId}
-              position="popper"
-              sideOffset={4}
-              collisionPadding={8}
-              // The browser shows a ring after every focus set by script; whoever chose with the mouse needs none.
-              onCloseAutoFocus={event => {
-                event.preventDefault();
-                focusIfLost(openedBy, { preventScroll: true, focusVisible: !byMouse.current });
-              }}
-              className={cx(
-                menuBox,
-                'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
-              )}
-            >
-              <Radix.Viewport>
-                {options.map(option => (
-                  <Radix.Item
-                    key={option.value}
-                    value={option.value}
-                    disabled={option.disabled ?? false}
-                    className={cx(menuRow, menuRowStates, 'pr-7')}
-                  >
-                    <Radix.ItemText>{option.label}</Radix.ItemText>
-                    <Radix.ItemIndicator className="absolute right-2">
-                      <Check />
-                    </Radix.ItemIndicator>
-                  </Radix.Item>
-                ))}
-              </Radix.Viewport>
-            </Radix.Content>
-          </Radix.Portal>
-        </Radix.Root>
+      {opened && (
+        <opened.List
+          button={opened.by}
+          id={listId}
+          options={options}
+          value={value}
+          searchPlaceholder={searchPlaceholder}
+          emptyText={emptyText}
+          onSearch={onSearch}
+          onChange={onChange}
+          onClose={() => setOpened(null)}
+          // The browser shows a ring after every focus set by script; whoever chose with the mouse needs none.
+          onCloseAutoFocus={event => {
+            event.preventDefault();
+            focusIfLost(opened.by, { preventScroll: true, focusVisible: !byMouse.current });
+          }}
+        />
       )}
     </>
   );

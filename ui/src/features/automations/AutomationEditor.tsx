@@ -98,7 +98,8 @@ function AgentFields({ draft, limits, change }: FieldsProps) {
         <Select
           options={agents.map(({ id, name }) => ({
             value: id,
-            label: (
+            label: name,
+            content: (
               <span className="flex min-w-0 items-center gap-1.5">
                 <AgentIcon id={id} />
                 <span className="truncate">{name}</span>

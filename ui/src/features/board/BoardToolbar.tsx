@@ -1,7 +1,6 @@
 import type { FilterOption } from '../../api/backlog.js';
 import type { Sprint } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
-import { Combobox } from '../../kit/combobox.js';
 import { SearchField, searchInRow } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
 import { FoldingFilters, ViewHeader } from '../../kit/view.js';
@@ -50,7 +49,7 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
           onChange={sprint => onChange({ sprint })}
           options={sprintOptions}
         />
-        <Combobox
+        <Select
           aria-label="Assignee"
           placeholder="Assignee"
           searchPlaceholder="Search people"

@@ -1,5 +1,5 @@
 import type { TaskRepositoryState } from '#contract/taskgit.js';
-import { Combobox } from '../../kit/combobox.js';
+import { Select } from '../../kit/select.js';
 
 interface BranchSelectProps {
   state: TaskRepositoryState;
@@ -11,7 +11,7 @@ interface BranchSelectProps {
 export function BranchSelect({ state: { repo, branches }, value, onChange }: BranchSelectProps) {
   const names = new Set([repo.defaultBranch, ...branches.remote, ...branches.local]);
   return (
-    <Combobox
+    <Select
       className="w-full"
       options={[...names].map(name => ({ value: name, label: name }))}
       searchPlaceholder="Find a branch"

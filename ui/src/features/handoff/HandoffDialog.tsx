@@ -8,11 +8,10 @@ import { taskKeyOf } from '../../api/tasks.js';
 import type { WikiPerson } from '../../api/wiki-records.js';
 import { wikiMentionUsers } from '../../api/wiki-teamwork.js';
 import { Button } from '../../kit/button.js';
-import { Combobox, type ComboboxProps } from '../../kit/combobox.js';
 import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
 import { Field } from '../../kit/field.js';
 import { Segmented } from '../../kit/segmented.js';
-import { Select } from '../../kit/select.js';
+import { Select, type SelectProps } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
@@ -63,7 +62,7 @@ interface HandoffDialogProps {
   agentName?: string | undefined;
 }
 
-interface PersonFieldProps extends Pick<ComboboxProps, 'disabled' | 'placeholder'> {
+interface PersonFieldProps extends Pick<SelectProps, 'disabled' | 'placeholder'> {
   source: Source;
   person: WikiPerson | null;
   onChange: (person: WikiPerson | null) => void;
@@ -84,7 +83,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const found = (hits ?? []).filter(({ name }) => !searching || searchFor(typed)(name));
   const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
   return (
-    <Combobox
+    <Select
       options={people.map(({ id, name }) => ({ value: String(id), label: name }))}
       value={person ? String(person.id) : undefined}
       onChange={value => onChange(people.find(({ id }) => String(id) === value) ?? null)}

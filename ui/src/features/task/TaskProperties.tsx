@@ -97,7 +97,8 @@ function Choices({ task, save, statuses, lists: { assignees, types = [], sprints
           value={idOrNull(task.assign_to)}
           options={[...(assignees?.values() ?? [])].map(member => ({
             value: String(member.user_id),
-            label: (
+            label: member.name,
+            content: (
               <span className="flex items-center gap-1.5">
                 <MemberAvatar member={member} source={task.source} />
                 <span className="truncate">{member.name}</span>

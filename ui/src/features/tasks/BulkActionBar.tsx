@@ -6,7 +6,6 @@ import type { Source } from '../../api/source.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { AlertDialog } from '../../kit/alert-dialog.js';
 import { Button } from '../../kit/button.js';
-import { Combobox } from '../../kit/combobox.js';
 import { focusIfLost } from '../../kit/focus-return.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Select } from '../../kit/select.js';
@@ -107,7 +106,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
         onChange={setStatus}
         options={statusOptions(statuses)}
       />
-      <Combobox
+      <Select
         aria-label="Assign selected tasks"
         placeholder="Assign to"
         searchPlaceholder="Search people"

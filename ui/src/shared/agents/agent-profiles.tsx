@@ -3,9 +3,9 @@ import { fetchAgentProfiles } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { useAnswer } from '../../api/answer.js';
 import { sharedLoad } from '../../api/shared-load.js';
+import type { Option } from '../../kit/select.js';
 import { AgentIcon } from './AgentIcon.js';
 import { profileIconId } from './agent-icons.js';
-import type { SelectOption } from '../fields/InlineSelectField.js';
 
 /** The `kind` of a QA agent's profile. */
 export const QA_KIND = 'qa_agent';
@@ -23,9 +23,10 @@ export const forgetAgentProfiles = profiles.forget;
 export const useAgentProfiles = (): readonly AgentProfile[] => useAnswer(() => profiles.load(), []).value ?? NONE;
 
 /** A profile as a choice. */
-export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 'kind'>): SelectOption => ({
+export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 'kind'>): Option => ({
   value: String(profile.id),
-  label: (
+  label: profile.name,
+  content: (
     <span className="flex items-center gap-1.5">
       <AgentIcon id={profileIconId(profile)} className="size-3.5" />
       <span className="truncate">{profile.name}</span>

@@ -1,19 +1,14 @@
 import type { ReactNode } from 'react';
-import { Select } from '../../kit/select.js';
+import { Select, type Option } from '../../kit/select.js';
 import { DisabledReason } from '../../kit/tooltip.js';
 import { useSavedValue } from './use-saved-value.js';
-
-export interface SelectOption {
-  value: string;
-  label: ReactNode;
-}
 
 /** The list's value for "no value". It is never passed to `onSave`. */
 const NONE_OPTION = '__none__';
 
 export interface InlineSelectFieldProps {
   value: string | null | undefined;
-  options: readonly SelectOption[];
+  options: readonly Option[];
   /** Gets null for the clearing entry. */
   onSave: (value: string | null) => Promise<unknown>;
   /** Shown when nothing is chosen, or something that is not among the options. */
@@ -43,8 +38,12 @@ export function InlineSelectField({
     const next = picked === NONE_OPTION ? null : picked;
     if (next !== shown) void choose(next);
   };
-  const none = { value: NONE_OPTION, label: <span className="text-muted-foreground">{clearLabel}</span> };
-  const all = clearLabel ? [none, ...options] : options;
+  const none = clearLabel && {
+    value: NONE_OPTION,
+    label: clearLabel,
+    content: <span className="text-muted-foreground">{clearLabel}</span>,
+  };
+  const all = none ? [none, ...options] : options;
   const chosen = shown ?? NONE_OPTION;
   const select = (
     <Select

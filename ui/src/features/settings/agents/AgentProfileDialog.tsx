@@ -35,7 +35,7 @@ function bodyOf({ profile, name, cli, model, instructions }: AgentProfileForm): 
 
 const cliOptions = (clis: readonly string[]): Option[] => [
   { value: NO_CLI, label: 'None (track only)' },
-  ...clis.map(cli => ({ value: cli, label: <AgentLabel toolId={cli} name={agentName(cli)} /> })),
+  ...clis.map(cli => ({ value: cli, label: agentName(cli), content: <AgentLabel toolId={cli} name={agentName(cli)} /> })),
 ];
 
 function claudeModelOptions(model: string): Option[] {

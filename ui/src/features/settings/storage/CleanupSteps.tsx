@@ -60,7 +60,7 @@ export function CleanupSteps({ reported, checking, onCheck, ref, runButton }: Cl
   const agents = useTools()?.agents.filter(({ installed }) => installed) ?? [];
   const [picked, setPicked] = useState<string>();
   const agent = agents.find(({ id }) => id === picked) ?? agents[0];
-  const options = agents.map(({ id, name }) => ({ value: id, label: <AgentLabel toolId={id} name={name} /> }));
+  const options = agents.map(({ id, name }) => ({ value: id, label: name, content: <AgentLabel toolId={id} name={name} /> }));
   return (
     <SectionCard
       ref={ref}

@@ -7,7 +7,8 @@ import { taskEdits, type TaskEdit } from '../../../api/task-edits.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle, formatDuration } from '../../../api/task-fields.js';
 import { currentStatus } from '../../../api/tasks.js';
 import { cx } from '../../../kit/cx.js';
-import { InlineSelectField, type SelectOption } from '../../../shared/fields/InlineSelectField.js';
+import type { Option } from '../../../kit/select.js';
+import { InlineSelectField } from '../../../shared/fields/InlineSelectField.js';
 import { InlineTextField } from '../../../shared/fields/InlineTextField.js';
 import { memberName } from '../../../shared/tasks/MemberAvatar.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent } from '../../../shared/agents/task-agents.js';
@@ -24,17 +25,14 @@ export type SheetLists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 's
 /** What all rows share. It is memoised, or a change of one row would render all of them. */
 export interface Sheet extends SheetLists {
   /** By column; their values are ids. */
-  options: Record<'status' | 'priority' | 'assignee' | 'type' | 'sprint' | 'agent', readonly SelectOption[]>;
+  options: Record<'status' | 'priority' | 'assignee' | 'type' | 'sprint' | 'agent', readonly Option[]>;
   /** The server of these tasks. A cell may be saved after the user has gone to another project. */
   source: Source;
   onPatched: (taskId: number, fields: Partial<BacklogTask>) => void;
   onOpenTask: (task: BacklogTask) => void;
 }
 
-export const sheetOptions = (
-  { members, types, statuses, sprints }: SheetLists,
-  agent: readonly SelectOption[],
-): Sheet['options'] => ({
+export const sheetOptions = ({ members, types, statuses, sprints }: SheetLists, agent: readonly Option[]): Sheet['options'] => ({
   status: statusOptions(statuses),
   priority: priorityOptions,
   assignee: members.map(member => ({ value: String(member.user_id), label: memberName(member) })),
