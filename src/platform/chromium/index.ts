@@ -7,15 +7,15 @@ import type { Launcher } from './desktop.js';
 import { desktop } from './this-desktop.js';
 import { createDialogs } from './dialogs.js';
 import { Downloads } from './downloads.js';
+import { createEnding } from './ending.js';
 import { lockInstance } from './instance.js';
 import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
 import { needsDarkToolkit, readLastTheme } from './last-theme.js';
 import { removeRetired } from './retired.js';
 import { createSecrets } from './secrets.js';
-import type { ChromiumSessions } from './sessions.js';
-import { BROWSER_DIED, CANNOT_EMBED } from './start-failure.js';
-import { Signal, allAgree, sleep, within } from '../../system/signal.js';
+import { CANNOT_EMBED } from './start-failure.js';
+import { Signal, allAgree } from '../../system/signal.js';
 import { removeHalfWritten } from '../../system/write-file.js';
 import { watchClock } from './sleep.js';
 import { ChromiumSystem } from './system.js';
@@ -33,12 +33,6 @@ export interface PlatformOptions {
   /** Windows that exist but aren't shown, for a machine without a desktop. */
   headless?: boolean;
 }
-
-/** At the end of a session the desktop ends all programs at once, and the browser may be faster than we are. */
-const SESSION_END_MS = 1500;
-/** Listeners that stop child processes may take this long. */
-const WILL_QUIT_MS = 10_000;
-const BROWSER_CLOSE_MS = 5000;
 
 function defaultDataDir(name: string): string {
   const home = homedir();
@@ -62,33 +56,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
   const unresponsive = new Signal<[string]>();
   const routes: Routes = { answers: new Map(), scripts: new Map(), asked: new Map() };
   let browser: Browser | undefined;
-  let sessions: ChromiumSessions | undefined;
-  let ending = false;
-  /** The browser has died, and the user is being asked whether to start again. */
-  let asking = false;
-  /** Somebody else ends us, such as the desktop at the end of the session. */
-  let isTold = false;
 
   const removeSignedOutStores = () => removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
-
-  /** The listeners stop the app's child processes, so they run however the app ends. */
-  async function end(code: number, lastWords?: () => Promise<void>): Promise<void> {
-    if (ending) return;
-    ending = true;
-    await within(WILL_QUIT_MS, Promise.allSettled(willQuit.emit()), null);
-    if (browser?.process.exitCode === null && browser.process.signalCode === null) {
-      // A full disk must not keep the app from ending.
-      const saved = sessions?.flush().catch(e => console.warn('[session] could not save cookies', e));
-      await within(BROWSER_CLOSE_MS, saved ?? Promise.resolve(), null);
-      const gone = new Promise(r => browser!.process.once('exit', r));
-      browser.pipe.tell('Browser.close');
-      await within(BROWSER_CLOSE_MS, gone, null);
-      browser.process.kill('SIGKILL');
-    }
-    await removeSignedOutStores();
-    await lastWords?.();
-    process.exit(code);
-  }
 
   /** Shown by the desktop alone, for there may be no browser. Null when it has neither boxes nor notifications. */
   async function tell(message: string, buttons: string[]): Promise<number | null> {
@@ -99,13 +68,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     return pressed;
   }
 
-  async function offerNewStart(): Promise<void> {
-    asking = true;
-    await sleep(SESSION_END_MS);
-    if (isTold) return;
-    const pressed = await tell(BROWSER_DIED, ['Start again', 'Quit']);
-    if (pressed === 0) process.once('exit', app.startAgain);
-  }
+  const ending = createEnding({ willQuit, removeSignedOutStores, tell, startAgain: () => app.startAgain() });
 
   const app: App = {
     dataDir,
@@ -115,8 +78,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     },
     async start(meanwhile) {
       const takeOver = (argv: string[]) => {
-        if (asking) setImmediate(() => process.exit(1)); // the user has started the app again without us
-        if (ending) return false;
+        if (ending.yieldsToNewStart()) return false;
         if (second.size) second.emit(argv);
         else early.push(argv);
         return true;
@@ -139,28 +101,20 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       browser = await startBrowser({ name, dataDir, uiPort, headless, darkToolkit: needsDarkToolkit(lastTheme), onLaunched });
       const { pipe } = browser;
       browser.gpuGone.on(exitCode => void childGone.emit({ type: 'GPU', reason: 'crashed', exitCode }));
-      browser.process.once('exit', (exitCode, signal) => {
-        if (!ending) childGone.emit({ type: 'browser', reason: signal ?? 'exited', exitCode });
-        void end(1, exitCode === 0 ? undefined : offerNewStart); // it ends with 0 when it was told to
-      });
-      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-        process.on(signal, () => {
-          isTold = true;
-          if (asking) process.exit(0);
-          void end(0);
-        });
+      ending.watch(browser, (exitCode, signal) => childGone.emit({ type: 'browser', reason: signal ?? 'exited', exitCode }));
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
       const activeWindow = () => windows!.all().find(w => w.focused);
-      const downloads = new Downloads(pipe, join(browser.profile, 'downloads'), dialogs, activeWindow, () => ending);
+      const downloads = new Downloads(pipe, join(browser.profile, 'downloads'), dialogs, activeWindow, ending.hasBegun);
       const { ChromiumSessions } = await loadCookieStores();
-      sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
+      const sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
+      ending.saveFirst(() => sessions.flush());
       const views = new ChromiumViews(browser, sessions, dialogs);
       windows = views.windows = new ChromiumWindows(browser, channels, async (from, channel, args) => {
         if (channel === 'dark') system.noteDark(args[0] === true);
         else if (channel === 'cannotEmbed') {
           await app.sayWhyNotStarted(CANNOT_EMBED);
-          await end(1);
+          await ending.end(1);
         } else if (channel === 'notice') system.noticeClicked(Number(args[0]));
         else return views.handle(from, channel, args);
       });
@@ -175,7 +129,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       });
       views.opening.on(view => void system.paint(view.page));
       windows.allClosed.on(() => {
-        if (!ending) windowsClosed.emit();
+        if (!ending.hasBegun()) windowsClosed.emit();
       });
       windows.unresponsive.on(url => void unresponsive.emit(url));
       pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
@@ -220,7 +174,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     onChildGone: childGone.on,
     onUnresponsive: unresponsive.on,
     async quit({ force = false, failed = false } = {}) {
-      if (force || (await allAgree(beforeQuit))) await end(failed ? 1 : 0);
+      if (force || (await allAgree(beforeQuit))) await ending.end(failed ? 1 : 0);
     },
   };
   const platform = { app, channels, secrets: createSecrets(name) } as unknown as Platform;

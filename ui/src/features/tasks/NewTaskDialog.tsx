@@ -2,32 +2,18 @@ import { useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
 import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
-import { isV4 } from '../../api/source.js';
-import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import type { NewTask } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { Checkbox } from '../../kit/checkbox.js';
-import { DateField } from '../../kit/date-field.js';
 import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
-import { Field } from '../../kit/field.js';
-import { Select, type Option } from '../../kit/select.js';
 import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
-import { memberName } from '../../shared/tasks/MemberAvatar.js';
-import { agentOption, useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useEntries } from '../../shared/fields/use-entries.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
-import {
-  DESCRIPTION_MAX,
-  NEW_TASK_DEFAULTS,
-  NONE,
-  createTask,
-  newTaskProblems,
-  offeredTypes,
-  type NewTaskForm,
-} from './new-task.js';
+import { DESCRIPTION_MAX, NEW_TASK_DEFAULTS, createTask, newTaskProblems, type NewTaskForm } from './new-task.js';
+import { NewTaskProperties } from './NewTaskProperties.js';
 
 export interface NewTaskDialogProps extends Pick<BacklogPage, 'types' | 'members' | 'sprints'> {
   open: boolean;
@@ -37,11 +23,6 @@ export interface NewTaskDialogProps extends Pick<BacklogPage, 'types' | 'members
   onOpenTask: (task: NewTask) => void;
 }
 
-const optionsOf = (none: string | null, options: readonly Option[]): Option[] =>
-  none === null ? [...options] : [{ value: NONE, label: none }, ...options];
-const byId = (id: number, label: string): Option => ({ value: String(id), label });
-const priorities = PRIORITY_OPTIONS.map(({ value, label }) => byId(value, label));
-
 interface SheetProps extends Omit<NewTaskDialogProps, 'open' | 'onOpenChange'> {
   another: boolean;
   onAnother: (another: boolean) => void;
@@ -50,9 +31,6 @@ interface SheetProps extends Omit<NewTaskDialogProps, 'open' | 'onOpenChange'> {
 
 /** Mounted only while the dialog is open. */
 function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, project, ...lists }: SheetProps) {
-  const { types, members, sprints } = lists;
-  const hasDefaultType = Boolean(project.task_type);
-  const profiles = useAgentProfiles();
   const draftKey = `new task project ${project.uniqId}`;
   const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
   const { add, unsaved } = useEntries(draftKey, NEW_TASK_DEFAULTS, create);
@@ -60,7 +38,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   const [tried, setTried] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
 
-  const problems = newTaskProblems(form, hasDefaultType);
+  const problems = newTaskProblems(form, Boolean(project.task_type));
   const problem = Object.values(problems).find(Boolean) ?? null;
   const message = failure ?? (tried ? problem : null);
   const isRefused = (found: string | null) => (message !== null && found !== null) || undefined;
@@ -94,14 +72,6 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
     event.preventDefault();
     void submit();
   };
-  const field = <Key extends keyof NewTaskForm>(key: Key) => ({
-    value: form[key],
-    onChange: (value: string) => change({ [key]: value }),
-  });
-  const text = (key: keyof NewTaskForm) => ({
-    value: form[key],
-    onChange: (event: { target: { value: string } }) => change({ [key]: event.target.value }),
-  });
 
   return (
     <DialogContent
@@ -136,68 +106,24 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
           placeholder="Task title"
           maxLength={255}
           aria-invalid={isRefused(problems.title)}
-          {...text('title')}
+          value={form.title}
+          onChange={event => change({ title: event.target.value })}
         />
         <TextArea
           aria-label="Description"
           placeholder="Description (optional)"
           maxLength={DESCRIPTION_MAX}
-          {...text('description')}
+          value={form.description}
+          onChange={event => change({ description: event.target.value })}
         />
-        <div className="grid grid-cols-2 gap-3">
-          <Field label="Type">
-            <Select
-              placeholder="Choose a type"
-              options={optionsOf(
-                hasDefaultType ? 'Project default' : null,
-                offeredTypes(types).map(type => byId(type.id, type.name)),
-              )}
-              aria-invalid={isRefused(problems.type)}
-              {...field('typeId')}
-              value={form.typeId === NONE && !hasDefaultType ? undefined : form.typeId}
-            />
-          </Field>
-          <Field label="Priority">
-            <Select options={priorities} {...field('priority')} />
-          </Field>
-          <Field label="Assignee">
-            <Select
-              options={optionsOf(
-                'Project default',
-                members.map(member => byId(member.user_id, memberName(member))),
-              )}
-              {...field('assignee')}
-            />
-          </Field>
-          {!isV4(project) && (
-            <Field label="Agent">
-              <Select options={optionsOf('No agent', profiles.map(agentOption))} {...field('agent')} />
-            </Field>
-          )}
-          <Field label="Sprint">
-            <Select
-              options={optionsOf(
-                'Backlog',
-                sprints.map(sprint => byId(sprint.id, sprint.title)),
-              )}
-              {...field('sprint')}
-            />
-          </Field>
-          <Field label="Due date">
-            <DateField aria-label="Due date" value={form.dueDate || null} onChange={date => change({ dueDate: date ?? '' })} />
-          </Field>
-          <Field label="Story points">
-            <TextField
-              inputMode="numeric"
-              placeholder="0"
-              aria-invalid={problems.storyPoints !== null || undefined}
-              {...text('storyPoints')}
-            />
-          </Field>
-          <Field label="Estimate">
-            <TextField placeholder="HH:MM" aria-invalid={problems.estimate !== null || undefined} {...text('estimate')} />
-          </Field>
-        </div>
+        <NewTaskProperties
+          form={form}
+          onChange={change}
+          project={project}
+          problems={problems}
+          isTypeRefused={isRefused(problems.type)}
+          {...lists}
+        />
         <UnsureNote shown={isUnsure} what="the task" />
         <UnsavedEntries entries={unsaved} textOf={entry => entry.title} />
         {message && (
