@@ -1,10 +1,10 @@
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { App, Platform } from '../platform.js';
 import { ChannelTable } from './page-channels.js';
 import { startBrowser, type Browser } from './browser.js';
 import type { Launcher } from './desktop.js';
 import { desktop } from './this-desktop.js';
+import { defaultDataDir } from './data-dir.js';
 import { createDialogs } from './dialogs.js';
 import { Downloads } from './downloads.js';
 import { createEnding } from './ending.js';
@@ -32,13 +32,6 @@ export interface PlatformOptions {
   launcher?: Launcher;
   /** Windows that exist but aren't shown, for a machine without a desktop. */
   headless?: boolean;
-}
-
-function defaultDataDir(name: string): string {
-  const home = homedir();
-  if (process.platform === 'darwin') return join(home, 'Library/Application Support', name);
-  if (process.platform === 'win32') return join(process.env['APPDATA'] || join(home, 'AppData/Roaming'), name);
-  return join(process.env['XDG_CONFIG_HOME'] || join(home, '.config'), name.toLowerCase());
 }
 
 /** Everything but `app` and `channels` may be used once `app.start()` has answered true. */

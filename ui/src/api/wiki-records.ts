@@ -96,6 +96,7 @@ export const readRevision = record({
   created: textOf,
 });
 export type WikiRevision = ReturnType<typeof readRevision>;
+export const readRevisionContent = record({ title: textOf, content: textOf });
 
 export const readReviewEvent = record({ actor: textOf, action: textOf, reviewer: textOf, note: textOf, created: textOf });
 export type WikiReviewEvent = ReturnType<typeof readReviewEvent>;

@@ -12,6 +12,7 @@ import {
   readPageContent,
   readPageInSpace,
   readRevision,
+  readRevisionContent,
   type WikiAttachment,
   type WikiBacklink,
   type WikiHit,
@@ -89,8 +90,7 @@ export async function wikiRevisions(docId: number, source: Source): Promise<Wiki
 
 export async function wikiRevisionContent(revisionId: number, source: Source): Promise<{ title: string; content: string }> {
   const { revision } = await wikiGet(`revision-content/${idInPath(revisionId)}`, source);
-  const { title, content } = readPageContent(revision);
-  return { title, content };
+  return readRevisionContent(revision);
 }
 
 export async function restoreWikiRevision(revisionId: number, source: Source): Promise<void> {
