@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { withShop } from './shop.js';
-import { app, button, choose, desktop, model, openTabs, openTask, page, v4, withAgents } from './signed-in.js';
+import { app, button, choose, desktop, model, openTabs, openTask, page, press, v4, withAgents } from './signed-in.js';
 import { approveUntil, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 480_000 };
@@ -17,6 +17,12 @@ async function newestBrief(): Promise<string> {
 }
 
 const approveUntilSaid = (text: string) => approveUntil(async () => (await screenOf()).includes(text));
+
+async function askForHandoff(): Promise<void> {
+  await button('Hand off').filter({ visible: true }).click();
+  await choose('Next person', 'Ann Lee');
+  await page.getByRole('dialog').getByRole('button', { name: 'Ask the agent' }).click();
+}
 
 withAgents(['claude', 'codex'], { trusted: ['shop'] });
 withShop();
@@ -50,6 +56,11 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await choose('Purpose', 'Review');
   await choose('Agent', 'Codex');
   await button('Start').click();
+  await shows(/Allow the quorvel/);
+  await askForHandoff();
+  // Pressing Enter now would allow what Codex asks for.
+  await page.getByText('The agent is waiting for your answer.').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await approveUntilSaid('The review is done.');
   expect(await newestBrief()).toMatch(/^You are the code reviewer[^]*Its latest report:\n"The login is mended\."/);
   await showTask();
@@ -68,9 +79,9 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   };
   model.on('Hand this task off now', { call: 'quorvel/create_handoff', with: handoff }, { say: 'It is handed on.' });
   await page.getByRole('tab', { name: 'Work #4' }).click();
-  await button('Hand off').filter({ visible: true }).click();
-  await choose('Next person', 'Ann Lee');
-  await page.getByRole('dialog').getByRole('button', { name: 'Ask the agent' }).click();
+  await askForHandoff();
+  await page.getByText('Press Enter to send it.').waitFor();
+  await press('Return');
   await approveUntilSaid('It is handed on.');
 
   await page.getByText('Ann Lee @ Dev handed ALP-4 to you: Ready for QA').waitFor();

@@ -47,6 +47,8 @@ export const tools = {
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
   /** Why no agent can start in the folder, or none by itself when `unasked` is set. Null when one can. */
   agentStartProblem: request('tools:start-problem', text, flag).as<(folder: string, unasked: boolean) => string | null>(),
+  /** What an agent can be given as typed: the text itself, or a line that names the file in its folder with the text. */
+  agentPromptLine: request('tools:prompt-line', text, text).as<(prompt: string, folder: string) => string>(),
   git: request('git:info', text).as<(cwd: string) => GitSummary>(),
   /** Null when the project has no folder and the user chooses none. */
   createTaskWorktree: request('git:create-worktree', text, task).as<

@@ -4,10 +4,13 @@ import type { Agents } from './agents.js';
 
 export const agentToolHandlers = (
   agents: Agents,
-): Handlers<'tools:list' | 'tools:launch-external' | 'tools:start-problem' | 'tools:icons' | 'accounts' | 'usage'> => ({
+): Handlers<
+  'tools:list' | 'tools:launch-external' | 'tools:start-problem' | 'tools:prompt-line' | 'tools:icons' | 'accounts' | 'usage'
+> => ({
   'tools:list': agents.detectTools,
   'tools:launch-external': agents.launchExternal,
   'tools:start-problem': agents.agentStartProblem,
+  'tools:prompt-line': agents.agentPromptLine,
   'tools:icons': agents.toolIcons,
   'usage:providers': agents.providerUsage,
   'accounts:list': () => ({ accounts: agents.listAccounts(), limits: ACCOUNT_LIMITS }),

@@ -161,6 +161,8 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
       return { ...commandOf(path, args), name: agent.name, kind: 'agent', notice };
     },
 
+    agentPromptLine: (prompt: string, folder: string): Promise<string> => commandLinePrompt(prompt, folder, now()),
+
     /** Known before the start, so that nothing is recorded of an agent that never began. Null when one can start. */
     async agentStartProblem(folder: string, unasked: boolean): Promise<string | null> {
       try {

@@ -1,4 +1,5 @@
 import { useState, type ChangeEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
 import { searchFor } from '#contract/text.js';
 import { createHandoff } from '../../api/handoffs.js';
@@ -19,7 +20,7 @@ import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { useSearch } from '../../shared/search/use-search.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
-import { askAgent } from './ask-agent.js';
+import { handoffInstruction } from './handoff-instruction.js';
 
 const PERSON_SEARCH_DELAY_MS = 250;
 const MODES = [
@@ -53,13 +54,20 @@ const NEW_HANDOFF: HandoffForm = {
 };
 type HandoffText = 'summary' | 'nextStep' | 'openQuestions' | 'branch' | 'pullRequest' | 'extra';
 
+export interface AskableAgent {
+  name: string;
+  /** Puts the text where the user writes to the agent, and leaves it to them to send it. Fails with a sentence for the user. */
+  paste: (text: string) => Promise<void>;
+  /** Brings the user there. */
+  show: () => void;
+}
+
 interface HandoffDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   task: TaskDetail;
-  /** The terminal of an agent that can be asked to write the handoff. */
-  agentSessionKey?: string | undefined;
-  agentName?: string | undefined;
+  /** An agent that can be asked to write the handoff. */
+  agent?: AskableAgent | undefined;
 }
 
 interface PersonFieldProps extends Pick<SelectProps, 'disabled' | 'placeholder'> {
@@ -95,12 +103,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   );
 }
 
-function HandoffSheet({
-  task,
-  agentSessionKey,
-  agentName,
-  onClose,
-}: Omit<HandoffDialogProps, 'open' | 'onOpenChange'> & { onClose: () => void }) {
+function HandoffSheet({ task, agent, onClose }: Omit<HandoffDialogProps, 'open' | 'onOpenChange'> & { onClose: () => void }) {
   const draftKey = `handoff task ${task.source} ${task.id}`;
   const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_HANDOFF);
   const { mode, state, person } = form;
@@ -110,7 +113,7 @@ function HandoffSheet({
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => change({ [name]: target.value }),
   });
   const key = taskKeyOf(task);
-  const askedAgent = mode === 'agent' ? agentSessionKey : undefined;
+  const askedAgent = mode === 'agent' ? agent : undefined;
   const isDone = state === 'done';
   const isWritten = Boolean(form.summary.trim() && (isDone || form.nextStep.trim()));
 
@@ -132,13 +135,15 @@ function HandoffSheet({
   }
 
   async function handOff(): Promise<void> {
-    if (askedAgent) {
-      askAgent(askedAgent, { task, state, person: person ?? undefined, extra: form.extra, agentName });
-      toast.success('Asked the agent to write the handoff.');
-    } else await writeHandoff();
+    if (!askedAgent) return writeHandoff();
+    const { extra } = form;
+    await askedAgent.paste(handoffInstruction({ task, state, person: person ?? undefined, extra, agentName: askedAgent.name }));
+    toast.info('Press Enter to send it.');
   }
   async function submit(): Promise<void> {
-    if (await send(handOff)) onClose();
+    if (!(await send(handOff))) return;
+    flushSync(onClose); // the dialog keeps the focus until it is gone
+    askedAgent?.show();
   }
 
   const manualAction = isSending ? 'Handing off...' : 'Hand off';
@@ -164,7 +169,7 @@ function HandoffSheet({
         </>
       }
     >
-      {agentSessionKey && (
+      {agent && (
         <Segmented
           aria-label="Who writes the handoff"
           className="mb-3 self-start"

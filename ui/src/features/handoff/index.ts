@@ -1,3 +1,3 @@
-export { HandoffDialog } from './HandoffDialog.js';
+export { HandoffDialog, type AskableAgent } from './HandoffDialog.js';
 export { startAgentFromInboxItem } from './pick-up.js';
 export { DEFAULT_DEPLOY_INSTRUCTIONS, useHandoffSettings } from './handoff-settings.js';

@@ -9,7 +9,7 @@ import { toast } from '../../kit/toaster.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { handoffInstruction } from './ask-agent.js';
+import { handoffInstruction } from './handoff-instruction.js';
 import { useHandoffSettings } from './handoff-settings.js';
 import { startAgentFromInboxItem } from './pick-up.js';
 import { watchHandoffs } from './use-handoff-watcher.js';
@@ -245,6 +245,6 @@ test('the instruction for an agent is one line, whatever a name or the request h
     agentName: 'Codex',
   });
   expect(line).toMatch(
-    /^Hand .* task_id "4", source "v4", state "merged", to_user "8" \(Bo \[2J Ray\), agent "Codex"\. .* Also: one two$/,
+    /^Hand .* task_id "4", source "v4", state "merged", to_user "8" \("Bo \[2J Ray"\), agent "Codex"\. .* Also: one two$/,
   );
 });

@@ -27,7 +27,7 @@ import { useBindings } from '../../shared/shortcuts/user-bindings.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { killTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { HandoffDialog } from '../handoff/index.js';
+import { HandoffDialog, type AskableAgent } from '../handoff/index.js';
 import { CheckpointMenu } from './CheckpointMenu.js';
 import type { SplitDirection } from './pane-tree.js';
 import type { ShareTarget } from './share-output.js';
@@ -46,6 +46,8 @@ export interface FolderBarProps {
   canSplit: boolean;
   onSplit: (direction: SplitDirection) => void;
   onShare: (target: ShareTarget) => void;
+  /** The way to the agent in the main pane. */
+  toAgent: Omit<AskableAgent, 'name'>;
 }
 
 function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'source'> & { taskId: number }) {
@@ -63,7 +65,7 @@ function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'sou
   );
 }
 
-function HandoffButton({ tabId, toolId, task }: Pick<FolderBarProps, 'tabId' | 'toolId'> & { task: TaskDetail }) {
+function HandoffButton({ toolId, task, toAgent }: Pick<FolderBarProps, 'toolId' | 'toAgent'> & { task: TaskDetail }) {
   const [open, setOpen] = useState(false);
   // A shell would run the instruction as a command, so only an agent is asked to write the handoff.
   const agent = useTools()?.agents.find(({ id }) => id === toolId);
@@ -74,13 +76,7 @@ function HandoffButton({ tabId, toolId, task }: Pick<FolderBarProps, 'tabId' | '
           Hand off
         </Button>
       </Tooltip>
-      <HandoffDialog
-        open={open}
-        onOpenChange={setOpen}
-        task={task}
-        agentSessionKey={agent && tabId}
-        agentName={agent?.name ?? toolId}
-      />
+      <HandoffDialog open={open} onOpenChange={setOpen} task={task} agent={agent && { name: agent.name, ...toAgent }} />
     </>
   );
 }
@@ -108,7 +104,19 @@ const SendMenu = ({ onShare }: Pick<FolderBarProps, 'onShare'>) => (
   </Menu.Root>
 );
 
-export function FolderBar({ tabId, toolId, cwd, projectKey, taskId, task, source, canSplit, onSplit, onShare }: FolderBarProps) {
+export function FolderBar({
+  tabId,
+  toolId,
+  cwd,
+  projectKey,
+  taskId,
+  task,
+  source,
+  canSplit,
+  onSplit,
+  onShare,
+  toAgent,
+}: FolderBarProps) {
   const bindings = useBindings();
 
   /** The main pane starts anew in the chosen folder; the other panes keep their processes. */
@@ -134,7 +142,7 @@ export function FolderBar({ tabId, toolId, cwd, projectKey, taskId, task, source
       </p>
       <div className="-mr-1 flex flex-wrap items-center gap-0.5">
         {taskId !== undefined && <TaskButton taskId={taskId} task={task} source={source} />}
-        {task && <HandoffButton tabId={tabId} toolId={toolId} task={task} />}
+        {task && <HandoffButton toolId={toolId} task={task} toAgent={toAgent} />}
         {task ? (
           <SendMenu onShare={onShare} />
         ) : (

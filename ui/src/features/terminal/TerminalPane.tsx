@@ -6,6 +6,7 @@ import type { TerminalRequest } from '#contract/terminal.js';
 import { ContextMenu } from '../../kit/context-menu.js';
 import { hasFocusMovedOn, isLayerFocused } from '../../kit/focus-return.js';
 import { hasTerminalSession, type TerminalSession } from '../../stores/terminal-sessions.js';
+import { hasOpenQuestion, pasteText } from './agent-screen.js';
 import { attachSession } from './attach-session.js';
 import { copySelection } from './clipboard.js';
 import { FindBar } from './FindBar.js';
@@ -18,6 +19,9 @@ import { openWidget, type Widget } from './widget.js';
 export interface TerminalPaneHandle {
   element: HTMLElement;
   focus: () => void;
+  hasOpenQuestion: () => boolean;
+  /** Puts a text where the user writes to the program, and sends nothing. False when the program does not take it. */
+  paste: (text: string) => Promise<boolean>;
   read: () => TerminalOutput | undefined;
 }
 
@@ -104,7 +108,13 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
       onAttached: session => attached(session),
       onExit: exitCode => ended(exitCode),
     });
-    register({ element: frame.current!, focus: () => terminal.focus(), read: () => readTerminal(terminal) });
+    register({
+      element: frame.current!,
+      focus: () => terminal.focus(),
+      hasOpenQuestion: () => hasOpenQuestion(terminal),
+      paste: text => pasteText(terminal, text),
+      read: () => readTerminal(terminal),
+    });
     setWidget(opened);
     return () => {
       register(null);
