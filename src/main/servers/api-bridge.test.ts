@@ -1,8 +1,11 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openSessions } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
+import type { Session } from '../../platform/platform.js';
+import { sleep } from '../../system/signal.js';
 import { createApiBridge } from './api-bridge.js';
 import { SESSION_PARTITION } from './cookie-stores.js';
 
@@ -77,6 +80,8 @@ test('bodies and the CSRF token go with every call that is no GET', async () => 
 test('a file goes up as one part whose name cannot break out of it', async () => {
   const file = { field: 'file', name: 'a"\r\nX: y\\ü.txt', mime: 'text/plain"\r\n', data: Buffer.from('hello') };
   await call({ path: '/up', method: 'POST', file });
+  const { 'content-length': length, 'transfer-encoding': coding } = seen[0]!.headers;
+  expect([length, coding]).toEqual([String(Buffer.byteLength(seen[0]!.body)), undefined]);
   const boundary = /boundary=(----QuorvelDesktop[0-9a-f]{24})$/.exec(seen[0]!.headers['content-type']!)![1]!;
   expect(seen[0]!.body).toBe(
     `--${boundary}\r\nContent-Disposition: form-data; name="file"; filename="a___X: y_ü.txt"\r\nContent-Type: text/plain\r\n\r\nhello\r\n--${boundary}--\r\n`,
@@ -104,6 +109,31 @@ test.each<[string, RequestListener, object]>([
   answer = listener;
   expect(await call({ path: '/x' })).toEqual(expected);
   expect(signedOut).toBe('signedOut' in expected ? 1 : 0);
+});
+
+test('a transfer that moves may take longer than the limit for silence', async () => {
+  const limit = 600;
+  async function* slowly(pieces: AsyncIterable<Uint8Array> | Uint8Array[]) {
+    for await (const piece of pieces) {
+      await sleep(limit / 8);
+      yield piece;
+    }
+  }
+  const session = {
+    ...sessions.get(SESSION_PARTITION),
+    cookies: async () => [],
+    async fetch(_: string, { body, signal }: RequestInit = {}) {
+      for await (const sent of slowly(body as ReadableStream<Uint8Array>)) {
+        signal!.throwIfAborted();
+        expect(sent.length).toBeLessThanOrEqual(64 * 1024);
+      }
+      const answered = [...'{"a": 1234}'].map(letter => Buffer.from(letter));
+      return new Response(Readable.toWeb(Readable.from(slowly(answered))) as ReadableStream);
+    },
+  };
+  bridge = createApiBridge({ get: () => session as unknown as Session }, limit);
+  const file = { field: 'file', name: 'a', mime: 'text/plain', data: new Uint8Array(10 * 64 * 1024) };
+  expect(await call({ path: '/up', method: 'POST', file })).toMatchObject({ ok: true, data: { a: 1234 } });
 });
 
 test('half an answer runs into the time limit', async () => {
