@@ -160,6 +160,19 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   await app.xdotool('key', 'ctrl+r');
   await until('the page anew', async () => (await field.inputValue()) !== 'changed');
 
+  // Zooming takes in the frame and its page, wherever the keyboard is.
+  const widths = () => Promise.all([frame, page].map(each => each.evaluate(() => innerWidth)));
+  const [whole] = await widths();
+  await app.xdotool('key', 'F10');
+  await item(frame, 'View').waitFor();
+  await focusInside(frame);
+  await app.xdotool('key', 'v', 'Right', 'z', 'Return'); // View, Zoom In
+  await until('the larger page', async () => (await widths()).every(width => width < whole!));
+  await frame.getByRole('button', { name: 'Quorvel' }).click();
+  await item(frame, 'View').click();
+  await item(frame, 'Actual Size').click();
+  await until('the actual size', async () => (await widths())[0] === whole);
+
   await frame.getByRole('button', { name: 'Quorvel' }).click();
   await item(frame, 'File').click();
   await item(frame, 'Change Server...').click();

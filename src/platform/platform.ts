@@ -119,6 +119,8 @@ export interface MenuItem {
 /** What every editor can do. */
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
+export type ZoomStep = 'in' | 'out' | 'actual';
+
 export interface WindowOptions {
   /** Path in the UI, such as "/index.html". The page shows a PDF through a frame at `PDF_FRAME_ORIGIN`. */
   page: string;
@@ -149,6 +151,8 @@ export interface AppWindow extends MenuPage {
   restore(): Promise<void>;
   /** With `fresh`, nothing comes from the browser's cache. */
   reload(options?: { fresh?: boolean }): Promise<void>;
+  /** Makes everything in the window larger or smaller by one step, or gives it its actual size again. */
+  zoom(step: ZoomStep): Promise<void>;
   toggleFullScreen(): Promise<void>;
   toggleDevTools(): Promise<void>;
   /** Shows a fraction from 0 to 1 in the window's title, and on the taskbar where the desktop can; null takes it away. */

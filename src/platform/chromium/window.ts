@@ -1,6 +1,6 @@
 // An app window: one page of the UI in a window without browser controls.
 import type { Protocol } from 'devtools-protocol';
-import type { AppWindow, EditCommand, LoadError, MenuContext, MenuLine, Rect, WindowOptions } from '../platform.js';
+import type { AppWindow, EditCommand, LoadError, MenuContext, MenuLine, Rect, WindowOptions, ZoomStep } from '../platform.js';
 import { PageChannels, type ChannelTable } from './page-channels.js';
 import type { Browser } from './browser.js';
 import { desktop } from './this-desktop.js';
@@ -12,6 +12,14 @@ import { Signal, allAgree, next, sleep, within } from '../../system/signal.js';
 
 /** The browser reloads by a menu and a key of its own, which shall do what ours do. */
 const RELOAD_KEY = 'Ctrl+R';
+/** The modifiers of a key press as the protocol counts them. */
+const [CONTROL, COMMAND] = [2, 4];
+/** Only the browser can zoom a page, and it does so by these keys, with Ctrl. */
+const ZOOM_KEYS: Record<ZoomStep, [key: string, code: string, keyCode: number]> = {
+  in: ['+', 'Equal', 187],
+  out: ['-', 'Minus', 189],
+  actual: ['0', 'Digit0', 48],
+};
 const rectOf = (b: Protocol.Browser.Bounds): Rect => ({ x: b.left!, y: b.top!, width: b.width!, height: b.height! });
 /** Longer than a window takes to be maximised. */
 const LASTING_MS = 500;
@@ -284,6 +292,18 @@ export class ChromiumWindow implements AppWindow {
 
   reload({ fresh = false } = {}): Promise<void> {
     return this.#loads.reload(fresh);
+  }
+
+  async zoom(step: ZoomStep): Promise<void> {
+    const [key, code, keyCode] = ZOOM_KEYS[step];
+    await this.page.send('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      modifiers: process.platform === 'darwin' ? COMMAND : CONTROL,
+      key,
+      code,
+      windowsVirtualKeyCode: keyCode,
+      nativeVirtualKeyCode: keyCode, // without it the key ends in the page
+    });
   }
 
   async toggleFullScreen(): Promise<void> {
