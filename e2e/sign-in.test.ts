@@ -108,8 +108,10 @@ test('by e-mail and password in the app, then out again', async () => {
   await page.keyboard.press('Enter');
   await page.getByText('The server must use https.').waitFor();
   await page.getByLabel('Server address').fill(desktop.url);
-  await page.keyboard.press('Enter');
+  await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')]);
   await page.getByText('Continue in your browser.').waitFor();
+  await opened('/desktop-auth/start');
+  expect((await app.asked('xdg-open')).trimEnd().split('\n')).toHaveLength(1);
   await rm(join(app.folder, 'xdg-open.answer')); // it fails from now on
   await page.getByRole('button', { name: 'Open browser again' }).click();
   await page.getByText('Your browser could not be opened.').waitFor();

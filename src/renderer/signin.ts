@@ -57,6 +57,7 @@ function showFailure(e: unknown): void {
 const chosenServer = () => (serverForm.hidden ? (state?.serverOrigin ?? '') : serverField.value);
 
 async function signIn(): Promise<void> {
+  if (signInButton.disabled) return; // a second attempt would open another page, and only that one could sign in
   signInButton.disabled = true;
   try {
     render(await qvSignIn.start(chosenServer()));
