@@ -1,5 +1,9 @@
+// @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { deriveShortName, newProjectProblem } from './new-project.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { createProject, deriveShortName, newProjectProblem } from './new-project.js';
 
 test.each([
   ['Mobile App Redesign', 'MAR'],
@@ -20,4 +24,24 @@ test.each([
   [` ${'x'.repeat(100)} `, ` ${'X'.repeat(10)} `, null],
 ])('a project "%s", "%s": %s', (name, shortName, problem) => {
   expect(newProjectProblem(name, shortName)).toBe(problem);
+});
+
+test('a new project becomes the current one, unless the user has chosen another one meanwhile', async () => {
+  const [alpha, beta] = ['a', 'b'].map(uniqId => ({ uniqId, name: uniqId, shortName: uniqId, source: 'qd' as const }));
+  const answer = async ({ path }: ApiRequest): Promise<ApiResult> => {
+    const data = path.endsWith('/action') ? { uniqId: 'new' } : { all: [alpha, beta] };
+    return { ok: true, status: 200, data: { success: true, data } };
+  };
+  fakeQv({ 'api:request': answer });
+  const { setProject } = useWorkbench.getState();
+  const current = () => useWorkbench.getState().project?.uniqId;
+  const asked = { name: 'New', shortName: 'N', description: '', source: 'qd' } as const;
+  setProject(alpha!);
+  await createProject(asked);
+  expect(current()).toBe('new');
+
+  const creating = createProject(asked);
+  setProject(beta!);
+  await creating;
+  expect(current()).toBe('b');
 });

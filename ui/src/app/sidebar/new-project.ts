@@ -34,9 +34,13 @@ export interface NewProject {
   source: Source;
 }
 
-/** Creates the project and switches to it. Once the server has it, a failed reload of the lists is not reported as a failure. */
+/**
+ * Creates the project and switches to it, unless the user has chosen another one meanwhile. Once the server has it, a failed
+ * reload of the lists is not reported as a failure.
+ */
 export async function createProject(asked: NewProject): Promise<ProjectSummary> {
   const { source } = asked;
+  const before = useWorkbench.getState().project;
   const [name, shortName, description] = [asked.name.trim(), asked.shortName.trim(), asked.description.trim()];
   const answer = await requestApi({
     method: 'POST',
@@ -45,15 +49,15 @@ export async function createProject(asked: NewProject): Promise<ProjectSummary> 
     source,
   });
   const uniqId = anyText(requireRecord(answer)['uniqId']);
-  const { projects: known, setProjects, setProject } = useWorkbench.getState();
-  const before = known.filter(other => other.source === source);
   const created = { uniqId, name, shortName, source };
   const listed = await fetchProjects(source).then(
     ({ projects }) => projects,
-    () => [...before, created],
+    () => [...useWorkbench.getState().projects.filter(other => other.source === source), created],
   );
   const project = listed.find(other => other.uniqId === uniqId) ?? created;
+  const { project: current, setProjects, setProject } = useWorkbench.getState();
+  const hasChosen = current?.uniqId !== before?.uniqId || current?.source !== before?.source;
   setProjects(source, listed);
-  setProject(project);
+  if (!hasChosen) setProject(project);
   return project;
 }
