@@ -42,6 +42,9 @@ test('keys are recorded without running anything, and a clash is settled by the 
   expect(await openTabs()).toEqual(['Settings']);
   await button('Replace').click();
   expect(await button('Change shortcut for Board').innerText()).toBe('Not set');
+  await button('Reset Board').click();
+  await page.getByText('B is already used by Tasks.').waitFor();
+  await button('Cancel').click();
 
   // A recording that is left behind must not take the keys of another tab.
   await button('Change shortcut for Home').click();

@@ -61,7 +61,7 @@ test.each([
 });
 
 test('users change keys; what they change back leaves nothing behind', async () => {
-  const { bindingOf, setBinding, resetBinding, resetAllBindings, isCustomBinding } = await loadOn('linux', {
+  const { bindingOf, defaultBinding, setBinding, resetAllBindings, isCustomBinding } = await loadOn('linux', {
     ...{ 'tabs.close': '', 'nav.home': 'ctrl + h', 'list.next': 'J', 'nav.wiki': 'Hyper+W', 'nav.tasks': 5, gone: 'X' },
   });
   const ids: ShortcutId[] = ['tabs.close', 'nav.home', 'list.next', 'nav.wiki', 'nav.tasks'];
@@ -72,7 +72,7 @@ test('users change keys; what they change back leaves nothing behind', async () 
   setBinding('tabs.newMenu', 'ctrl+shift+n');
   expect(storedBindings()).toEqual({ 'tabs.close': '', 'nav.home': 'Mod+H', 'tabs.newMenu': 'Mod+Shift+N' });
   setBinding('tabs.newMenu', 'Mod+T');
-  resetBinding('tabs.close');
+  setBinding('tabs.close', defaultBinding('tabs.close'));
   expect([isCustomBinding('tabs.newMenu'), storedBindings()]).toEqual([false, { 'nav.home': 'Mod+H' }]);
   resetAllBindings();
   expect([bindingOf('nav.home'), qvStored]).toEqual(['H', {}]);

@@ -23,7 +23,8 @@ export const RESERVED_BINDINGS: readonly string[] = [
   'Mod+R',
 ];
 
-const defaultOf = (command: ShortcutCommand) => command.binding ?? null;
+const defaultOf = (command: ShortcutCommand | undefined) => command?.binding ?? null;
+export const defaultBinding = (id: ShortcutId): string | null => defaultOf(commandById(id));
 
 const effective = (own: OwnBindings): Bindings =>
   Object.fromEntries(
@@ -68,11 +69,6 @@ export function setBinding(id: ShortcutId, text: string | null): void {
   if (!command || command.fixed || (text !== null && binding === null)) return;
   const { [id]: _, ...others } = useStore.getState().own;
   change(binding === defaultOf(command) ? others : { ...others, [id]: binding });
-}
-
-export function resetBinding(id: ShortcutId): void {
-  const { [id]: mine, ...others } = useStore.getState().own;
-  if (mine !== undefined) change(others);
 }
 
 export function resetAllBindings(): void {

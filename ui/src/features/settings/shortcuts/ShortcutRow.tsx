@@ -5,8 +5,8 @@ import { KeyHint } from '../../../kit/key-hint.js';
 import { SettingsRow } from '../../../kit/settings-rows.js';
 import { bindingText } from '../../../shared/shortcuts/binding.js';
 import type { ShortcutCommand } from '../../../shared/shortcuts/commands.js';
-import { isCustomBinding, resetBinding, setBinding } from '../../../shared/shortcuts/user-bindings.js';
-import type { Recording } from './use-recording.js';
+import { defaultBinding, isCustomBinding, setBinding } from '../../../shared/shortcuts/user-bindings.js';
+import { bindUnlessTaken, type Recording } from './use-recording.js';
 
 function RecordingHint({ error, clash }: Recording) {
   const problem = clash
@@ -56,7 +56,12 @@ export function ShortcutRow({ command: { id, label, fixed }, keys, recording, on
         </Button>
       )}
       {!recording && isCustomBinding(id) && (
-        <IconButton label={`Reset ${label}`} tooltip="Reset to default" icon={<RotateCcw />} onClick={() => resetBinding(id)} />
+        <IconButton
+          label={`Reset ${label}`}
+          tooltip="Reset to default"
+          icon={<RotateCcw />}
+          onClick={() => onRecording(bindUnlessTaken(id, defaultBinding(id)))}
+        />
       )}
       <Button
         aria-label={`Change shortcut for ${label}`}

@@ -13,6 +13,14 @@ export interface Recording {
   clash?: { binding: string; commands: ShortcutCommand[] };
 }
 
+/** Gives the question to the user where other commands have these keys, or null. */
+export function bindUnlessTaken(id: ShortcutId, binding: string | null): Recording | null {
+  const commands = binding ? bindingConflicts(id, binding) : [];
+  if (binding && commands.length > 0) return { id, clash: { binding, commands } };
+  setBinding(id, binding);
+  return null;
+}
+
 /** Stores the press if it can be used. Gives the recording as it goes on, or null when it has ended. */
 function record(recording: Recording, press: KeyboardEvent): Recording | null {
   const { id } = recording;
@@ -25,11 +33,7 @@ function record(recording: Recording, press: KeyboardEvent): Recording | null {
   const binding = bindingFromEvent(press);
   if (!binding) return recording;
   const error = checkBinding(id, binding);
-  if (error) return { id, error };
-  const commands = bindingConflicts(id, binding);
-  if (commands.length > 0) return { id, clash: { binding, commands } };
-  setBinding(id, binding);
-  return null;
+  return error ? { id, error } : bindUnlessTaken(id, binding);
 }
 
 export function useRecording() {
