@@ -45,6 +45,8 @@ export const DEFAULT_RADIUS = 0.625;
 export const THEME_FILE_MAX_BYTES = 10_240;
 /** Below it, text on the background is hard to read. */
 export const MIN_TEXT_CONTRAST = 4.5;
+/** Below it, nobody sees that there is any text. */
+export const MIN_VISIBLE_CONTRAST = 1.5;
 const MIN_WORKSPACE_ACCENT_CONTRAST = 3;
 
 export const BRAND_ACCENT = '#f47722';
@@ -77,6 +79,12 @@ export function contrastRatio(a: unknown, b: unknown): number {
   if (!one || !other) return 21;
   const [darker, lighter] = [luminance(one), luminance(other)].sort((x, y) => x - y) as [number, number];
   return (lighter + 0.05) / (darker + 0.05);
+}
+
+/** Of text on the background. A colour that is not chosen has its default. */
+export function textContrast(palette: Palette, colors: ThemeColors): number {
+  const { foreground, background } = { ...THEME_DEFAULTS[palette], ...colors };
+  return contrastRatio(foreground, background);
 }
 
 /** White or black, whichever is easier to read on the colour. */

@@ -1,5 +1,13 @@
 import { isRecord } from '#contract/values.js';
-import { THEME_COLORS, THEME_RADIUS_MAX, normalizeHex, type CustomTheme, type ThemeColors } from './theme-colors.js';
+import {
+  MIN_VISIBLE_CONTRAST,
+  THEME_COLORS,
+  THEME_RADIUS_MAX,
+  normalizeHex,
+  textContrast,
+  type CustomTheme,
+  type ThemeColors,
+} from './theme-colors.js';
 
 const KEYS = ['version', 'light', 'dark', 'radius'];
 const NAMES = THEME_COLORS.map(({ name }) => name as string);
@@ -24,6 +32,8 @@ function themeOf(value: unknown): CustomTheme {
   if (unknown !== undefined) throw new Refusal(`Unknown theme key "${unknown}".`);
   if (value['version'] !== 1) throw new Refusal('Unsupported theme version.');
   const colors = { light: colorsOf('light', value['light']), dark: colorsOf('dark', value['dark']) };
+  const invisible = (['light', 'dark'] as const).find(palette => textContrast(palette, colors[palette]) < MIN_VISIBLE_CONTRAST);
+  if (invisible) throw new Refusal(`With the colours of "${invisible}", text could not be seen on the background.`);
   const radius = value['radius'];
   if (radius === undefined) return { version: 1, ...colors };
   if (typeof radius !== 'number' || !(radius >= 0 && radius <= THEME_RADIUS_MAX))

@@ -45,6 +45,7 @@ test.each([
   [{ version: 1, light: [] }, '"light" must be an object of colours.'],
   [{ version: 1, dark: { link: '#fff' } }, 'Unknown colour "dark.link".'],
   [{ version: 1, dark: { accent: '#ffff' } }, '"dark.accent" must be a hex colour like #f47722.'],
+  [{ version: 1, dark: { background: '#fff' } }, 'With the colours of "dark", text could not be seen on the background.'],
   [{ version: 1, radius: 1.26 }, 'Radius must be a number from 0 to 1.25.'],
   [{ version: 1, radius: null }, 'Radius must be a number from 0 to 1.25.'],
 ])('theme file %j is refused', (value, error) => expect(parseThemeFile(value)).toEqual({ error }));

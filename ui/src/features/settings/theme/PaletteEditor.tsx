@@ -3,13 +3,13 @@ import { Segmented } from '../../../kit/segmented.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { Slider } from '../../../kit/slider.js';
 import {
-  contrastRatio,
   DEFAULT_RADIUS,
   MIN_TEXT_CONTRAST,
   THEME_COLORS,
   THEME_DEFAULTS,
   THEME_RADIUS_MAX,
   THEME_RADIUS_STEP,
+  textContrast,
   type CustomTheme,
   type Palette,
   type ThemeColor,
@@ -29,7 +29,7 @@ export function PaletteEditor({ theme, firstPalette }: { theme: CustomTheme; fir
   const [palette, setPalette] = useState(firstPalette);
   const colors = { ...THEME_DEFAULTS[palette], ...themeColorsFor(theme, palette) };
   const radius = theme.radius ?? DEFAULT_RADIUS;
-  const contrast = contrastRatio(colors.foreground, colors.background);
+  const contrast = textContrast(palette, colors);
   function setColor(name: ThemeColor, color: string | null): void {
     const { [name]: _, ...others } = theme[palette];
     setCustomTheme({ ...theme, [palette]: color ? { ...theme[palette], [name]: color } : others });
