@@ -43,9 +43,9 @@ async function showsRed(): Promise<boolean> {
 }
 
 test('text is highlighted, and a long one is cut', async () => {
-  await openAttachment('cart.ts', '\uFEFFconst total = "<b>";\n');
+  await openAttachment('cart.ts', '\uFEFFconst total = "<b>\u202e";\n');
   await page.locator('.file-preview-token', { hasText: 'const' }).waitFor();
-  expect((await page.getByRole('document', { name: 'cart.ts' }).innerText()).trimEnd()).toBe('const total = "<b>";');
+  expect((await page.getByRole('document', { name: 'cart.ts' }).innerText()).trimEnd()).toBe('const total = "<b><U+202E>";');
 
   await openAttachment('build.LOG', 'one line\n'.repeat(70_000));
   await page.getByText('Showing the first 500,000 characters.').waitFor();

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { FileQuestion } from 'lucide-react';
-import { cut } from '#contract/text.js';
+import { cut, withVisibleControls } from '#contract/text.js';
 import { PDF_FRAME_ORIGIN } from '#contract/view.js';
 import { useAnswer } from '../../api/answer.js';
 import { Callout } from '../../kit/callout.js';
@@ -20,7 +20,8 @@ interface FileProps {
 function TextFilePreview({ name, bytes }: FileProps) {
   const whole = useMemo(() => new TextDecoder().decode(bytes), [bytes]);
   const text = cut(whole, TEXT_PREVIEW_MAX_CHARS);
-  const lines = useHighlightedCode(text, fileExtension(name));
+  const shown = withVisibleControls(text);
+  const lines = useHighlightedCode(shown, fileExtension(name));
   return (
     <>
       {text.length < whole.length && (
@@ -34,7 +35,7 @@ function TextFilePreview({ name, bytes }: FileProps) {
         tabIndex={0}
         className="focus-inset min-h-0 flex-1 overflow-auto p-4 font-mono text-sm leading-5 [tab-size:4]"
       >
-        {lines ? <CodeLines lines={lines} tokenClass="file-preview-token" /> : text}
+        {lines ? <CodeLines lines={lines} tokenClass="file-preview-token" /> : shown}
       </pre>
     </>
   );

@@ -12,6 +12,7 @@ import {
 import renderMarkdown, { type Components, type ExtraProps } from 'react-markdown';
 import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
+import { withVisibleControls } from '#contract/text.js';
 import type { Source } from '../../api/source.js';
 import { cx } from '../../kit/cx.js';
 import { CodeBlock } from './CodeBlock.js';
@@ -55,6 +56,7 @@ function Preformatted({ node }: ExtraProps) {
 const components: Components = {
   a: Link,
   pre: Preformatted,
+  code: ({ children }) => <code>{typeof children === 'string' ? withVisibleControls(children) : children}</code>,
   // Showing a picture would tell its server who reads this.
   img: ({ alt }) => <>{alt}</>,
   table: ({ children }) => (

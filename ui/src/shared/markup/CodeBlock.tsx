@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { WrapText } from 'lucide-react';
+import { withVisibleControls } from '#contract/text.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { CopyButton } from './CopyButton.js';
@@ -8,7 +9,8 @@ import { CodeLines, useHighlightedCode } from './highlighted-code.js';
 /** Code that is still `streaming` stays plain: it would be coloured anew for every piece. */
 export function CodeBlock({ code, language, streaming }: { code: string; language: string; streaming: boolean }) {
   const [wrap, setWrap] = useState(false);
-  const lines = useHighlightedCode(code, language, !streaming);
+  const shown = withVisibleControls(code);
+  const lines = useHighlightedCode(shown, language, !streaming);
   return (
     <div dir="ltr" data-language={language} data-wrap={wrap} className="my-2 overflow-hidden rounded-lg border bg-well">
       <div className="flex h-7 items-center gap-2 border-b pr-0.5 pl-3 select-none">
@@ -25,7 +27,7 @@ export function CodeBlock({ code, language, streaming }: { code: string; languag
         </div>
       </div>
       <pre className={cx('m-0! bg-transparent! px-3! focus-inset', wrap && 'whitespace-pre-wrap')}>
-        <code className="leading-4.5!">{lines ? <CodeLines lines={lines} tokenClass="chat-markdown-token" /> : code}</code>
+        <code className="leading-4.5!">{lines ? <CodeLines lines={lines} tokenClass="chat-markdown-token" /> : shown}</code>
       </pre>
     </div>
   );

@@ -2,7 +2,7 @@
 import { memo, useState, type ReactNode } from 'react';
 import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { MAX_ANSWER_CHARS, type PromptAnswer, type PromptOutcome, type PromptQuestion } from '#contract/chat.js';
-import { cut } from '#contract/text.js';
+import { cut, withVisibleControls } from '#contract/text.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
@@ -78,7 +78,7 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
         {target && <Badge title={target}>{target}</Badge>}
       </div>
       <p dir="auto" className="wrap-anywhere text-muted-foreground select-text">
-        {description}
+        {withVisibleControls(description)}
       </p>
       <div className={cx('flex flex-wrap items-center gap-1.5', part.state === 'pending' && 'mt-2')}>
         <ActionsOrOutcome part={part}>
@@ -105,7 +105,7 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
       </div>
       {open && (
         <pre className="mt-2 max-h-48 overflow-y-auto rounded-md border bg-background px-3 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap">
-          {detail}
+          {withVisibleControls(detail)}
         </pre>
       )}
     </Frame>

@@ -12,7 +12,7 @@ import {
   Trash2,
   Wrench,
 } from 'lucide-react';
-import { shorten } from '#contract/text.js';
+import { shorten, withVisibleControls } from '#contract/text.js';
 import { cx } from '../../../kit/cx.js';
 import { Spinner } from '../../../kit/spinner.js';
 import type { ToolPart } from '../../../stores/chat/records.js';
@@ -57,7 +57,7 @@ const ToolCallRow = memo(function ToolCallRow({ call, live }: { call: ToolPart; 
   const line = (
     <>
       {iconOf(call, live)}
-      <span className={cx('min-w-0', open ? 'wrap-anywhere' : 'truncate')}>{toolCallLabel(call)}</span>
+      <span className={cx('min-w-0', open ? 'wrap-anywhere' : 'truncate')}>{withVisibleControls(toolCallLabel(call))}</span>
     </>
   );
   if (call.input === undefined && !call.output) return <div className={look}>{line}</div>;
@@ -71,8 +71,8 @@ const ToolCallRow = memo(function ToolCallRow({ call, live }: { call: ToolPart; 
       </button>
       {open && (
         <div className="mt-1 mb-2 ml-5.5 divide-y overflow-hidden rounded-lg border bg-well">
-          {call.input !== undefined && <pre className={panelText}>{inputText(call.input)}</pre>}
-          {call.output && <pre className={cx(panelText, 'text-muted-foreground')}>{call.output}</pre>}
+          {call.input !== undefined && <pre className={panelText}>{withVisibleControls(inputText(call.input))}</pre>}
+          {call.output && <pre className={cx(panelText, 'text-muted-foreground')}>{withVisibleControls(call.output)}</pre>}
         </div>
       )}
     </div>

@@ -1,3 +1,4 @@
+import { withVisibleControls } from '#contract/text.js';
 import { highlightCode, type HighlightedLines } from '../../../shared/markup/highlight.js';
 import { blocksIn, element, oneByOne, type WikiRenderContext } from './render-context.js';
 
@@ -51,7 +52,9 @@ export async function labelCodeBlocks(container: HTMLElement, context: WikiRende
     .filter(pre => ![...pre.children].some(child => child.classList.contains('wkd-codelang')))
     .map(pre => {
       const language = languageOf(pre);
-      return { pre, language, text: pre.textContent, label: element('span', 'wkd-codelang', labelOf(language)) };
+      const text = withVisibleControls(pre.textContent);
+      if (text !== pre.textContent) pre.textContent = text;
+      return { pre, language, text, label: element('span', 'wkd-codelang', labelOf(language)) };
     });
   for (const { pre, label } of blocks) {
     pre.prepend(label);
