@@ -114,6 +114,8 @@ export interface BranchGithubState {
   pr: PullRequestView | null;
   /** Why the pull request could not be looked up. */
   prError: string | null;
+  /** Somebody has pushed to the pull request, and the branch on this computer lacks it. */
+  prHasMore: boolean;
 }
 
 /** `folder` is null when the project has no code folder. Test `repo` to reach the rest of a state. */
@@ -197,10 +199,12 @@ export type MergeMethod = (typeof MERGE_METHODS)[number];
 export interface MergeInput {
   number: number;
   branch: string;
+  /** The pull request's last commit as the user knows it. Nothing newer is merged. */
+  headSha: string;
   method: string;
   deleteRemote: boolean;
 }
-const merge = fields({ number, branch: text, method: text, deleteRemote: flag });
+const merge = fields({ number, branch: text, headSha: text, method: text, deleteRemote: flag });
 
 /** An uncommitted file of a checkout. Paths begin at its top folder. */
 export interface StatusEntry {

@@ -3,6 +3,7 @@ import { symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../../dev/test-folder.js';
+import type { Repository } from '../../../../dev/github/repository.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import { ghState } from '../gh-state.js';
 import { pushBranch } from '../push.js';
@@ -14,7 +15,13 @@ import { taskGitState } from './state.js';
 const task = { taskUniqId: 'u7', taskKey: 'WEB-7', caseNo: 7, title: 'Login' };
 const BRANCH = 'WEB-7-login';
 const input = { branch: BRANCH, base: '', title: ' Login ', body: '', draft: false };
-const merge = { number: 1, branch: BRANCH, method: 'unknown', deleteRemote: true };
+const mergeOf = (origin: Repository) => ({
+  number: 1,
+  branch: BRANCH,
+  headSha: origin.pulls[0]!.headCommit,
+  method: 'unknown',
+  deleteRemote: true,
+});
 
 /** The sign-in of gh is remembered for a minute. */
 const letSignInGoStale = () => void vi.setSystemTime(Date.now() + 61_000);
@@ -63,7 +70,7 @@ test('a pull request is opened after a push, lists its checks and is merged; onl
   ]);
 
   await origin.git('tag', BRANCH, 'main');
-  expect(await mergePullRequest(folder, merge)).toMatchObject({ state: 'MERGED' });
+  expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'MERGED' });
   expect(await origin.git('log', '-1', '--format=%s', 'main')).toBe('Login (#1)');
   expect(await origin.git('for-each-ref', '--format=%(refname)')).toBe(`refs/heads/main\nrefs/tags/${BRANCH}`);
   expect(repo.git('branch', '--show-current')).toBe(BRANCH);
@@ -77,12 +84,31 @@ test('the branch stays on origin while the merge is only queued, or cannot be re
   hub.failures.clear();
 
   origin.mergeQueue = true;
-  expect(await mergePullRequest(folder, merge)).toMatchObject({ state: 'OPEN' });
+  expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'OPEN' });
   origin.mergeQueue = false;
   hub.failures.set('PullRequestList', 'Down.');
-  expect(await mergePullRequest(folder, merge)).toBeNull();
+  expect(await mergePullRequest(folder, mergeOf(origin))).toBeNull();
   expect(origin.pulls[0]?.state).toBe('MERGED');
   expect(await origin.git('branch', '--list', BRANCH)).toContain(BRANCH);
+});
+
+test.each([
+  ['gh', 'exec "$GH" "$@"'],
+  ['a gh that cannot name the commit', 'case "$*" in *--help) exit;; *--match-head*) exit 1;; *) exec "$GH" "$@";; esac'],
+])('with %s a merge takes nothing that was pushed after the user had looked', async (_, script) => {
+  const { folder, clone, origin } = await branchWithWork();
+  vi.stubEnv('GH', execFileSync('which', ['gh'], { encoding: 'utf8' }).trim());
+  useScriptedGh(script);
+  await createPullRequest(folder, input);
+  expect(await taskGitState(folder, task)).toMatchObject({ prHasMore: false });
+  const known = mergeOf(origin);
+  const colleague = clone();
+  colleague.git('switch', '--quiet', BRANCH);
+  colleague.commit('Unseen');
+  colleague.git('push', '--quiet');
+  await expect(mergePullRequest(folder, known)).rejects.toThrow('has new commits');
+  expect(await taskGitState(folder, task)).toMatchObject({ pr: { state: 'OPEN' }, prHasMore: true });
+  expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'MERGED' });
 });
 
 test("a stranger's fork cannot pass its pull request off as the task's, but the user's own can", async () => {

@@ -2,17 +2,23 @@
 import {
   MERGE_METHODS,
   type MergeInput,
+  type MergeMethod,
   type PullRequestInput,
   type PullRequestView,
   type RepositoryFacts,
 } from '../../../contract/taskgit.js';
 import { validBranchName } from '../branches.js';
-import { pullRequestFor } from '../pull-request-view.js';
+import { jsonOf, prView, pullRequestFor } from '../pull-request-view.js';
 import { pushBranch } from '../push.js';
 import { localRef, refExists } from '../refs.js';
 import { repoFlag, repository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, gh, run } from '../run.js';
 import { isPositiveInteger } from './naming.js';
+
+/** Versions of gh from before 2022 do not know it. */
+const MATCH_HEAD = '--match-head-commit';
+const NEW_COMMITS = 'The pull request has new commits. Look at them, then begin the merge anew.';
+const COMMIT_ID = /^[0-9a-f]{40,64}$/;
 
 async function githubRepository(folder: string): Promise<RepositoryFacts> {
   const repo = await repository(folder);
@@ -43,12 +49,27 @@ async function deleteOnOrigin(root: string, { head, headSha }: PullRequestView):
   await run('git', root, ['push', ...lease, 'origin', '--delete', localRef(head)], NETWORK_TIMEOUT_MS);
 }
 
+/** Fails when the pull request has commits that were pushed after this one. */
+async function mergeUpTo(headSha: string, { root }: RepositoryFacts, pullRequest: string[], method: MergeMethod): Promise<void> {
+  const merge = ['pr', 'merge', ...pullRequest, `--${method}`];
+  if ((await gh(root, ['pr', 'merge', '--help'])).includes(MATCH_HEAD)) {
+    await gh(root, [...merge, MATCH_HEAD, headSha]).catch((e: Error) => {
+      throw e.message.includes('Head branch was modified') ? new Error(NEW_COMMITS) : e;
+    });
+    return;
+  }
+  const now = prView(jsonOf(await gh(root, ['pr', 'view', ...pullRequest, '--json', 'headRefOid'])));
+  if (now.headSha !== headSha) throw new Error(NEW_COMMITS);
+  await gh(root, merge);
+}
+
 /** The local branch and its worktree stay. */
 export async function mergePullRequest(folder: string, input: MergeInput): Promise<PullRequestView | null> {
   const repo = await githubRepository(folder);
   if (!isPositiveInteger(input.number)) throw new Error('Unknown pull request.');
+  if (!COMMIT_ID.test(input.headSha)) throw new Error('Unknown commit.');
   const method = MERGE_METHODS.find(known => known === input.method) ?? MERGE_METHODS[0];
-  await gh(repo.root, ['pr', 'merge', ...repoFlag(repo), String(input.number), `--${method}`]);
+  await mergeUpTo(input.headSha, repo, [...repoFlag(repo), String(input.number)], method);
 
   const pr = input.branch ? await readBack(repo, input.branch) : null;
   // With a merge queue the CLI succeeds without merging, and deleting the branch would close the pull request.

@@ -10,8 +10,9 @@ import type {
 } from '../../../contract/taskgit.js';
 import { ghState } from '../gh-state.js';
 import { pullRequestFor } from '../pull-request-view.js';
-import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef } from '../refs.js';
+import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef, refExists } from '../refs.js';
 import { repository, repositoryProblem, requireRepository } from '../repository.js';
+import { run } from '../run.js';
 import { countChanges } from '../status.js';
 import { checkoutOf, findTaskBranch, refOf } from './branch.js';
 import { assertTask, newBranchFor, type TaskBranch } from './naming.js';
@@ -36,17 +37,27 @@ async function branchState(root: string, list: BranchList, branch: TaskBranch): 
   return { ...branch, worktree, ...counts, changed: changes, lastCommit: commit };
 }
 
-async function pullRequestState(repo: RepositoryFacts, head: string) {
+/** The local branch, or origin's copy when there is none, has all of the pull request. */
+async function hasCommit(root: string, branch: string, commit: string): Promise<boolean> {
+  const ref = (await refExists(root, localRef(branch))) ? localRef(branch) : originRef(branch);
+  return (await run('git', root, ['merge-base', '--is-ancestor', commit, ref])).ok;
+}
+
+const NO_PULL_REQUEST = { pr: null, prError: null, prHasMore: false };
+
+async function pullRequestState(repo: RepositoryFacts, head: string): Promise<Omit<BranchGithubState, 'gh'>> {
   try {
     const canAsk = repo.github && (await ghState()).authenticated;
-    return { pr: canAsk ? await pullRequestFor(repo, head) : null, prError: null };
+    const pr = canAsk ? await pullRequestFor(repo, head) : null;
+    const prHasMore = Boolean(pr?.headSha) && !(await hasCommit(repo.root, head, pr!.headSha!));
+    return { ...NO_PULL_REQUEST, pr, prHasMore };
   } catch (error) {
-    return { pr: null, prError: sentenceOf(error) };
+    return { ...NO_PULL_REQUEST, prError: sentenceOf(error) };
   }
 }
 
 async function githubStateIn(repo: RepositoryFacts, branch: string | undefined): Promise<BranchGithubState> {
-  const [gh, pullRequest] = await Promise.all([ghState(), branch ? pullRequestState(repo, branch) : { pr: null, prError: null }]);
+  const [gh, pullRequest] = await Promise.all([ghState(), branch ? pullRequestState(repo, branch) : NO_PULL_REQUEST]);
   return { gh, ...pullRequest };
 }
 

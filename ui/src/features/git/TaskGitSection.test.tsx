@@ -42,7 +42,12 @@ const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskLocalAnswer =
   ...change,
 });
 
-const github: BranchGithubState = { gh: { installed: true, authenticated: true, account: null }, pr: null, prError: null };
+const github: BranchGithubState = {
+  gh: { installed: true, authenticated: true, account: null },
+  pr: null,
+  prError: null,
+  prHasMore: false,
+};
 
 function show(handlers: Partial<AllHandlers>) {
   fakeQv({ 'taskgit:github-state': () => github, ...handlers });
@@ -144,6 +149,21 @@ test('while GitHub does not answer, the branch shows and can be pushed, and no p
   ).toEqual(['Terminal', 'Changes', 'Commit']);
   await act(async () => waiting.forEach(answer => answer(github)));
   screen.getByRole('button', { name: 'Create pull request' });
+});
+
+test('a merge takes what the pull request had when its dialog was opened, and a refusal shows what is new', async () => {
+  const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error('Head branch was modified.')));
+  let answer: BranchGithubState = { ...github, pr: { ...pr, headSha: 'seen' } };
+  show({ 'taskgit:local-state': () => stateWith(), 'taskgit:github-state': () => answer, 'taskgit:merge': merge });
+  await click('Merge');
+  const dialog = within(await screen.findByRole('dialog'));
+  answer = { ...github, pr: { ...pr, headSha: 'pushed' }, prHasMore: true };
+  const mergeAgain = () => fireEvent.click(dialog.getByRole('button', { name: 'Merge' }));
+  mergeAgain();
+  await dialog.findByText('Head branch was modified.');
+  await screen.findByText('It has newer commits than your branch.', { exact: false });
+  mergeAgain();
+  await waitFor(() => expect(merge.mock.calls.map(([, { headSha }]) => headSha)).toEqual(['seen', 'seen']));
 });
 
 test('a merge that GitHub has only queued is not called merged', async () => {

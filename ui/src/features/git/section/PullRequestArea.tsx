@@ -73,7 +73,8 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
         </ShellButton>
       </>
     );
-  if (github.pr) return <PullRequestCard key={github.pr.number} git={git} pr={github.pr} branch={branch} />;
+  if (github.pr)
+    return <PullRequestCard key={github.pr.number} git={git} pr={github.pr} hasMore={github.prHasMore} branch={branch} />;
   return <NewPullRequest {...props} />;
 }
 

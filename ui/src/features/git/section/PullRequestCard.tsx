@@ -25,15 +25,27 @@ function Standing({ pr }: { pr: PullRequestView }) {
   );
 }
 
-export function PullRequestCard({ git, pr, branch }: { git: TaskGit; pr: PullRequestView; branch: TaskBranchState }) {
+interface PullRequestCardProps {
+  git: TaskGit;
+  pr: PullRequestView;
+  /** It has commits that the user's branch lacks. */
+  hasMore: boolean;
+  branch: TaskBranchState;
+}
+
+export function PullRequestCard({ git, pr, hasMore, branch }: PullRequestCardProps) {
   const [merging, setMerging] = useState(false);
+  // What is pushed while the user reads the dialog is not what they agree to.
+  const [toMerge, setToMerge] = useState(pr);
   const { label, tone, icon: Icon } = pullRequestState(pr.state);
   const { number, url } = pr;
   const isDraft = pr.state === 'DRAFT';
+  const isOpen = pr.state === 'OPEN' || isDraft;
 
   async function merge(method: MergeMethod, deleteRemote: boolean) {
     const accepted = await git.run('merge', async () => {
-      const after = await window.qv.taskGit.merge(git.projectKey, { number, branch: branch.name, method, deleteRemote });
+      const input = { number, branch: branch.name, headSha: toMerge.headSha ?? '', method, deleteRemote };
+      const after = await window.qv.taskGit.merge(git.projectKey, input);
       // With a merge queue GitHub accepts the request and merges later.
       if (after?.number === number && after.state === 'MERGED') toast.success(`Merged #${number}`);
       else toast.info(`GitHub accepted #${number} for merging, but does not show it as merged yet.`);
@@ -57,6 +69,9 @@ export function PullRequestCard({ git, pr, branch }: { git: TaskGit; pr: PullReq
           {pr.head} into {pr.base}
         </p>
         <Standing pr={pr} />
+        {isOpen && hasMore && (
+          <p className="text-sm text-warning-text">It has newer commits than your branch. See them on GitHub before you merge.</p>
+        )}
       </div>
       {hasChecks(pr) && <PullRequestChecksPanel task={git.task} pr={pr} checkout={branch.worktree} />}
       <div className="flex flex-wrap gap-1.5">
@@ -65,13 +80,16 @@ export function PullRequestCard({ git, pr, branch }: { git: TaskGit; pr: PullReq
             Open on GitHub
           </Button>
         )}
-        {(pr.state === 'OPEN' || isDraft) && (
+        {isOpen && (
           <Button
             size="sm"
             icon={<GitMerge />}
             disabled={git.running !== null || isDraft}
             title={isDraft ? 'Mark the pull request ready for review on GitHub first' : undefined}
-            onClick={() => setMerging(true)}
+            onClick={() => {
+              setToMerge(pr);
+              setMerging(true);
+            }}
           >
             Merge
           </Button>
@@ -80,7 +98,7 @@ export function PullRequestCard({ git, pr, branch }: { git: TaskGit; pr: PullReq
       <MergeDialog
         open={merging}
         onOpenChange={setMerging}
-        pr={pr}
+        pr={toMerge}
         busy={git.running === 'merge'}
         error={git.error}
         onMerge={merge}

@@ -89,6 +89,7 @@ export function useTaskGit(task: TaskDetail) {
       await reload();
       return true;
     } catch (e) {
+      void reload(); // what it was refused for may be news
       failures.current++;
       setError(sentenceOf(e));
       return false;
