@@ -10,6 +10,7 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Each program by any of its names, and Debian's package that brings it. */
 const APP = [
+  { names: ['git'], package: 'git' },
   { names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'], package: 'chromium' },
   { names: ['xdg-open'], package: 'xdg-utils' },
 ];
@@ -64,18 +65,33 @@ function installPrograms(programs) {
     .map(p => p.package);
   if (missing.length === 0) return;
   const byHand = `Install these programs and start again: ${missing.join(', ')} (on Debian: sudo apt-get install ${missing.join(' ')}).`;
-  if (process.getuid() !== 0 || !onPath('apt-get')) fail(byHand);
-  console.log(`Installing ${missing.join(', ')} ...`);
+  if (!installByApt(missing)) fail(byHand);
+}
+
+/** False where that is not for us to do, or has failed. */
+function installByApt(names) {
+  if (process.getuid() !== 0 || !onPath('apt-get')) return false;
+  console.log(`Installing ${names.join(', ')} ...`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   try {
     execFileSync('apt-get', ['update', '-qq'], { env, stdio: ['ignore', 'ignore', 'inherit'] });
-    execFileSync('apt-get', ['install', '-y', '-qq', ...missing], { env, stdio: ['ignore', 'ignore', 'inherit'] });
+    execFileSync('apt-get', ['install', '-y', '-qq', ...names], { env, stdio: ['ignore', 'ignore', 'inherit'] });
+    return true;
   } catch {
-    fail(byHand);
+    return false;
   }
+}
+
+/** The browser draws emoji with a font of the system's, and as empty boxes without one. Nothing else needs it. */
+function installEmojiFont() {
+  if (process.platform !== 'linux' || !onPath('fc-list')) return;
+  const found = spawnSync('fc-list', [':lang=und-zsye'], { encoding: 'utf8' });
+  if (found.status !== 0 || found.stdout.trim() !== '' || installByApt(['fonts-noto-color-emoji'])) return;
+  console.log('Emoji will show as empty boxes until a font has them, such as fonts-noto-color-emoji.');
 }
 
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) fail(`Quorvel needs Node.js 20.19 or newer; this is ${process.version}.`);
 installPackages();
 installPrograms(process.argv.includes('--tests') ? [...APP, ...TESTS] : APP);
+installEmojiFont();
