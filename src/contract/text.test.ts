@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { compareNames, cut, cutStart, searchFor, searchForWords, shorten, withVisibleControls } from './text.js';
+import { compareNames, cut, cutStart, isolated, searchFor, searchForWords, shorten, withVisibleControls } from './text.js';
 
 test.each([
   ['plain', 3, 'pla', 'ain'],
@@ -53,4 +53,8 @@ test('names stand in the order in which people count', () => {
 
 test('what would reorder a text is spelled out', () => {
   expect(withVisibleControls('rm \u202egpj.exe\u2069')).toBe('rm <U+202E>gpj.exe<U+2069>');
+});
+
+test('a name that would turn the sentence around it is isolated, any other stays plain', () => {
+  expect([isolated('Ann'), isolated('#4 דוד')]).toEqual(['Ann', '\u2068#4 דוד\u2069']);
 });

@@ -63,6 +63,14 @@ const names = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true 
 /** The order of names in a list: "Sprint 2" before "Sprint 10", whatever their case and accents. */
 export const compareNames = (one: string, other: string): number => names.compare(one, other);
 
+const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
+
+/**
+ * Somebody's words inside a sentence of the app that is a plain string, as <bdi> does it in markup. An Arabic name at its start
+ * would turn the whole sentence around, and one before a number would swallow that.
+ */
+export const isolated = (text: string): string => (RIGHT_TO_LEFT.test(text) ? `\u2068${text}\u2069` : text);
+
 /** These reorder the text around them, so that a path, a command or a line of code reads other than it is. */
 const DIRECTION_CONTROLS = /[\u202a-\u202e\u2066-\u2069]/g;
 

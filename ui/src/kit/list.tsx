@@ -60,14 +60,8 @@ export function ListRow(row: ListRowProps) {
   const { title, mark, detail, time, trailing, actions, unread, selected, onOpen, buttonProps, className, ...props } = row;
   const text = (
     <>
-      <span dir="auto" className={cx('block truncate text-left', unread && 'font-semibold')}>
-        {title}
-      </span>
-      {detail && (
-        <span dir="auto" className="block truncate text-left text-sm text-muted-foreground">
-          {detail}
-        </span>
-      )}
+      <span className={cx('block truncate text-left', unread && 'font-semibold')}>{title}</span>
+      {detail && <span className="block truncate text-left text-sm text-muted-foreground">{detail}</span>}
     </>
   );
   const slot = 'flex h-5 flex-none items-center';
@@ -138,9 +132,7 @@ export const NavRow = ({ icon, current = false, trailing, className, children, .
     {...props}
   >
     {icon}
-    <span dir="auto" className="min-w-0 flex-1 truncate">
-      {children}
-    </span>
+    <span className="min-w-0 flex-1 truncate">{children}</span>
     {trailing}
   </button>
 );

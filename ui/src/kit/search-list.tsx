@@ -41,9 +41,7 @@ export const SearchList = ({
           disabled={option.disabled ?? false}
           onSelect={() => onChoose(option.value)}
         >
-          <span dir="auto" className="min-w-0 flex-1 truncate text-left">
-            {option.content ?? option.label}
-          </span>
+          <span className="min-w-0 flex-1 truncate text-left">{option.content ?? option.label}</span>
           {option.value === value && <Check />}
         </CommandItem>
       ))}

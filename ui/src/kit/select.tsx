@@ -74,7 +74,7 @@ const ShortList = ({ button, id, options, value, onChange, onClose, onCloseAutoF
               disabled={option.disabled ?? false}
               className={cx(menuRow, menuRowStates, 'pr-7')}
             >
-              <span dir="auto" className="min-w-0 truncate">
+              <span className="min-w-0 truncate">
                 <Radix.ItemText>{option.content ?? option.label}</Radix.ItemText>
               </span>
               <Radix.ItemIndicator className="absolute right-2">

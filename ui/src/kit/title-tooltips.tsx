@@ -77,8 +77,10 @@ export function TitleTooltips() {
     <div
       ref={box}
       aria-hidden
-      dir="auto"
-      className={cx(tooltipBox, 'pointer-events-none fixed top-0 left-0 w-max max-w-96 animate-appear whitespace-pre-line')}
+      className={cx(
+        tooltipBox,
+        'pointer-events-none fixed top-0 left-0 w-max max-w-96 [unicode-bidi:plaintext] animate-appear whitespace-pre-line',
+      )}
     >
       {hint.text}
     </div>,

@@ -1,5 +1,6 @@
 import { GitBranch } from 'lucide-react';
 import type { GitSummary } from '#contract/taskgit.js';
+import { isolated } from '#contract/text.js';
 import { useAnswer } from '../../api/answer.js';
 import { Badge } from '../../kit/badge.js';
 import { SectionCard } from '../../kit/section-card.js';
@@ -38,8 +39,8 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
         </ul>
       )}
       {lastCommit && (
-        <p title={`${lastCommit.subject} (${lastCommit.when})`} className="truncate text-muted-foreground">
-          <span className="font-mono">{lastCommit.hash}</span> {lastCommit.subject} ({lastCommit.when})
+        <p title={`${isolated(lastCommit.subject)} (${lastCommit.when})`} className="truncate text-muted-foreground">
+          <span className="font-mono">{lastCommit.hash}</span> <bdi>{lastCommit.subject}</bdi> ({lastCommit.when})
         </p>
       )}
     </div>

@@ -1,4 +1,5 @@
 import type { SessionSummary } from '#contract/agents.js';
+import { isolated } from '#contract/text.js';
 import type { AgentProfile, AgentProfileLimits, ThreadSession } from '../../api/agent-board-records.js';
 import type { Answer } from '../../api/answer.js';
 import { useTools } from '../../api/tools.js';
@@ -88,7 +89,9 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   }
 
   const agents = usable.map(one =>
-    isInstalled(one) ? agentOption(one) : { ...agentOption({ ...one, name: `${one.name} (not installed)` }), disabled: true },
+    isInstalled(one)
+      ? agentOption(one)
+      : { ...agentOption({ ...one, name: `${isolated(one.name)} (not installed)` }), disabled: true },
   );
   return (
     <Dialog open onOpenChange={onClose}>

@@ -39,7 +39,7 @@ export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRow
         <span className="flex items-center gap-1.5">
           <AgentIcon id={toolIdForCli(cli)} className="size-3.5" />
           <span className="truncate">
-            <span className="mr-1.5 font-medium">{user_name}</span>{' '}
+            <bdi className="mr-1.5 font-medium">{user_name}</bdi>{' '}
             <span className="text-muted-foreground">{joined([agentSourceName(cli), modelLabel(model)])}</span>
           </span>
           {spinoff && <Badge>{purposeLabel(spinoff.purpose)}</Badge>}

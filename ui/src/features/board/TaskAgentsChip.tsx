@@ -36,7 +36,7 @@ function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSessi
       <SessionStatusTick status={status} />
       <span className="min-w-0 flex-1">
         <span className="block truncate">
-          {userName} · {agentSourceName(cli)}
+          <bdi>{userName}</bdi> · {agentSourceName(cli)}
           {model && ` · ${modelLabel(model)}`}
         </span>
         <span className="block text-sm text-muted-foreground">

@@ -50,9 +50,7 @@ export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: ()
     <>
       {task && (
         <Menu.Label>
-          <span dir="auto" className="block truncate">
-            {taskLabel(task)}
-          </span>
+          <span className="block truncate">{taskLabel(task)}</span>
         </Menu.Label>
       )}
       {handoff && !handoff.done && (

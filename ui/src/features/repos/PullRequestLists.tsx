@@ -27,7 +27,7 @@ const PullRequestRow = ({ pr, age }: { pr: OverviewPullRequest; age: string }) =
       </Badge>
     )}
     <span className="ml-auto flex-none text-sm text-muted-foreground @max-[520px]:hidden">
-      {pr.author ?? 'unknown'}, {age}
+      <bdi>{pr.author ?? 'unknown'}</bdi>, {age}
     </span>
   </li>
 );

@@ -1,3 +1,4 @@
+import { isolated } from '#contract/text.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { useTools } from '../../api/tools.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
@@ -25,7 +26,7 @@ export function useAgentStarts(task: TaskDetail) {
 
   const ownEntry = (profile: AgentProfile): CommandEntry => ({
     id: `assigned-${profile.id}`,
-    label: `${profile.name} (assigned)`,
+    label: `${isolated(profile.name)} (assigned)`,
     hint: refusal ?? (ready ? modelLabel(profile.model) || 'Assigned to this task' : 'Its CLI is not installed here'),
     keywords: ['assigned', profile.cli ?? '', profile.model ?? ''],
     icon: <AgentIcon id={profileIconId(profile)} />,

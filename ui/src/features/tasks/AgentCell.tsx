@@ -1,3 +1,4 @@
+import { isolated } from '#contract/text.js';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import { cx } from '../../kit/cx.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
@@ -14,7 +15,7 @@ export function AgentCell({ agent, hint }: AgentCellProps) {
   const worked = agent.assigned === false;
   return (
     <span
-      title={worked ? `${agent.name} ${hint}` : agent.name}
+      title={worked ? `${isolated(agent.name)} ${hint}` : agent.name}
       className={cx('flex min-w-0 items-center gap-1.5', worked && 'text-muted-foreground')}
     >
       <AgentIcon id={profileIconId(agent)} className="size-3.5" />

@@ -44,9 +44,7 @@ export interface CommandSectionsProps {
 const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted, onSelect }: CommandEntry) => (
   <CommandItem value={id} keywords={[label, ...keywords, id]} disabled={disabled ?? false} onSelect={onSelect}>
     {icon}
-    <span dir="auto" className={cx('min-w-0 flex-1 truncate text-left', muted && !disabled && 'text-muted-foreground')}>
-      {label}
-    </span>
+    <span className={cx('min-w-0 flex-1 truncate text-left', muted && !disabled && 'text-muted-foreground')}>{label}</span>
     {hint && <span className="max-w-1/2 flex-none truncate pl-4 text-xs text-muted-foreground">{hint}</span>}
     {trailing}
   </CommandItem>

@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react';
+import { isolated } from '#contract/text.js';
 import { fetchAgentReport } from '../../../api/agent-report.js';
 import { useAnswerInSight } from '../../../api/answer.js';
 import { isV4 } from '../../../api/source.js';
@@ -21,8 +22,8 @@ export function AgentReportView({ modeSwitch }: { modeSwitch: ReactNode }) {
   const [days, setDays] = useState(30);
   const projectScopes = project
     ? [
-        { value: 'project-all', label: `${project.name}: whole team` },
-        { value: 'project-mine', label: `${project.name}: only me` },
+        { value: 'project-all', label: `${isolated(project.name)}: whole team` },
+        { value: 'project-mine', label: `${isolated(project.name)}: only me` },
       ]
     : [];
   const projectScope = projectScopes.find(({ value }) => value === chosenScope);

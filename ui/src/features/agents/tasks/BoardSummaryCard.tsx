@@ -47,7 +47,7 @@ const AgentShareList = memo(function AgentShareList({ items, agents }: AgentShar
                 <AgentIcon id={toolIdForCli(cli)} className="size-3.5" />
                 <span className="truncate font-medium">{label}</span>
                 <span className="min-w-0 flex-1 truncate text-sm text-muted-foreground">
-                  {owner}, {counted(sessionCount, 'session')}
+                  <bdi>{owner}</bdi>, {counted(sessionCount, 'session')}
                   {live > 0 && `, ${live} live`}
                 </span>
                 <span className="flex-none text-sm text-muted-foreground tabular-nums">
@@ -93,7 +93,7 @@ export function BoardSummaryCard({ items, agents, days, projectName, onJump }: B
       tone={attention > 0 || error > 0 ? tone : undefined}
       badges={
         <span className="ml-1 truncate text-sm @max-[480px]:hidden">
-          {projectName}, last {days} days
+          <bdi>{projectName}</bdi>, last {days} days
         </span>
       }
       actions={

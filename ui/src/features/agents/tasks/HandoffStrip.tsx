@@ -39,7 +39,8 @@ export function HandoffStrip({ tasks, refreshKey }: { tasks: readonly ItemRef[];
               </div>
               <div className="flex gap-x-2 text-sm @max-[560px]:flex-col">
                 <span className="max-w-full flex-none truncate">
-                  {handoffSenderLabel(handoff)} <span className="text-muted-foreground">to</span> {handoff.to ?? 'nobody'}
+                  <bdi>{handoffSenderLabel(handoff)}</bdi> <span className="text-muted-foreground">to</span>{' '}
+                  <bdi>{handoff.to ?? 'nobody'}</bdi>
                 </span>
                 <span dir="auto" title={handoff.nextStep} className="min-w-0 truncate text-muted-foreground">
                   {handoff.nextStep}

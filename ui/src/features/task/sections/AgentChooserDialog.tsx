@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { isolated } from '#contract/text.js';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { Button } from '../../../kit/button.js';
 import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
@@ -21,7 +22,7 @@ export interface AgentChooserDialogProps {
 
 const optionOf = (profile: AgentProfile) => {
   const model = modelLabel(profile.model);
-  return agentOption(model ? { ...profile, name: `${profile.name} (${model})` } : profile);
+  return agentOption(model ? { ...profile, name: `${isolated(profile.name)} (${model})` } : profile);
 };
 
 function Chooser({ onOpenChange, title, description, profiles, defaultId, onStart }: Omit<AgentChooserDialogProps, 'open'>) {

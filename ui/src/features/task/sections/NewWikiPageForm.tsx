@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState, type FormEvent } from 'react';
+import { isolated } from '#contract/text.js';
 import { useAnswer } from '../../../api/answer.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import {
@@ -98,7 +99,7 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
         onChange={setChoice}
         options={[
           ...(offersNew ? [{ value: NEW_SPACE_CHOICE, label: `New space: ${project.name}` }] : []),
-          ...own.map(({ id, name }) => ({ value: String(id), label: `${name} (this project)` })),
+          ...own.map(({ id, name }) => ({ value: String(id), label: `${isolated(name)} (this project)` })),
           ...others.map(({ id, name }) => ({ value: String(id), label: name })),
         ]}
       />
