@@ -157,6 +157,17 @@ describe('status', () => {
     engine.close();
     expect(await scanned(restart())).toMatchObject([{ status: 'idle' }]);
   });
+
+  test('a session can be reopened once something was said in it', async () => {
+    const { engine, claude, restart } = trackedHome();
+    await engine.applyHook(hook('SessionStart'));
+    expect(engine.list()).toMatchObject([{ resumeId: null }]);
+    engine.close();
+    const next = restart();
+    expect(await scanned(next)).toMatchObject([{ resumeId: null }]);
+    claude('s1', asked('Go'));
+    expect(await scanned(next)).toMatchObject([{ resumeId: 's1' }]);
+  });
 });
 
 test('a database that was read while the clock was ahead is read again', async () => {

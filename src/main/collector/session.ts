@@ -1,5 +1,6 @@
 // What the collector knows of one agent session, whichever tool wrote it: its totals, its clock and its status.
 import { createHash } from 'node:crypto';
+import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { SessionStatus, SessionSummary, SessionTotals } from '../../contract/agents.js';
 import { ACTIVE_GAP_CAP_SECONDS, IDLE_AFTER_MS } from './constants.js';
 
@@ -201,10 +202,16 @@ export function refreshStatus(session: AgentSession, now: number): void {
   session.dirty = true;
 }
 
+/** Neither a subagent can be reopened, nor a session of which only the hooks have told: nobody has said anything in it yet. */
+function isReopenable({ cli, parentUuid, externalId, files }: AgentSession): boolean {
+  const isEmpty = cli === CLAUDE_SESSIONS && files.length === 0;
+  return !parentUuid && !externalId.includes(':') && !isEmpty;
+}
+
 export const toSummary = (session: AgentSession, now: number): SessionSummary => ({
   uuid: session.uuid,
   parentUuid: session.parentUuid,
-  resumeId: session.parentUuid || session.externalId.includes(':') ? null : session.externalId,
+  resumeId: isReopenable(session) ? session.externalId : null,
   cli: session.cli,
   cwd: session.cwd,
   startCwd: session.startCwd,

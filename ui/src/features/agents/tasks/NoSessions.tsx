@@ -28,18 +28,22 @@ const WAYS = [
 ];
 
 interface NoSessionsProps {
+  /** The board is filtered by one. */
+  narrowedTo: 'epic' | 'story' | false;
   scope: BoardScope;
   days: number;
+  onClearFilters: () => void;
   onScope: (scope: BoardScope) => void;
   onDays: (days: number) => void;
 }
 
-export function NoSessions({ scope, days, onScope, onDays }: NoSessionsProps) {
+export function NoSessions({ narrowedTo, scope, days, onClearFilters, onScope, onDays }: NoSessionsProps) {
   const mine = scope === 'mine';
   return (
     <section aria-label="No sessions" className="mx-auto w-full max-w-[840px] px-6 py-10">
       <h2 className="text-center text-lg font-semibold">
-        No agent sessions {mine && 'of yours '}in the last {days} days
+        No agent sessions {mine && 'of yours '}
+        {narrowedTo && `on this ${narrowedTo} `}in the last {days} days
       </h2>
       <p className="mt-1 text-center text-muted-foreground">Agent sessions land on this board in three ways.</p>
       <ol className="mt-5 grid gap-3 @min-[640px]:grid-cols-3">
@@ -57,13 +61,18 @@ export function NoSessions({ scope, days, onScope, onDays }: NoSessionsProps) {
         ))}
       </ol>
       <div className="mt-5 flex flex-wrap justify-center gap-2">
+        {narrowedTo && (
+          <Button kind="primary" onClick={onClearFilters}>
+            Clear filters
+          </Button>
+        )}
         {mine && (
-          <Button kind="primary" onClick={() => onScope('all')}>
+          <Button kind={narrowedTo ? 'plain' : 'primary'} onClick={() => onScope('all')}>
             Show the team
           </Button>
         )}
         {days < LONGEST_WINDOW && (
-          <Button kind={mine ? 'plain' : 'primary'} onClick={() => onDays(LONGEST_WINDOW)}>
+          <Button kind={mine || narrowedTo ? 'plain' : 'primary'} onClick={() => onDays(LONGEST_WINDOW)}>
             Look further back
           </Button>
         )}

@@ -44,11 +44,13 @@ export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
   const [filters, setFilters] = useState(DEFAULT_BOARD_FILTERS);
   const project = projects.find(({ uniqId }) => uniqId === filters.project) ?? current;
 
+  const clearFilters = () => setFilters({ ...DEFAULT_BOARD_FILTERS, project: filters.project });
+
   // An epic or story of the project before would hide every task of this one.
   const [filteredProject, setFilteredProject] = useState(project?.uniqId);
   if (filteredProject !== project?.uniqId) {
     setFilteredProject(project?.uniqId);
-    setFilters({ ...DEFAULT_BOARD_FILTERS, project: filters.project });
+    clearFilters();
   }
 
   const selects = (board?: AgentBoardSnapshot) => (
@@ -62,8 +64,7 @@ export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
       stories={optionsOf(board?.stories)}
     />
   );
-  if (project && !isV4(project))
-    return <ProjectBoard project={project} filters={filters} selects={selects} modeSwitch={modeSwitch} />;
+  if (project && !isV4(project)) return <ProjectBoard {...{ project, filters, selects, clearFilters, modeSwitch }} />;
   const reason = project
     ? 'The team Agent Board for v4 projects arrives with the Agent Board link to v4. Your own sessions are on the Workspaces view.'
     : 'Select a project to see its Agent Board.';
@@ -81,15 +82,22 @@ export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
   );
 }
 
+/** The narrowest filter that is set. */
+function narrowingOf({ epic, story }: Pick<BoardFilterValues, 'epic' | 'story'>): 'epic' | 'story' | false {
+  if (story !== 'all') return 'story';
+  return epic !== 'all' && 'epic';
+}
+
 interface ProjectBoardProps {
   project: ProjectSummary;
   filters: BoardFilterValues;
   /** The selects that change `filters`, with the epics and stories of a board. */
   selects: (board: AgentBoardSnapshot | undefined) => ReactNode;
+  clearFilters: () => void;
   modeSwitch: ReactNode;
 }
 
-function ProjectBoard({ project, filters: { epic, story }, selects, modeSwitch }: ProjectBoardProps) {
+function ProjectBoard({ project, filters: { epic, story }, selects, clearFilters, modeSwitch }: ProjectBoardProps) {
   const [scope, setScope] = useState<BoardScope>('all');
   const [days, setDays] = useState(14);
   const [groupBy, setGroupBy] = useStoredChoice<GroupBy>('qv.agentBoard.groupBy', GROUPINGS, 'status');
@@ -97,6 +105,7 @@ function ProjectBoard({ project, filters: { epic, story }, selects, modeSwitch }
   const items = useMemo(() => (board ? boardItems(narrowBoard(board, { epic, story })) : []), [board, epic, story]);
   const live = items.some(({ status }) => isLiveState(status) || status === 'attention');
   useBoardClock(live, updatedAt);
+  const narrowedTo = narrowingOf({ epic, story });
 
   return (
     <View>
@@ -137,7 +146,11 @@ function ProjectBoard({ project, filters: { epic, story }, selects, modeSwitch }
         loading={loading}
         reload={reload}
         placeholder={<BlocksPlaceholder heights={[280, 52, 52, 52, 52]} />}
-        empty={items.length === 0 && <NoSessions scope={scope} days={days} onScope={setScope} onDays={setDays} />}
+        empty={
+          items.length === 0 && (
+            <NoSessions {...{ narrowedTo, scope, days }} onClearFilters={clearFilters} onScope={setScope} onDays={setDays} />
+          )
+        }
       >
         {loaded => (
           <BoardBody

@@ -29,9 +29,14 @@ export function useBoard(project: string, days: number, scope: BoardScope) {
   return { board: useUnchanged(value?.board), updatedAt: value?.updatedAt, error, loading, reload };
 }
 
-/** A look-up that is made on mount and again whenever `refreshKey` changes. Until its first answer, and after a failure, it is empty. */
+/**
+ * A look-up that is made on mount and again when `refreshKey` has changed. One that takes longer than the board's poll is let
+ * finish first, or it would never answer. Until its first answer it is empty.
+ */
 export function useBoardLookup<Key, Value>(ask: () => Promise<Map<Key, Value>>, refreshKey: unknown): ReadonlyMap<Key, Value> {
   const [empty] = useState(() => new Map<Key, Value>());
-  const { value = empty } = useAnswer(() => ask().catch(() => empty), [], { reloadOn: refreshKey });
+  const [askedFor, setAskedFor] = useState(refreshKey);
+  const { value = empty, loading } = useAnswer(ask, [], { reloadOn: askedFor });
+  if (!loading && askedFor !== refreshKey) setAskedFor(refreshKey);
   return useUnchanged(value);
 }

@@ -27,14 +27,22 @@ export function resumeSession(session: SessionSummary): void {
   setResumeTarget(resumeTarget?.uuid === session.uuid ? resumeTarget : target);
 }
 
-/** The server refuses sessions that it has not received yet, so the link is kept on this computer in any case. */
+/** How far the link got, for the user: the server takes only sessions that it has received, and none of subagents. */
+function tellLinked(key: string, linked: number, sessions: number): void {
+  if (sessions === 0) {
+    toast.warning(`Linked to ${key} on this computer only: this workspace has only subagents, which follow their main session.`);
+  } else if (linked === sessions) {
+    toast.success(`Linked to ${key}`);
+  } else {
+    toast.warning(
+      `Linked ${linked} of ${sessions} sessions to ${key}. The rest are not synced to the server yet and will show the link on this computer only.`,
+    );
+  }
+}
+
+/** The link is kept on this computer in any case. */
 export async function linkWorkspace({ key, topLevel }: Workspace, item: WorkItem): Promise<void> {
   const outcomes = await Promise.allSettled(topLevel.map(({ uuid }) => linkSession(uuid, item.uniq_id)));
   useArrangement.setState(({ links }) => ({ links: { ...links, [key]: item.uniq_id } }));
-  const linked = outcomes.filter(({ status }) => status === 'fulfilled').length;
-  if (linked === outcomes.length) toast.success(`Linked to ${item.key}`);
-  else
-    toast.warning(
-      `Linked ${linked} of ${outcomes.length} sessions to ${item.key}. The rest are not synced to the server yet and will show the link on this computer only.`,
-    );
+  tellLinked(item.key, outcomes.filter(({ status }) => status === 'fulfilled').length, outcomes.length);
 }
