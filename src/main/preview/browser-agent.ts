@@ -20,21 +20,36 @@ const SUMMARY_CHARS = 160;
 const TITLE_CHARS = 200;
 const SCREENSHOT_SHRINK = 0.75;
 const TIMED_OUT = Symbol('timed out');
+const PAGE_MOVED = 'The page was loading anew. Take a new browser_snapshot.';
 
 const textUpTo = (value: unknown, chars: number) => cut(textOf(value), chars);
 const pageInfo = ({ url, title }: View) => ({ url, title: textUpTo(title, TITLE_CHARS) });
 const couldNotLoad = (url: string, reason: string) => new Error(`Could not load ${url}: ${reason}. Is the dev server running?`);
+
+async function inTime(work: Promise<unknown>): Promise<unknown> {
+  const answer = await within(SCRIPT_TIMEOUT_MS, work, TIMED_OUT);
+  if (answer === TIMED_OUT) throw new Error('The page did not answer in time.');
+  return answer;
+}
 
 /** The browser's own error page, or what is left after a crash, is not the page that the agent asked for. */
 function assertLoaded({ failure }: View): void {
   if (failure) throw couldNotLoad(failure.url, failure.name);
 }
 
+/** A script that the agent wrote itself fails with its own error. */
+async function runGiven(view: View, script: string): Promise<unknown> {
+  assertLoaded(view);
+  return inTime(view.run(script));
+}
+
+/** The app's own scripts fail only when their page has gone, or is not there yet. */
 async function runScript(view: View, script: string, options?: { click: boolean }): Promise<unknown> {
   assertLoaded(view);
-  const answer = await within(SCRIPT_TIMEOUT_MS, view.run(script, options), TIMED_OUT);
-  if (answer === TIMED_OUT) throw new Error('The page did not answer in time.');
-  return answer;
+  const answer = view.run(script, options).catch(() => {
+    throw new Error(PAGE_MOVED);
+  });
+  return inTime(answer);
 }
 
 async function settled(view: View): Promise<void> {
@@ -47,6 +62,17 @@ async function settled(view: View): Promise<void> {
   });
   await within(NAVIGATION_TIMEOUT_MS, stopped, null);
   off();
+}
+
+/** What loads anew has nothing to read for a moment, and a script ends with the page that it runs in. */
+async function readPage(view: View): Promise<unknown> {
+  try {
+    return await runScript(view, snapshotScript());
+  } catch (e) {
+    if (sentenceOf(e) !== PAGE_MOVED) throw e;
+    await settled(view);
+    return runScript(view, snapshotScript());
+  }
 }
 
 async function loaded(url: string, loading: Promise<void>): Promise<void> {
@@ -118,7 +144,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
 
     async snapshot() {
       const { view } = begin('Reading the page');
-      const { title, text, refs: count, truncated } = recordOf(await runScript(view, snapshotScript()));
+      const { title, text, refs: count, truncated } = recordOf(await readPage(view));
       const refs = Number.isInteger(count) ? Math.min(Number(count), BROWSER_LIMITS.maxRefs) : 0;
       const lines = [`Page: ${textUpTo(title, TITLE_CHARS)}`, `URL: ${view.url}`, `Elements: ${refs}`, ''];
       lines.push(textUpTo(text, BROWSER_LIMITS.snapshotChars) || '(no visible content)');
@@ -163,7 +189,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
           'browser_eval is off. The user can turn on "Let agents run scripts in the preview" in Settings > Agents.',
         );
       const script = evaluateScript(validExpression(given));
-      return textUpTo(await runScript(begin('Running a script').view, script), BROWSER_LIMITS.evalResultChars);
+      return textUpTo(await runGiven(begin('Running a script').view, script), BROWSER_LIMITS.evalResultChars);
     },
 
     async bugContext() {

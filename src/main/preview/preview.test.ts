@@ -90,6 +90,20 @@ test("an agent waits neither for ever nor for the user's own tab", async () => {
   ]);
 });
 
+test('a page that loads anew is read once it is there, and never answers with the error of a script', async () => {
+  const { tabs, openView, agent } = workbench();
+  let failures = 1;
+  const run = async () => {
+    if (failures-- > 0) throw new Error("TypeError: Failed to execute 'createTreeWalker' on 'Document'");
+    return { title: 'Shop', text: 'Cart', refs: 0 };
+  };
+  tabs.register('a', openView({ run }).id);
+  expect((await agent.snapshot()).text).toContain('Page: Shop');
+  failures = 9;
+  await expect(agent.snapshot()).rejects.toThrow('The page was loading anew. Take a new browser_snapshot.');
+  await expect(agent.click(1)).rejects.toThrow('The page was loading anew. Take a new browser_snapshot.');
+});
+
 test('a screenshot is narrowed until it fits, but only so far', async () => {
   const { tabs, openView, agent } = workbench();
   function screenshotWith(bytesPerColumn: number) {
