@@ -143,7 +143,7 @@ async function letQaAgentTest(): Promise<void> {
   await page.getByRole('menuitem', { name: 'Pick up with agent' }).click();
   await page.getByText(`QA Agent started on ${KEY}`).waitFor();
   await approveUntil(async () => {
-    await showTab('QA #'); // the preview comes to the front when the agent opens it
+    await showTab('QA #');
     return agentSaid('The test is over');
   });
   const bug = desktop.world.tasks.find(({ title }) => title.includes(FOUND_BUG))!;

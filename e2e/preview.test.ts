@@ -9,6 +9,7 @@ import { connectAgent, type Agent } from '../dev/bridge.js';
 import type { Qv } from '../src/contract/channels.js';
 import { until } from './app.js';
 import { app, button, desktop, openTabs, page, reloadPage, startAnew } from './signed-in.js';
+import { enter, shows, type as typeKeys } from './terminal.js';
 
 declare const qv: Qv;
 
@@ -17,7 +18,7 @@ const SHOP = {
   'index.html': `<!doctype html><title>Shop</title>
     <h1>Sign in</h1>
     <form id="login" action="/welcome.html">
-      <label>Name <input name="name"></label>
+      <label>Name <input name="name" autofocus></label>
       <input type="password" placeholder="Password">
       <input type="hidden" name="from" value="start">
       <button>Enter</button>
@@ -90,6 +91,18 @@ const click = async (label: string) => agent.call('browser_click', { ref: await 
 const type = async (label: string, text: string, how = {}) => say('type', { ref: await refOf(label), text, ...how });
 const openShop = () => agent.call('browser_open', { url: site });
 const showTab = (name: string) => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).click();
+
+test('a terminal gets all that is typed for it, while it loads and while an agent opens a preview', async () => {
+  const words = 'sig tboard '; // these letters would open views
+  await button('New terminal').click();
+  await typeKeys(`clear; echo "${words}`);
+  const opening = openShop();
+  await typeKeys(words.repeat(5));
+  await opening;
+  await enter(`${words}" | wc -w`);
+  await shows(/^14$/m);
+  expect((await openTabs()).slice(2)).toEqual(['Agent preview']);
+});
 
 test('an agent is told when the dev server is down, and goes on in the same tab once it is up', async () => {
   expect(await say('open', { url: 'http://127.0.0.1:2/' })).toMatch(/^Could not load .*: ERR_\w+\. Is the dev server running\?$/);

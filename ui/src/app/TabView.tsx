@@ -8,6 +8,7 @@ import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
 import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { TypeAhead } from './TypeAhead.js';
 
 const InboxView = lazyView(async () => (await import('../features/inbox/InboxView.js')).InboxView);
 const AutomationsView = lazyView(async () => (await import('../features/automations/AutomationsView.js')).AutomationsView);
@@ -120,5 +121,6 @@ function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
 /** Memoised, because every open tab stays mounted: a view renders only when something of its own tab changes. */
 export const TabView = memo((props: TabViewProps) => {
   const isBuilt = useIsBuilt(props);
-  return isBuilt && <InSight value={props.active}>{screenOf(props)}</InSight>;
+  const screen = isBuilt && <InSight value={props.active}>{screenOf(props)}</InSight>;
+  return props.tab.kind === 'terminal' ? <TypeAhead tabId={props.tab.id}>{screen}</TypeAhead> : screen;
 });

@@ -10,6 +10,8 @@ const ACKNOWLEDGE_CHARS = 32_768;
 export interface TerminalSession {
   /** Null until the start has answered, and after a failed one. */
   ptyId: number | null;
+  /** What was typed before the start has answered. The program gets it at once. */
+  typed: string;
   /** The end of the output so far, for the next view to replay. */
   buffer: KeptOutput;
   /** What the program takes the terminal's size to be. */
@@ -89,6 +91,7 @@ async function start(key: string, session: TerminalSession, request: TerminalReq
     Object.assign(session, { ptyId: id, name, cwd });
     // Closed while it was starting: nobody would ever see this process, or end it.
     if (sessions.get(key) !== session) window.qv.terminal.kill(id);
+    else if (session.typed) window.qv.terminal.write(id, session.typed);
   } catch (e) {
     session.error = sentenceOf(e);
   }
@@ -104,6 +107,7 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
   if (hasTerminalSession(key)) return sessions.get(key)!.ready;
   const session = {
     ptyId: null,
+    typed: '',
     buffer: new KeptOutput(),
     size: null,
     unacknowledged: 0,
@@ -130,8 +134,10 @@ export function onTerminalOutput(key: string, tell: Listener['tell']): () => voi
 const ptyOf = (key: string) => sessions.get(key)?.ptyId ?? null;
 
 export function writeTerminalSession(key: string, data: string): void {
-  const id = ptyOf(key);
-  if (id !== null) window.qv.terminal.write(id, data);
+  const session = sessions.get(key);
+  if (!session) return;
+  if (session.ptyId === null) session.typed += data;
+  else window.qv.terminal.write(session.ptyId, data);
 }
 
 /** Sends raw bytes to the program: each character stands for one byte. */

@@ -43,8 +43,11 @@ export interface Workbench extends Saved {
   quickTask: Pick<TaskDetail, 'id' | 'source'> | null;
   resumeTarget: ResumeTarget | null;
 
-  /** Activates the tab of this id, or adds it, and returns the id. An open tab keeps its title and params. */
-  openTab: (tab: NewTab) => string;
+  /**
+   * Activates the tab of this id, or adds it, and returns the id. An open tab keeps its title and params. What the user did not
+   * ask for opens in the background: in front, it would take what they are typing elsewhere.
+   */
+  openTab: (tab: NewTab, options?: { inBackground?: boolean }) => string;
   /** Ends its terminals too. */
   closeTab: (id: string) => void;
   activateTab: (id: string) => void;
@@ -123,13 +126,13 @@ export const useWorkbench = create<Workbench>()(
       quickTask: null,
       resumeTarget: null,
 
-      openTab(tab) {
+      openTab(tab, { inBackground = tab.kind === 'terminal' && tab.params?.startHidden === 1 } = {}) {
         const opened = completeTab(tab);
         const { id } = opened;
         const { tabs, activateTab } = get();
-        if (tabs.some(open => open.id === id)) activateTab(id);
-        else if (tab.kind === 'terminal' && tab.params?.startHidden) set({ tabs: [...tabs, opened] });
-        else set({ tabs: [...tabs, opened], activeTabId: id });
+        const isOpen = tabs.some(open => open.id === id);
+        if (!isOpen) set({ tabs: [...tabs, opened], ...(!inBackground && { activeTabId: id }) });
+        else if (!inBackground) activateTab(id);
         return id;
       },
 

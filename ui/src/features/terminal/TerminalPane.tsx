@@ -40,6 +40,15 @@ export interface TerminalPaneProps {
   onHandle: (handle: TerminalPaneHandle | null) => void;
 }
 
+/** A terminal that has loaded, or has come in sight, leaves the keyboard to whoever is typing outside its tab. */
+function mayTakeKeyboard(frame: HTMLElement): boolean {
+  const at = document.activeElement;
+  if (!at || at === document.body) return true;
+  const isTypedElsewhere =
+    at.matches('input, textarea, [contenteditable="true"]') && !frame.closest('[role="tabpanel"]')?.contains(at);
+  return !frame.contains(at) && !isTypedElsewhere && !isLayerFocused();
+}
+
 const exited = (exitCode: number) => `Exited (${exitCode})`;
 
 /**
@@ -125,7 +134,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
 
   useEffect(() => {
     // A click into the find bar also makes a pane the active one, and a list may have been opened while the terminal loaded.
-    if (active && !frame.current!.contains(document.activeElement) && !isLayerFocused()) widget?.terminal.focus();
+    if (active && mayTakeKeyboard(frame.current!)) widget?.terminal.focus();
   }, [active, widget]);
 
   function returnFocus(event: Event): void {

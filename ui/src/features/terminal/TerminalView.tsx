@@ -103,11 +103,12 @@ export function TerminalView(props: TerminalViewProps) {
     focusPane(after.added);
   }
 
-  function closePane(paneId: string): void {
+  /** The keyboard moves on from the pane, but not from where the user is when a program ends by itself. */
+  function closePane(paneId: string, hasKeyboard = true): void {
     if (paneId === MAIN_PANE) return;
     killTerminalSession(paneSessionKey(tabId, paneId));
     updateTabParams(tabId, { panes: serializePanes(removePane(storedTree(tabId), paneId)) });
-    focusPane(MAIN_PANE);
+    if (hasKeyboard) focusPane(MAIN_PANE);
   }
 
   function runCommand(paneId: string, command: PaneCommand): void {
@@ -157,7 +158,7 @@ export function TerminalView(props: TerminalViewProps) {
             active={active && id === focusedPane}
             menu={{ splittable: !hideFolderBar, canClose: !main, canSplit: canSplitPanes(tree), hasTask: task !== undefined }}
             onStarted={session => noteStart(id, session.name, session.cwd)}
-            onExit={() => closePane(id)}
+            onExit={() => closePane(id, handles.get(id)?.element.contains(document.activeElement))}
             onCommand={command => runCommand(id, command)}
             onShare={target => share(id, target)}
             onHandle={handle => (handle ? handles.set(id, handle) : handles.delete(id))}
