@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { ActivityEntry } from '#contract/bridge.js';
-import type { ApiRequest } from '#contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
 import type { NotificationInput } from '#contract/notify.js';
 import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
@@ -22,6 +22,7 @@ function startWorld() {
     broken: 'nothing',
   });
   return {
+    v4Connected: true,
     qd: server('Login'),
     v4: server('Map'),
     page: { id: 1, title: 'Rules', modified: ago(3000), target_ids: [4] },
@@ -36,6 +37,7 @@ let world: ReturnType<typeof startWorld>;
 let running: AbortController;
 
 function answer({ path, source }: ApiRequest) {
+  if (source === 'v4' && !world.v4Connected) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
   const { task, notices, broken } = source === 'v4' ? world.v4 : world.qd;
   const name = path.split('/').at(-1)!;
   const answers: Record<string, object> = {
@@ -201,6 +203,14 @@ test('only a wiki notice that comes later is announced; a handoff is not told tw
   world.v4.notices = [notice(3, { document_id: 9 }), notice(2, { document_id: null }), notice(1)];
   expect([await newsIn(2), failing()]).toEqual([['Notice 1 on "Rules"'], true]);
   expect(world.shown).toEqual([{ title: 'Notice 1 on "Rules"', body: 'Bo', target: { view: 'inbox', itemId: 'wikinote-v4-1' } }]);
+});
+
+test('connecting v4 production announces none of its old notices', async () => {
+  world.v4Connected = false;
+  const { newsIn } = await start();
+  world.v4.notices = [notice(1)];
+  world.v4Connected = true;
+  expect([await newsIn(1), world.shown]).toEqual([['Notice 1 on "Rules"'], []]);
 });
 
 test('a wiki notice that was read on another computer is read here too, until the user marks it as unread', async () => {

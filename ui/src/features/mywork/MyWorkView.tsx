@@ -48,10 +48,9 @@ export function MyWorkView() {
           )
         }
         status={
-          loading &&
-          total > 0 && (
+          loading && (
             <span role="status">
-              Loading {answered} of {total} projects...
+              {total > 0 ? `Loading ${answered} of ${total} projects...` : 'Waiting for the list of projects...'}
             </span>
           )
         }

@@ -26,17 +26,19 @@ function settleReadNotices(notices: readonly WikiNotice[], source: Source): void
 
 const isMention = ({ type }: WikiNotice) => type === 'mention';
 
-async function noticesOf(source: Source): Promise<WikiNotice[]> {
+/** Null while the user has not connected the server. */
+async function noticesOf(source: Source): Promise<WikiNotice[] | null> {
   try {
     return await wikiNotices(source);
   } catch (e) {
-    if (isNotConnected(e)) return [];
+    if (isNotConnected(e)) return null;
     throw e;
   }
 }
 
 export async function feedWikiNotifications(source: Source, signal: AbortSignal): Promise<void> {
   const notices = await noticesOf(source);
+  if (!notices) return;
   const unread = notices.filter(({ is_read }) => !is_read);
   // A handoff mentions its receiver, and has a row of its own.
   const handoffs = unread.some(isMention) ? await myOpenHandoffs(source).catch(() => []) : [];
