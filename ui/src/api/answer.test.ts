@@ -99,3 +99,17 @@ test('what a tab shows is asked for when it comes to the front, unless it is fre
   await wait(1000);
   expect([asked, result.current.value]).toEqual([4, 4]);
 });
+
+test('a slow answer shows although agents write all the time, and what they wrote since is asked for next', async () => {
+  vi.useFakeTimers();
+  let asked = 0;
+  const ask = () => new Promise<number>(done => setTimeout(done, 2000, ++asked));
+  const { result } = renderHook(() => useAnswerInSight(ask, [], { isAbout: () => true }));
+  for (let i = 0; i < 20; i++) {
+    notifyTaskUpdated(12, 'v4');
+    await act(() => vi.advanceTimersByTimeAsync(300));
+  }
+  expect(result.current.value).toBeGreaterThan(1);
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect([asked, result.current.value]).toEqual([4, 4]);
+});

@@ -109,6 +109,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
   return {
     answer,
     asked,
+    isAsking: () => underWay.current !== null,
     /** Asks again without a sign of it, unless a question is under way. */
     askAgain: () => (underWay.current ? undefined : load()),
     /** The same also while a question is under way, whose answer is stale. */
@@ -143,11 +144,12 @@ export function useAnswerInSight<T>(
   const [seen, setSeen] = useState<object>();
   if (inSight && seen !== subject) setSeen(subject);
   const isSeen = seen === subject;
-  const { answer, asked, askAgain, askAnew } = useQuestion(isSeen && ask, [subject, isSeen], reloadOn);
+  const { answer, asked, isAsking, askAgain, askAnew } = useQuestion(isSeen && ask, [subject, isSeen], reloadOn);
   usePoll(askAgain, { every });
   useRenewal({
     ...renewal,
     asked,
+    isAsking,
     isAbout: isAbout && (change => isAbout(change, answer.value)),
     renew: changes => void (changes.length > 0 ? askAnew() : askAgain()),
   });

@@ -16,21 +16,24 @@ export interface Renewal {
   freshFor?: number | undefined;
   /** Which changes concern the view. */
   isAbout?: ((change: Change) => boolean) | undefined;
+  /** Whether the view waits for an answer, which asking again would drop. */
+  isAsking?: (() => boolean) | undefined;
   /** Asks again, and leaves in sight what is there. It gets what is known to have changed, which may be nothing. */
   renew: (changes: readonly Change[]) => void;
 }
 
-const aboutNothing = () => false;
+const never = () => false;
 
 /**
  * The one rule by which a view learns what others do: it asks again when its tab or the window comes back to the front, and
  * after a burst of known changes. A view that nobody sees asks for nothing, and catches up once when it comes back.
  */
-export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = aboutNothing, renew }: Renewal): void {
+export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = never, isAsking = never, renew }: Renewal): void {
   const inSight = useInSight();
   /** How many changes were known when `renew` was called last: it need not ask about all that the view shows. */
   const handled = useRef(0);
   const isNews = useEffectEvent((change: Change) => isAbout(change));
+  const mustWait = useEffectEvent(() => isAsking());
   const look = useEffectEvent(() => {
     if (!asked.current) return;
     const { at, changes: known } = asked.current;
@@ -42,8 +45,9 @@ export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = about
     if (!inSight) return;
     let burst: ReturnType<typeof setTimeout> | undefined;
     const endBurst = () => {
-      burst = undefined;
-      look();
+      // While agents write all the time, a slow server's answers would otherwise never be shown.
+      burst = mustWait() ? setTimeout(endBurst, BURST_MS) : undefined;
+      if (!burst) look();
     };
     const stopHearing = onChange(change => {
       if (isNews(change)) burst ??= setTimeout(endBurst, BURST_MS);

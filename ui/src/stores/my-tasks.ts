@@ -147,12 +147,19 @@ async function renewFrom(source: Source): Promise<void> {
   await forEach([...projects], readProject);
 }
 
+/** The newest renewal of each server, while it is under way. */
+const renewals = new Map<Source, object>();
+export const isRenewingMyTasks = (source: Source): boolean => renewals.has(source);
+
 /**
  * Reads the projects in which a task is known to have changed since they were read, and those that failed; of a server that has
  * not listed its projects, all. A change without its task waits for the next round.
  */
-export function renewMyTasks(): void {
-  for (const source of SOURCES) void renewFrom(source);
+export async function renewMyTasks(source: Source): Promise<void> {
+  const own = {};
+  renewals.set(source, own);
+  await renewFrom(source);
+  if (renewals.get(source) === own) renewals.delete(source);
 }
 
 /** The next tasks of a project that has more. */

@@ -34,7 +34,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
   const answer: Answer<BoardPage> = useAnswerInSight(ask, about, {
     isAbout: change => anyOf('task', sourceOf(project))(change),
   });
-  const { value, error, loading, reload } = answer;
+  const { value, error, loading, reload, patch } = answer;
   const [moves, setMoves] = useState<readonly Move[]>([]);
   const [loadingGroup, setLoadingGroup] = useState<StatusGroup | null>(null);
 
@@ -66,6 +66,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     try {
       await saved;
       setBoard(now => (now?.project.uniqId === projectUniqId ? { ...now, page: placeTask(now.page, card) } : now));
+      patch(now => now); // an answer that is on its way may be from before the move
       notifyTaskUpdated(task.id, source);
     } catch (e) {
       toast.error(`Could not move #${task.case_no}: ${sentenceOf(e)}`);

@@ -1,7 +1,9 @@
 import { useMemo } from 'react';
+import { SOURCE_DESKTOP, SOURCE_V4, type Source } from '#contract/data.js';
+import { anyOf } from '../../api/known-changes.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { useRenewal } from '../../api/renewal.js';
-import { renewMyTasks, tasksIn, useMyTaskStore, type ProjectTasks } from '../../stores/my-tasks.js';
+import { isRenewingMyTasks, renewMyTasks, tasksIn, useMyTaskStore, type ProjectTasks } from '../../stores/my-tasks.js';
 
 export interface MyTasks {
   items: readonly MyTaskItem[];
@@ -21,9 +23,19 @@ export interface MyTasks {
 /** The store knows by itself what it has to ask for, so every look at the list may make it ask. */
 const asked = { current: { at: 0, changes: 0 } };
 
+const useServerRenewal = (source: Source): void =>
+  useRenewal({
+    asked,
+    freshFor: 0,
+    isAbout: anyOf('task', source),
+    isAsking: () => isRenewingMyTasks(source),
+    renew: () => void renewMyTasks(source),
+  });
+
 /** The tasks of both servers in one list. */
 export function useMyTasks(): MyTasks {
-  useRenewal({ asked, freshFor: 0, isAbout: ({ kind }) => kind === 'task', renew: renewMyTasks });
+  useServerRenewal(SOURCE_DESKTOP);
+  useServerRenewal(SOURCE_V4);
   const { qd, v4 } = useMyTaskStore();
   return useMemo(() => {
     const servers = [qd, v4];

@@ -29,7 +29,7 @@ export function TasksView() {
   const { view, filters, groupBy, hideClosed } = choices;
   const pageSize = view === 'spreadsheet' ? SHEET_PAGE_SIZE : BACKLOG_PAGE_SIZE;
   const backlog = useBacklog({ projectId: project?.id ?? null, source, groupBy, hideClosed, filters, pageSize });
-  const { data, groupedBy, loading, loadingMore, loadMore, reload } = backlog;
+  const { data, groupedBy, loadingMore, loadMore, reload } = backlog;
   const layout = useTableLayout();
   const selection = useTaskSelection(project);
   const { selected, actions } = selection;
@@ -58,7 +58,7 @@ export function TasksView() {
           choices={choices}
           onChoose={choose}
           filterOptions={data?.filterOptions}
-          taskCount={data && !loading ? data.grandTotal : null}
+          taskCount={backlog.total}
           onNewTask={project ? newTask : undefined}
         />
         {view === 'list' && chosen.length > 0 && (

@@ -157,6 +157,26 @@ test('a task with a new comment is read alone, as is one of another project; one
   expect(takeCalls().map(call => call.path)).toEqual(['/scrum/api/backlog']);
 });
 
+test('a slow list shows although agents write all the time, but never as it was before an edit made here', async () => {
+  vi.useFakeTimers();
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1] });
+  await tell(1, 2, 3, 4);
+  await tell(1, 2, 3, 4);
+  const [slow, ...others] = takeCalls();
+  expect(others).toEqual([]);
+  await slow!.answer({ a: [1, 2] });
+  expect(shown(result)).toEqual({ a: [1, 2] });
+
+  await act(() => vi.advanceTimersByTimeAsync(500));
+  const [stale] = takeCalls();
+  forgetReads(); // as the write does
+  act(() => result.current.editTask(2, { title: 'New' }));
+  await stale!.answer({ a: [2, 1] });
+  expect(result.current.data!.tasksByGroup['a']).toMatchObject([{ id: 1 }, { title: 'New' }]);
+  expect(takeCalls()).toHaveLength(1);
+});
+
 test('what was saved here shows at once, and the server says where it belongs', async () => {
   vi.useFakeTimers();
   const { result } = start();

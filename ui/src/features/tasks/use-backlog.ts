@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type SetStateAction } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
 import { thisMoment, type Moment } from '../../api/known-changes.js';
@@ -23,6 +23,8 @@ export interface BacklogState {
   data: BacklogPage | null;
   /** How the data is grouped: the choice may have changed since it was asked for. */
   groupedBy: GroupBy;
+  /** How many tasks fit the choice; null until the server has said. */
+  total: number | null;
   /** The pages are on their way. */
   loading: boolean;
   error: string | null;
@@ -40,7 +42,7 @@ interface Load {
   ask: (offsets?: Readonly<Record<string, number>>) => Promise<BacklogPage>;
 }
 
-interface Loaded extends Omit<BacklogState, 'loading' | 'groupedBy'> {
+interface Loaded extends Omit<BacklogState, 'loading' | 'groupedBy' | 'total'> {
   /** The load that the data and the error came from. */
   by: Load | null;
 }
@@ -54,6 +56,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const newest = useNewest();
   const inSight = useInSight();
   const asked = useRef<Moment>(null);
+  const isAsking = useRef(false);
   /** Where Load more has begun in each group since the last load. */
   const offsets = useRef<Record<string, number>>({});
   /** The tasks that were edited here since then. */
@@ -76,6 +79,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const rowsOf = useEffectEvent((choice: Load) => (by?.ask === choice.ask && data ? data.tasksByGroup : {}));
   useEffect(() => {
     const isNewest = newest.begin();
+    isAsking.current = asks;
     if (!load || !asks) return;
     asked.current = thisMoment();
     offsets.current = {};
@@ -87,9 +91,14 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
       data: old.by?.ask === load.ask ? old.data : null,
       error: sentenceOf(e),
     });
+    const show = (next: SetStateAction<Loaded>) => {
+      if (!isNewest()) return;
+      isAsking.current = false;
+      setState(next);
+    };
     askAsFar(load.ask, rowsOf(load)).then(
-      page => isNewest() && setState({ ...nothing, by: load, data: page }),
-      (e: unknown) => isNewest() && setState(failed(e)),
+      page => show({ ...nothing, by: load, data: page }),
+      (e: unknown) => show(failed(e)),
     );
   }, [load, asks, newest]);
 
@@ -128,11 +137,13 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     (taskId, fields) => {
       edited.current.add(taskId);
       patchTask(taskId, fields);
+      if (isAsking.current) reload(); // the answer may be from before the edit
     },
-    [patchTask],
+    [patchTask, reload],
   );
   useListRenewal({
     asked,
+    isAsking: () => isAsking.current,
     projectId,
     source,
     find: id => rowsIn(data).find(task => task.id === id),
@@ -144,6 +155,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const shown: BacklogState = {
     data: by?.project === project ? data : null,
     groupedBy: by?.groupBy ?? groupBy,
+    total: data && by?.ask === ask ? data.grandTotal : null,
     loading,
     error: loading ? null : error,
     loadingMore,

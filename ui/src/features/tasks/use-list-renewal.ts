@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
 import { anyOf, type Change } from '../../api/known-changes.js';
 import { useRenewal, type Renewal } from '../../api/renewal.js';
@@ -15,6 +16,8 @@ const isPlacedAs = (row: BacklogTask, task: TaskDetail) =>
   );
 
 interface List extends Pick<Renewal, 'asked'> {
+  /** Whether the list is on its way. */
+  isAsking: () => boolean;
   projectId: number | null;
   source: Source;
   /** A loaded row; nothing for a task that is new to the list. */
@@ -26,7 +29,9 @@ interface List extends Pick<Renewal, 'asked'> {
 }
 
 /** Keeps a project's list up to date: by the task alone where only its comments have changed. */
-export function useListRenewal({ asked, projectId, source, find, isEdited, patch, reload }: List): void {
+export function useListRenewal({ asked, isAsking, projectId, source, find, isEdited, patch, reload }: List): void {
+  const isSettling = useRef(false);
+
   /** Whether the list is right again without a reload. */
   async function settle(taskId: number): Promise<boolean> {
     if (isEdited(taskId)) return false;
@@ -42,7 +47,15 @@ export function useListRenewal({ asked, projectId, source, find, isEdited, patch
   async function renew(changes: readonly Change[]): Promise<void> {
     const named = changes.flatMap(({ id }) => id ?? []);
     const isFew = named.length === changes.length && named.length > 0 && named.length <= MAX_SINGLE_TASKS;
-    if (!isFew || (await Promise.all(named.map(settle))).includes(false)) reload();
+    isSettling.current = true;
+    const isSettled = isFew && !(await Promise.all(named.map(settle))).includes(false);
+    isSettling.current = false;
+    if (!isSettled) reload();
   }
-  useRenewal({ asked, isAbout: anyOf('task', source), renew: changes => void renew(changes) });
+  useRenewal({
+    asked,
+    isAsking: () => isSettling.current || isAsking(),
+    isAbout: anyOf('task', source),
+    renew: changes => void renew(changes),
+  });
 }
