@@ -1,0 +1,63 @@
+// What others change on the servers reaches the open tabs of the running app when their user comes back to them.
+import { expect, test } from 'vitest';
+import { button, desktop, page, startAnew } from './signed-in.js';
+
+/** As if the user had been away for so long that no answer counts as fresh. */
+const timePasses = () =>
+  page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 60_000;
+  });
+
+const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+const seen = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true }).first();
+
+test('each screen shows what was changed meanwhile, and asks once, when it comes back into sight', async () => {
+  await startAnew();
+  const screens = { Tasks: 'New title', Board: 'New title', 'To-dos': 'New to-do by phone', Wiki: 'New name' };
+  for (const name of Object.keys(screens)) await button(name).click();
+  await tab('Tasks').click();
+  await seen('Fix login').dblclick();
+  await page.getByRole('heading', { name: 'Fix login', exact: true }).waitFor();
+  await tab('Home').click();
+
+  await timePasses();
+  const { tasks, todos, wiki, projects } = desktop.world;
+  tasks.need(4).title = 'New title';
+  todos.add({ user_id: 7, label: 'New to-do by phone', position: 1, created: '2026-05-10T12:00:00Z', is_completed: false, completed_at: null }); // prettier-ignore
+  wiki.spaces.need(1).name = 'New name';
+  projects.need(12).name = 'New project name';
+  desktop.clearLog();
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  for (const [name, text] of Object.entries(screens)) {
+    await tab(name).click();
+    await seen(text).waitFor();
+  }
+  expect(desktop.counts({ path: '/scrum/api/todos' }).calls).toEqual({ 'GET /scrum/api/todos': 1 });
+  await tab('Fix login').click();
+  await page.getByRole('heading', { name: 'New title', exact: true }).waitFor();
+
+  // The tab in front learns it when the user comes back from another window.
+  await timePasses();
+  tasks.need(4).title = 'Newer title';
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.getByRole('heading', { name: 'Newer title', exact: true }).waitFor();
+  await button(/^Alpha/).click();
+  await page.getByRole('menuitemradio', { name: 'New project name' }).waitFor();
+});
+
+test('a restored tab asks the servers for nothing before its user has looked at it', async () => {
+  const tabs = [1, 3, 4, 5, 6, 7].map(taskId => ({
+    id: `task-${taskId}`,
+    kind: 'task',
+    title: `Task ${taskId}`,
+    params: { taskId },
+  }));
+  const state = { tabs, activeTabId: 'task-4' };
+  await startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
+  await page.getByRole('heading', { name: 'Fix login', exact: true }).waitFor();
+  const asked = () => desktop.log().flatMap(({ path }) => /tasks\/(\d+)\/detail$/.exec(path)?.[1] ?? []);
+  expect(new Set(asked())).toEqual(new Set(['4']));
+  await tab('Task 7').click();
+  await expect.poll(() => asked().includes('7')).toBe(true);
+});
