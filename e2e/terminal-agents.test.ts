@@ -1,5 +1,5 @@
 // What a terminal tab does for its task, and the real agent tools that start in one without a profile or without the user.
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
@@ -111,6 +111,12 @@ test('the QA agent starts on a pull request and on each new push, has that commi
   const checkNow = () => page.evaluate('qv.qa.checkNow()').then(openTabs);
   await expect.poll(checkNow, { timeout: 90_000, interval: 1000 }).toHaveLength(3);
   await expectTested('second', second);
+
+  // The user goes on working where the branch is checked out.
+  await writeFile(join(app.folder, 'shop-worktrees/ALP-6/mail.txt'), 'half written');
+  push('third');
+  await checkNow();
+  await page.getByText(/^QA for ALP-6 not started: .*ALP-6 has changes/).waitFor();
 
   await startAnew(); // the inbox asks at once when the page loads, and else once a minute
   await page

@@ -9,12 +9,15 @@ export interface QaStartRequest {
   /** Of the QA agent that the task is assigned to. */
   profileId: number;
   pr: PullRequestView;
+  /** The commit to be tested: the head of the pull request. */
+  sha: string;
+  /** The page has said why a former start on this commit has failed, and does not repeat itself. */
+  hasFailed: boolean;
 }
 
 /** How the start of a QA agent went, as the page reports it. */
 export interface QaLaunchReport {
   taskId: number;
-  /** The head commit of the request. */
   sha: string;
   ok: boolean;
   error: string | null;

@@ -45,8 +45,13 @@ export const tools = {
   tools: request('tools:list', flag).as<(force?: boolean) => ToolCatalogue>(),
   toolIcons: request('tools:icons').as<() => ToolIconMap>(),
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
-  /** Why no agent can start in the folder, or none by itself when `unasked` is set. Null when one can. */
-  agentStartProblem: request('tools:start-problem', text, flag).as<(folder: string, unasked: boolean) => string | null>(),
+  /**
+   * Why no agent can start in the folder, or none by itself when `unasked` is set. Null when one can. An agent that is to work on
+   * a certain commit can start only where that is checked out and none of its files has changed.
+   */
+  agentStartProblem: request('tools:start-problem', text, flag, textOrNothing).as<
+    (folder: string, unasked: boolean, commit?: string) => string | null
+  >(),
   /** What an agent can be given as typed: the text itself, or a line that names the file in its folder with the text. */
   agentPromptLine: request('tools:prompt-line', text, text).as<(prompt: string, folder: string) => string>(),
   git: request('git:info', text).as<(cwd: string) => GitSummary>(),

@@ -208,6 +208,19 @@ describe('starting a tool in a terminal', () => {
     expect(await agents.agentStartProblem('/has/gone', false)).toBe(reason);
   });
 
+  test('an agent that is to work on a commit starts only where just that is checked out', async () => {
+    const { agents } = machineWith('claude');
+    const repo = localRepository({ 'a.txt': 'a' });
+    const problemAt = (commit: string) => agents.agentStartProblem(repo.folder, true, commit);
+    const older = repo.git('rev-parse', 'HEAD');
+    const commit = repo.commit('Work', { 'a.txt': 'b' });
+    repo.write({ 'notes.txt': 'mine' });
+    expect(await problemAt(commit)).toBeNull();
+    expect(await problemAt(older)).toMatch(/is not at commit/);
+    repo.write({ 'a.txt': 'half written' });
+    expect(await problemAt(commit)).toMatch(/has changes/);
+  });
+
   test('nothing is written or deleted through a link that the repository brings', async () => {
     const { agents, argsOf } = machineWith('claude', 'opencode');
     const { folder: cwd, git } = localRepository({ 'docs/a.md': 'A' });

@@ -10,6 +10,7 @@ import { validAgentToolset } from '../bridge-tools/agent-settings.js';
 import type { BridgeInfo } from '../bridge/info.js';
 import { AGENT_FILES_DIR } from '../git/marker.js';
 import { assertOwnFolder } from '../git/repository-files.js';
+import { commitProblem } from '../git/commit-problem.js';
 import { commandLinePrompt, taskAgentRules, withRules, type TaskRules } from './brief.js';
 import { toolEnv } from './child-env.js';
 import type { Detection } from './detection.js';
@@ -164,13 +165,14 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
     agentPromptLine: (prompt: string, folder: string): Promise<string> => commandLinePrompt(prompt, folder, now()),
 
     /** Known before the start, so that nothing is recorded of an agent that never began. Null when one can start. */
-    async agentStartProblem(folder: string, unasked: boolean): Promise<string | null> {
+    async agentStartProblem(folder: string, unasked: boolean, commit?: string): Promise<string | null> {
       try {
         assertAgentFolder(folder);
       } catch (error) {
         return sentenceOf(error);
       }
-      return unasked ? unaskedRefusal(await taskAgentRules(folder)) : null;
+      const refusal = unasked ? unaskedRefusal(await taskAgentRules(folder)) : null;
+      return refusal ?? (commit ? commitProblem(folder, commit) : null);
     },
 
     async launchExternal(toolId: string, folder?: string): Promise<{ name: string }> {

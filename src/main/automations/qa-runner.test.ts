@@ -31,10 +31,10 @@ function runnerIn(folder: string | null) {
     push: async (_, start) => void starts.push(start as QaStartRequest),
     now: () => world.now,
   });
-  /** The commits that one check has asked the page to test. */
+  /** The commits that one check has asked the page to test, marked where it knows that the start has failed before. */
   async function check() {
     await runner.runQaCheckNow();
-    return starts.splice(0).map(start => start.pr.headSha);
+    return starts.splice(0).map(({ sha, hasFailed }) => (hasFailed ? `${sha} again` : sha));
   }
   const report = (sha: string, error: string | null = null) => runner.qaLaunched({ taskId: 7, sha, ok: !error, error });
   return { runner, settings, world, check, report };
@@ -62,7 +62,7 @@ test('each head of a pull request is tested once, and counts as tested only when
   world.now += 14 * MINUTE;
   expect(await check()).toEqual([]);
   world.now += MINUTE;
-  expect(await check()).toEqual([first]);
+  expect(await check()).toEqual([`${first} again`]);
 
   const second = push('Second');
   expect(await check()).toEqual([second]);

@@ -42,12 +42,12 @@ function readQueueEntry(entry: unknown): AgentQueueEntry {
  * The task's open pull request, if its head is our own branch on origin. It may also come from a fork of the user's,
  * and the agent, which approves everything, must not start on a commit that origin does not have.
  */
-async function openPullRequest(folder: string, task: TaskIdentity): Promise<PullRequestView | null> {
+async function openPullRequest(folder: string, task: TaskIdentity): Promise<{ pr: PullRequestView; sha: string } | null> {
   const state = await taskGitState(folder, task).catch(() => null);
   const pr = state?.repo ? state.pr : null;
   if (pr?.state !== 'OPEN') return null;
   const tip = await run('git', folder, ['rev-parse', '--verify', '--quiet', originRef(pr.head)]);
-  return tip.ok && tip.stdout === pr.headSha ? pr : null;
+  return tip.ok && tip.stdout === pr.headSha ? { pr, sha: tip.stdout } : null;
 }
 
 export interface QaRunnerOptions {
@@ -73,10 +73,10 @@ export function createQaRunner({ settings, request, projectFolder, hasWindow, pu
   /** From task id to the commit that was tested last. Read it at each use: a confirmation may come in the middle of a check. */
   const qaRuns = () => recordOf(settings.get('qaRuns'));
 
-  function isDue(taskId: number, { headSha }: PullRequestView): boolean {
+  function isDue(taskId: number, sha: string): boolean {
     const sent = pending.get(taskId);
-    const awaited = sent?.pr.headSha === headSha && now() - sent.at < PENDING_MS;
-    return !awaited && qaRuns()[taskId] !== headSha;
+    const awaited = sent?.sha === sha && now() - sent.at < PENDING_MS;
+    return !awaited && qaRuns()[taskId] !== sha;
   }
 
   async function check(): Promise<void> {
@@ -97,10 +97,12 @@ export function createQaRunner({ settings, request, projectFolder, hasWindow, pu
       if (!folder) continue;
       if (!fetched.has(folder)) await fetchOrigin(folder);
       fetched.add(folder);
-      const pr = await openPullRequest(folder, task);
-      if (!pr || !isDue(task.taskId, pr)) continue;
+      const found = await openPullRequest(folder, task);
+      if (!found || !isDue(task.taskId, found.sha)) continue;
       if (!hasWindow()) throw new Error('Open the Quorvel window so QA agents can start.');
-      const start = { taskId: task.taskId, taskKey: task.taskKey, profileId, pr };
+      const sent = pending.get(task.taskId);
+      const hasFailed = sent?.sha === found.sha && sent.hasFailed;
+      const start = { taskId: task.taskId, taskKey: task.taskKey, profileId, ...found, hasFailed };
       pending.set(task.taskId, { ...start, at: now() });
       void push('qa:start', start);
     }
@@ -137,7 +139,7 @@ export function createQaRunner({ settings, request, projectFolder, hasWindow, pu
 
     qaLaunched({ taskId, sha, ok, error }: QaLaunchReport): QaStatus {
       const sent = pending.get(taskId);
-      if (sent?.pr.headSha !== sha) return qaStatus(); // a late report, of a head that has been replaced
+      if (sent?.sha !== sha) return qaStatus(); // a late report, of a head that has been replaced
       if (ok) {
         pending.delete(taskId);
         // Whole numbers as keys are listed in ascending order, so the lowest task ids go.
@@ -145,7 +147,7 @@ export function createQaRunner({ settings, request, projectFolder, hasWindow, pu
         settings.set({ qaRuns: Object.fromEntries(runs) });
         const started = { taskId, taskKey: sent.taskKey, pr: sent.pr, at: new Date(now()).toISOString() };
         status.started = [started, ...status.started].slice(0, QA_RUNS_STARTED_MAX);
-      }
+      } else pending.set(taskId, { ...sent, hasFailed: true });
       status.error = ok ? null : error || 'The QA agent could not start.';
       return qaStatus();
     },

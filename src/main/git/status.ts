@@ -31,7 +31,7 @@ function parseStatus(output: string): StatusEntry[] {
 /** With `normal`, an untracked folder is one entry. Fails with git's last error line. */
 export const readStatus = async (
   checkout: string,
-  untrackedFiles: 'all' | 'normal',
+  untrackedFiles: 'all' | 'normal' | 'no',
   options?: CommandOptions,
 ): Promise<StatusEntry[]> =>
   parseStatus(await gitOutput(checkout, ['status', '--porcelain=v1', '-z', `--untracked-files=${untrackedFiles}`], options));
@@ -42,3 +42,6 @@ export const countChanges = (checkout: string): Promise<number | null> =>
     entries => entries.length,
     () => null,
   );
+
+/** Whether a file that git knows differs from the checked out commit. Fails with git's last error line. */
+export const hasTrackedChanges = async (checkout: string): Promise<boolean> => (await readStatus(checkout, 'no')).length > 0;

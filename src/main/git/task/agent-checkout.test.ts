@@ -257,7 +257,7 @@ test('a branch whose commit is missing does not hide the others', async () => {
   await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow();
 });
 
-test("an agent's checkout follows origin only while it is clean, and is the project's folder after the merge", async () => {
+test("an agent's checkout follows origin unless that would touch the user's files, and is the project's folder after the merge", async () => {
   const { repo, clone, origin, at } = await githubRepository({ '.gitignore': '.env\n' });
   const colleague = clone();
   colleague.git('switch', '-c', 'feature/web-7');
@@ -278,14 +278,22 @@ test("an agent's checkout follows origin only while it is clean, and is the proj
   expect(await Promise.all([headAfterStart(), headAfterStart()])).toEqual([first, first]);
   expect(worktree.git('rev-parse', '--abbrev-ref', '@{u}')).toBe('origin/feature/web-7');
   const second = pushWork({ 'a.txt': '2' });
-  worktree.write({ 'notes.txt': 'mine' });
+  worktree.write({ 'a.txt': 'mine' });
   expect(await headAfterStart()).toBe(first);
-  rmSync(join(worktree.folder, 'notes.txt'));
+  worktree.git('checkout', '--quiet', 'a.txt');
+  worktree.write({ 'notes.txt': 'mine' });
   expect(await headAfterStart()).toBe(second);
+
+  pushWork({ 'notes.txt': 'theirs' });
+  expect(await headAfterStart()).toBe(second);
+  expect(worktree.read('notes.txt')).toBe('mine');
+  rmSync(join(worktree.folder, 'notes.txt'));
+  const third = worktree.git('rev-parse', 'origin/feature/web-7');
+  expect(await headAfterStart()).toBe(third);
 
   pushWork({ '.env': 'theirs' });
   worktree.write({ '.env': 'mine' });
-  expect(await headAfterStart()).toBe(second);
+  expect(await headAfterStart()).toBe(third);
   expect(worktree.read('.env')).toBe('mine');
 
   await origin.merge(await origin.open({ title: 'Login', head: 'feature/web-7', author: 'bob' }), 'SQUASH');

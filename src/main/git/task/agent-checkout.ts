@@ -8,7 +8,7 @@ import { pullRequestFor } from '../pull-request-view.js';
 import { originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, run } from '../run.js';
-import { countChanges } from '../status.js';
+import { hasTrackedChanges } from '../status.js';
 import { rememberOwner } from './branch-owner.js';
 import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
@@ -23,9 +23,12 @@ async function branchMerged(repo: RepositoryFacts, branch: string): Promise<bool
   return (await pullRequestFor(repo, branch).catch(() => null))?.state === 'MERGED';
 }
 
-/** Brings a clean checkout up to what was pushed from elsewhere. One with changes, or a diverged one, stays as it is. */
+/**
+ * Brings a checkout up to what was pushed from elsewhere. One with changed files, or a diverged one, stays as it is. So does one
+ * with a new file that the merge would replace, for which git refuses it.
+ */
 async function fastForward(checkout: string, branch: string): Promise<void> {
-  if ((await countChanges(checkout)) !== 0) return;
+  if (await hasTrackedChanges(checkout).catch(() => true)) return;
   // By default a merge replaces an ignored file, such as a local .env, with one that the new commits bring.
   await run('git', checkout, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(branch)], NETWORK_TIMEOUT_MS);
 }

@@ -27,6 +27,8 @@ export interface ProfileStart {
   autoApprove?: boolean;
   /** Set this for a start that the user did not ask for. */
   inBackground?: boolean;
+  /** The agent starts only where this commit is checked out and none of its files has changed. */
+  commit?: string;
   /**
    * Refuses the start by failing. It is called right before the start is recorded on the server, as the folder may have taken
    * seconds, and again with the record.
@@ -59,13 +61,13 @@ async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSess
 
 /** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
 export async function startProfile(task: TaskDetail, profile: AgentProfile, options: ProfileStart): Promise<void> {
-  const { purpose, from, localFrom, defects, autoApprove, inBackground = false } = options;
+  const { purpose, from, localFrom, defects, autoApprove, inBackground = false, commit } = options;
   const cli = profile.cli ?? '';
   const model = (options.model ?? profile.model ?? '').trim();
   const extra = options.extra?.trim() || null;
 
   const needsCode = CODE_PURPOSES.includes(purpose);
-  const cwd = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: inBackground });
+  const cwd = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: inBackground, commit });
   await options.check?.(task);
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,

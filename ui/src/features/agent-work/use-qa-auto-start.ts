@@ -7,12 +7,11 @@ import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId } from './launch-task-agent.js';
 
-async function startQa({ taskId, taskKey, profileId, pr }: QaStartRequest): Promise<void> {
+async function startQa({ taskId, taskKey, profileId, pr, sha, hasFailed }: QaStartRequest): Promise<void> {
   // Without a report the runner tries the commit again later.
-  const report = (error: string | null) =>
-    void window.qv.qa.started({ taskId, sha: pr.headSha ?? '', ok: error === null, error }).catch(() => {});
+  const report = (error: string | null) => void window.qv.qa.started({ taskId, sha, ok: error === null, error }).catch(() => {});
   try {
-    const ready = `Pull request #${pr.number} (${promptName(pr.head)} into ${promptName(pr.base)}, commit ${pr.headSha ?? ''}) is ready for testing`;
+    const ready = `Pull request #${pr.number} (${promptName(pr.head)} into ${promptName(pr.base)}, commit ${sha}) is ready for testing`;
     const extra = pr.url ? `${ready}: ${promptName(pr.url)}` : `${ready}.`;
     await launchTaskAgent({
       task: { id: taskId, source: SOURCE_DESKTOP },
@@ -21,6 +20,7 @@ async function startQa({ taskId, taskKey, profileId, pr }: QaStartRequest): Prom
       extra,
       autoApprove: true,
       inBackground: true,
+      commit: sha,
     });
     report(null);
     toast.success(`QA agent started for ${taskKey} (pull request #${pr.number})`);
@@ -28,7 +28,7 @@ async function startQa({ taskId, taskKey, profileId, pr }: QaStartRequest): Prom
     const reason = sentenceOf(e);
     const isUnavailable = reason === AGENT_UNAVAILABLE;
     report(isUnavailable ? 'The QA Agent profile is inactive or has no CLI.' : reason);
-    toast.error(`QA for ${taskKey} not started: ${isUnavailable ? 'its agent is not available.' : reason}`);
+    if (!hasFailed) toast.error(`QA for ${taskKey} not started: ${isUnavailable ? 'its agent is not available.' : reason}`);
   }
 }
 

@@ -37,12 +37,14 @@ export interface FolderNeeds {
   needsCode?: boolean;
   /** The agent starts by itself. */
   unasked?: boolean;
+  /** The agent is to work on just this commit. */
+  commit?: string | undefined;
 }
 
 /** Fails with a sentence for the user where no agent may start. */
 export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {}): Promise<string> {
-  const { known, needsCode = false, unasked = false } = needs;
-  const problemIn = (folder: string) => window.qv.agentStartProblem(folder, unasked);
+  const { known, needsCode = false, unasked = false, commit } = needs;
+  const problemIn = (folder: string) => window.qv.agentStartProblem(folder, unasked, commit);
   if (known && !(await problemIn(known))) return known;
   const folder = await taskFolder(task, needsCode);
   const problem = await problemIn(folder);
