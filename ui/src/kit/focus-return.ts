@@ -60,11 +60,12 @@ function rest(places: readonly Element[]): void {
       landing.addEventListener('blur', () => landing.removeAttribute('tabindex'), { once: true });
     }
     restingPlace = landing;
-    landing.focus({ preventScroll: true });
-    if (place.matches(ROWS)) place.scrollIntoView({ block: 'nearest' });
+    landing.focus({ preventScroll: true }); // the user may be scrolling: a long list drops rows out of sight
     return;
   }
 }
+
+const isGone = (control: Element) => !control.isConnected || !isVisible(control) || control.matches(':disabled');
 
 /**
  * When a control goes or is switched off while it has the focus, the next row gets it, or else the heading of the section. It is
@@ -72,18 +73,20 @@ function rest(places: readonly Element[]): void {
  * later. The returned function stops this.
  */
 export function watchLostFocus(): () => void {
-  /** A menu or dialog may take away the control that has opened it. */
-  let beforeLayer: Element[] = [];
+  /** The last control that had the focus outside all menus and dialogs. They return it there, unless they took that away. */
+  let outside = { control: document.body as Element, places: [] as Element[] };
 
   function onFocusOut({ target, relatedTarget }: FocusEvent): void {
     if (!(target instanceof Element)) return;
+    const layer = target.closest(LAYERS);
     const places = placesAround(target);
-    if (!target.closest(LAYERS)) beforeLayer = places;
+    if (!layer) outside = { control: target, places };
     if (relatedTarget) return;
+    const { control, places: placesOutside } = outside;
     const wasOff = target.matches(':disabled');
     const settle = () => {
-      const isGone = wasOff || !target.isConnected || !isVisible(target);
-      if (isGone && !hasFocusMovedOn()) rest([...places, ...beforeLayer]);
+      const isLost = (wasOff || isGone(target)) && (!layer || layer.isConnected || isGone(control));
+      if (isLost && !hasFocusMovedOn()) rest([...places, ...placesOutside]);
     };
     requestAnimationFrame(() => setTimeout(settle));
   }
