@@ -14,10 +14,34 @@ function rank(_value: string, typed: string, keywords: string[] = []): number {
   return searchForm(keywords[0] ?? '').startsWith(searchForm(typed.trim())) ? 1 : 0.5;
 }
 
+/** The library names the option that Enter takes only after an arrow key, and forgets it when a search brings other options. */
+function tellMarkedOption(root: HTMLDivElement) {
+  const tell = () => {
+    const marked = root.querySelector('[role="option"][aria-selected="true"]')?.id ?? '';
+    const field = root.querySelector('input');
+    if (field && field.getAttribute('aria-activedescendant') !== marked) field.setAttribute('aria-activedescendant', marked);
+  };
+  const changes = new MutationObserver(tell);
+  changes.observe(root, { subtree: true, childList: true, attributeFilter: ['aria-selected', 'aria-activedescendant'] });
+  tell();
+  return () => changes.disconnect();
+}
+
+export interface CommandProps extends ComponentProps<typeof Cmdk> {
+  /** The name of the search box. */
+  label: string;
+}
+
 /** A search box over a list of things to do or to pick: palettes, launchers, long choices. */
-export const Command = ({ className, ...props }: ComponentProps<typeof Cmdk>) => (
+export const Command = ({ className, ...props }: CommandProps) => (
   // Ctrl with J, K, N and P belongs to the app's own shortcuts.
-  <Cmdk vimBindings={false} filter={rank} className={cx('flex min-h-0 flex-col outline-none', className)} {...props} />
+  <Cmdk
+    ref={tellMarkedOption}
+    vimBindings={false}
+    filter={rank}
+    className={cx('flex min-h-0 flex-col outline-none', className)}
+    {...props}
+  />
 );
 
 export const CommandInput = ({ className, ...props }: ComponentProps<typeof Cmdk.Input>) => (

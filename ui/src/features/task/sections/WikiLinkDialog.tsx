@@ -35,8 +35,8 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
     if (isLinked) onOpenChange(false);
   }
   return (
-    <Command shouldFilter={false} className="h-64 rounded-md border">
-      <CommandInput placeholder="Search the wiki" aria-label="Search the wiki" value={query} onValueChange={setQuery} />
+    <Command label="Search the wiki" shouldFilter={false} className="h-64 rounded-md border">
+      <CommandInput placeholder="Search the wiki" value={query} onValueChange={setQuery} />
       {!search && <CommandEmpty>Type at least {WIKI_SEARCH_MIN_CHARS} characters.</CommandEmpty>}
       {hits?.length === 0 && <CommandEmpty>{error ?? 'No pages match.'}</CommandEmpty>}
       <CommandList>
