@@ -1,5 +1,6 @@
-import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
 import { cx } from '../kit/cx.js';
+import { giveKeysToList } from '../kit/scroll-keys.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
 import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
@@ -30,17 +31,6 @@ function hidden(tab: Tab): { className: string; inert?: true } {
 
 /** The layers never change their order, for an embedded page that moves in the document loads anew. */
 const byId = (a: Tab, b: Tab) => (a.id < b.id ? -1 : 1);
-
-const SCROLL_KEYS: readonly string[] = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'PageDown', 'PageUp', 'Home', 'End'];
-
-/** While the focus is on the tab's layer itself, these keys are passed on to its list, or scroll it. */
-function giveToList(event: KeyboardEvent<HTMLElement>) {
-  const { key, target, currentTarget, nativeEvent } = event;
-  if (target !== currentTarget || !SCROLL_KEYS.includes(key)) return;
-  const list = currentTarget.querySelector<HTMLElement>('[data-scroller]');
-  list?.focus({ preventScroll: true });
-  if (list?.dispatchEvent(new KeyboardEvent(nativeEvent.type, nativeEvent)) === false) event.preventDefault();
-}
 
 interface LayerProps extends ComponentProps<'div'> {
   pane: 'main' | 'split';
@@ -83,7 +73,7 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
           data-tab-layer={pane}
           data-unseen={shown ? undefined : ''}
           aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
-          onKeyDown={giveToList}
+          onKeyDown={giveKeysToList}
           onFocus={event => {
             last.current = event.target;
           }}
