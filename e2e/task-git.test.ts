@@ -6,7 +6,7 @@ import { PLAIN_GIT, checkoutAt, type Checkout } from '../dev/github/checkout.js'
 import type { Repository } from '../dev/github/repository.js';
 import { startGitHub, type GitHub } from '../dev/github/stand-in.js';
 import { newFolder } from '../dev/test-folder.js';
-import { app, beforeStart, button, desktop, openTask, page } from './signed-in.js';
+import { app, beforeStart, button, desktop, hasFocus, openTask, page } from './signed-in.js';
 
 const cart = (total: string) =>
   `import { round } from './money.js';\n\nexport function total(items: Item[]): number {\n  return ${total};\n}\n`;
@@ -81,9 +81,18 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   await card.getByRole('button', { name: 'Add a note on deleted line 4' }).click();
   await editor.press('Escape'); // closes the editor, and not the dialog
   await editor.waitFor({ state: 'detached' });
-  await card.getByRole('button', { name: 'Add a note on line 4' }).click();
+  const line = (name: string) => card.getByRole('button', { name: `Add a note on ${name}`, exact: true });
+  await line('line 3').press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(() => hasFocus(line('added line 4'))).toBe(true);
+  await page.keyboard.press('Enter');
   await editor.fill('Sum the prices.');
   await editor.press('Control+Enter');
+  await editor.waitFor({ state: 'detached' });
+  await page.keyboard.press('ArrowDown'); // it goes on where the note was written
+  await expect.poll(() => hasFocus(line('line 5'))).toBe(true);
+  await page.keyboard.press('Tab'); // all lines are one stop
+  expect(await card.locator(':focus').count()).toBe(0);
   await click(dialog, 'Add as task comment');
   await expect.poll(comments).toContain('1. src/cart.ts:4\\n   > return round(items.length);\\n   Sum the prices.');
   await click(dialog, 'Close');

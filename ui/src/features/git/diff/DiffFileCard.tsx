@@ -10,6 +10,7 @@ import { FilePath } from '../FilePath.js';
 import { blocksOf } from './blocks.js';
 import { diffFileNote, statusLetter } from './changed-files.js';
 import { DiffTable, hasWidgets, type LineWidgets } from './DiffTable.js';
+import { moveBetweenLines } from './line-keys.js';
 import { NearScreen } from '../NearScreen.js';
 import type { ParsedFile } from './parse-diff.js';
 
@@ -100,7 +101,12 @@ export const DiffFileCard = memo(function DiffFileCard(props: DiffFileCardProps)
 
   return (
     <NearScreen estimate={CLOSED_CARD_HEIGHT + bodyHeight} keep={widgets !== undefined}>
-      <section aria-label={path} onMouseDown={markSelectingSide} className="overflow-clip rounded-md border bg-background">
+      <section
+        aria-label={path}
+        onMouseDown={markSelectingSide}
+        onKeyDown={moveBetweenLines}
+        className="overflow-clip rounded-md border bg-background"
+      >
         <div aria-hidden />
         <CardHeader {...props} />
         {expanded && blocks.length === 0 && (

@@ -11,6 +11,7 @@ import {
 } from 'react-diff-view';
 import { cx } from '../../../kit/cx.js';
 import type { DiffBlock } from './blocks.js';
+import { LINE_BUTTON } from './line-keys.js';
 import { linePieces, type LinePiece } from './line-pieces.js';
 import { reviewLineOf } from './parse-diff.js';
 import { useColours } from './use-colours.js';
@@ -43,12 +44,19 @@ const renderToken: RenderToken = (token, _, key) => {
   );
 };
 
+const KINDS_OF_LINES = { insert: 'added ', delete: 'deleted ', normal: '' };
+
 /** One of a line's numbers is a button, so that the keyboard reaches it. The click itself is handled by the cell. */
 const renderNoteButton: RenderGutter = ({ change, side, renderDefault }) => {
-  const deleted = change.type === 'delete';
-  if (side !== (deleted ? 'old' : 'new')) return renderDefault();
+  if (side !== (change.type === 'delete' ? 'old' : 'new')) return renderDefault();
   return (
-    <button type="button" aria-label={`Add a note on ${deleted ? 'deleted ' : ''}line ${reviewLineOf(change)}`}>
+    <button
+      type="button"
+      {...{ [LINE_BUTTON]: '' }}
+      aria-label={`Add a note on ${KINDS_OF_LINES[change.type]}line ${reviewLineOf(change)}`}
+      aria-description={change.content}
+      className="scroll-mt-10 scroll-mb-2"
+    >
       {renderDefault()}
     </button>
   );
