@@ -161,6 +161,7 @@ test('by keyboard alone: a cell keeps the focus when it was saved, and what was 
     .log()
     .flatMap(({ path, body }) => (path.endsWith('/due-date') ? [(body as { due_date: string }).due_date] : []));
   expect(sent.filter(date => date < '2026')).toEqual([]); // the year goes through 0002, 0020 and 0203
+  await tabTo(row(5).getByRole('button', { name: '#5' })); // the table is scrolled to the right by now
 });
 
 test('what is being typed outlives scrolling, and the heading of a group stays in sight', async () => {

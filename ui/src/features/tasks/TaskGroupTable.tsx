@@ -48,6 +48,7 @@ interface TaskRowProps {
 const TaskRow = memo(({ task, columns, selected, selecting, active, previewed, actions }: TaskRowProps) => (
   <Row
     id={taskRowId(task.id)}
+    aria-label={task.title} // what is told of the marked row
     aria-selected={selected}
     aria-current={previewed || undefined}
     data-active={active || undefined}

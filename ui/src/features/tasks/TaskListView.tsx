@@ -11,7 +11,7 @@ import { ColumnsMenu } from './ColumnsMenu.js';
 import { DraggableHeaderRow, type HeaderCell } from './DraggableHeaderRow.js';
 import { SELECT_COLUMN, TITLE_MIN_WIDTH, widthOf, type ListColumn } from './list-columns.js';
 import { ariaSort, nextSort, sortedBy, type TableSort } from './sort.js';
-import { ColumnWidths, TaskGroupTable, taskRowId } from './TaskGroupTable.js';
+import { ColumnWidths, ROW_HEIGHT, TaskGroupTable, taskRowId } from './TaskGroupTable.js';
 import type { TaskGroup } from './task-groups.js';
 import { useGroupRows } from './use-group-rows.js';
 import { useListColumns } from './use-list-columns.js';
@@ -29,6 +29,9 @@ export interface TaskListViewProps extends Pick<BacklogPage, 'members' | 'types'
   /** The element that scrolls. */
   viewport: RefObject<HTMLDivElement | null>;
 }
+
+/** The columns' headings, that of the group, and the last row of the page before. */
+const LINES_ABOVE_ROWS = 3;
 
 /** Whole pixels; 0 until it is known. */
 function useWidth(element: RefObject<HTMLElement | null>): number {
@@ -138,7 +141,16 @@ export function TaskListView(props: TaskListViewProps) {
 
   function press(event: KeyboardEvent<HTMLElement>) {
     if (event.defaultPrevented) return; // the columns menu has used the key
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / ROW_HEIGHT) - LINES_ABOVE_ROWS);
+    const steps: Record<string, number> = {
+      ArrowDown: 1,
+      ArrowUp: -1,
+      PageDown: page,
+      PageUp: -page,
+      End: Infinity,
+      Home: -Infinity,
+    };
+    const step = steps[event.key];
     if (step) {
       event.preventDefault();
       const next = taskFrom(activeTaskId, step);

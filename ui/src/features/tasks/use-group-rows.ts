@@ -41,10 +41,10 @@ export function useGroupRows(
       const within = (line: number) => Math.min(Math.max(line - first, 0), group.tasks.length);
       return { group, from: within(start), to: within(end) };
     }),
-    /** The task that is a number of rows further down, or up; the first one when `taskId` is in no open group. */
+    /** The task that is a number of rows further down, or up, or else the last or first; the first when `taskId` is in no open group. */
     taskFrom(taskId: number | null, step: number): BacklogTask | undefined {
       const at = tasks.findIndex(task => task.id === taskId);
-      return at < 0 ? tasks[0] : tasks[at + step];
+      return tasks[at < 0 ? 0 : Math.max(0, Math.min(at + step, tasks.length - 1))];
     },
     scrollTo({ id }: BacklogTask) {
       for (const { group, first } of places) {

@@ -26,6 +26,8 @@ export interface SheetBodyProps {
 
 const HEADER_HEIGHT = 28;
 const LINE_HEIGHT = 32;
+/** Screen readers count from 1, and the header is the first. */
+const ROWS_ABOVE = 2;
 /** Extra rows beyond each edge, so that neither scrolling nor the Tab key runs out of rendered rows. */
 const SPARE_LINES = 4;
 
@@ -73,15 +75,19 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
     },
   });
 
+  /** Tab goes on from the last cell of a row to the first of the next, and back; a heading between two rows is a stop too. */
+  const isNextStop = (line: SheetLine | undefined) => line?.kind !== 'task' || edited.includes(line.task.id);
+
   const drawLine = (line: SheetLine, index: number) => {
     if (line.kind === 'task') {
       const { id } = line.task;
+      const isWhole = [line, lines[index - 1], lines[index + 1]].some(isNextStop);
       return (
         <SheetRow
           key={line.key}
-          index={index}
+          index={index + ROWS_ABOVE}
           shown={shown}
-          {...(edited.includes(id) ? all : inSight)}
+          {...(isWhole ? all : inSight)}
           sheet={sheet}
           task={line.task}
           agent={agents.get(id) ?? null}
@@ -93,7 +99,11 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
     const { group, key } = line;
     const isHeading = line.kind === 'group';
     return (
-      <tr key={key} aria-rowindex={index} className={cx('flex h-8 border-b', isHeading && 'sticky top-7 z-10 bg-well')}>
+      <tr
+        key={key}
+        aria-rowindex={index + ROWS_ABOVE}
+        className={cx('flex h-8 border-b', isHeading && 'sticky top-7 z-10 bg-well')}
+      >
         <td colSpan={shown.length + 1} className={cx('sticky left-0 flex items-center', !isHeading && 'px-1')}>
           {isHeading ? (
             <GroupToggle
@@ -114,7 +124,7 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
   for (const { index, start, end } of virtualizer.getVirtualItems()) {
     const line = lines[index]!;
     if (start > drawnTo) rows.push(<Gap key={`above ${line.key}`} height={start - drawnTo} />);
-    rows.push(drawLine(line, index + 2)); // the header is the first
+    rows.push(drawLine(line, index));
     drawnTo = end;
   }
   rows.push(<Gap key="rest" height={virtualizer.getTotalSize() - drawnTo} />);
