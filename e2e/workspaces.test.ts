@@ -86,7 +86,11 @@ test('a card is moved and pinned, also while a poll brings news, and keeps its p
   await press('space');
   await expect.poll(() => hasFocus(card('main', region('In progress')))).toBe(true);
 
-  await drag(card('main'), region('Pinned'));
+  await press('space');
+  await page.getByText('main is over In progress.').last().waitFor({ state: 'attached' });
+  await press('Up');
+  await page.getByText('main is over Pinned.').waitFor({ state: 'attached' });
+  await press('space');
   await region('Pinned').getByRole('button').waitFor();
   await reloadPage();
   await region('Pinned').getByRole('button', { name: 'main' }).click();

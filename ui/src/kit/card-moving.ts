@@ -7,24 +7,42 @@ import {
   useSensor,
   useSensors,
   type Active,
+  type ClientRect,
   type CollisionDetection,
   type DndContextProps,
   type KeyboardCoordinateGetter,
   type Over,
 } from '@dnd-kit/core';
 
+type Coordinates = Parameters<KeyboardCoordinateGetter>[1];
+
 /** To the next column on that side, at the height where the card is. */
-const toNextColumn: KeyboardCoordinateGetter = (event, { currentCoordinates, context }) => {
-  event.stopPropagation(); // with a card in hand, no key opens another screen
-  const side = { ArrowLeft: -1, ArrowRight: 1 }[event.code];
-  if (!side) return;
-  event.preventDefault();
+function toNextColumn(side: number, { currentCoordinates, context }: Coordinates) {
   const { over, droppableRects } = context;
   // A drop target above or below the columns is not one of them.
   const top = over && droppableRects.get(over.id)?.top;
   const columns = [...droppableRects].filter(([, rect]) => !over || rect.top === top).sort(([, a], [, b]) => a.left - b.left);
   const next = columns[columns.findIndex(([id]) => id === over?.id) + side];
   return next && { x: next[1].left + 8, y: currentCoordinates.y };
+}
+
+/** To a drop target above the columns, or from there to the column below the card. */
+function toOtherRow(isUp: boolean, { currentCoordinates: { x }, context }: Coordinates) {
+  const { over, droppableRects, collisionRect } = context;
+  const here = over && droppableRects.get(over.id);
+  if (!here || !collisionRect) return undefined;
+  const isThere = (rect: ClientRect) => (isUp ? rect.bottom <= here.top : rect.top >= here.bottom);
+  const [next] = [...droppableRects.values()].filter(isThere).sort((a, b) => Math.abs(a.left - x) - Math.abs(b.left - x));
+  // The card is higher than the target above, so only its lower edge may lie on it.
+  return next && { x: next.left + 8, y: isUp ? next.bottom - collisionRect.height : next.top + 8 };
+}
+
+const byArrowKey: KeyboardCoordinateGetter = (event, coordinates) => {
+  event.stopPropagation(); // with a card in hand, no key opens another screen
+  if (!event.code.startsWith('Arrow')) return undefined;
+  event.preventDefault();
+  if (event.code === 'ArrowUp' || event.code === 'ArrowDown') return toOtherRow(event.code === 'ArrowUp', coordinates);
+  return toNextColumn(event.code === 'ArrowLeft' ? -1 : 1, coordinates);
 };
 
 /** A movement of the pointer that is shorter than `distance` pixels is a click. */
@@ -32,7 +50,7 @@ export const useCardSensors = (distance: number) =>
   useSensors(
     useSensor(PointerSensor, { activationConstraint: { distance } }),
     useSensor(KeyboardSensor, {
-      coordinateGetter: toNextColumn,
+      coordinateGetter: byArrowKey,
       scrollBehavior: 'auto',
       keyboardCodes: { start: ['Space'], cancel: ['Escape', 'Tab'], end: ['Space', 'Enter'] }, // Enter opens a card
     }),

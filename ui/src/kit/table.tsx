@@ -25,9 +25,11 @@ export interface HeaderCellProps extends ComponentProps<'th'> {
   sort?: 'ascending' | 'descending' | undefined;
   /** Makes the header a button. */
   onSort?: () => void;
+  /** Keys move the column, so its header takes the focus also where it sorts nothing. */
+  movable?: boolean;
 }
 
-export function HeaderCell({ sort, onSort, className, children, ...props }: HeaderCellProps) {
+export function HeaderCell({ sort, onSort, movable, className, children, ...props }: HeaderCellProps) {
   const label = 'flex h-[27px] w-full items-center gap-1 px-2 text-left text-xs font-medium text-muted-foreground';
   const Arrow = sort === 'descending' ? ArrowDown : ArrowUp;
   return (
@@ -42,7 +44,9 @@ export function HeaderCell({ sort, onSort, className, children, ...props }: Head
           {sort && <Arrow className="size-3" />}
         </button>
       ) : (
-        <span className={label}>{children}</span>
+        <span tabIndex={movable ? 0 : undefined} className={cx(label, 'focus-inset')}>
+          {children}
+        </span>
       )}
     </th>
   );

@@ -1,8 +1,9 @@
-// The header of both tables of tasks: a click sorts, a drag moves the column.
-import type { ReactNode } from 'react';
+// The header of both tables of tasks: a click sorts, a drag moves the column, and so does Shift with an arrow.
+import type { KeyboardEvent, ReactNode } from 'react';
 import { DndContext, PointerSensor, pointerWithin, useSensor, useSensors, type DragEndEvent } from '@dnd-kit/core';
 import { restrictToHorizontalAxis } from '@dnd-kit/modifiers';
 import { SortableContext, arrayMove, horizontalListSortingStrategy, useSortable } from '@dnd-kit/sortable';
+import { announce } from '../../kit/announcer.js';
 import { cx } from '../../kit/cx.js';
 import { HeaderCell as PlainHeaderCell } from '../../kit/table.js';
 
@@ -21,12 +22,19 @@ export interface HeaderCell {
 /** Below that many pixels a press is a click. */
 const DRAG_DISTANCE = 6;
 
-function DraggableHeaderCell({ id, content, width, sortable, onClick, sort, className }: HeaderCell) {
+interface DraggableHeaderCellProps extends HeaderCell {
+  onKeyDown: (event: KeyboardEvent, id: string) => void;
+}
+
+function DraggableHeaderCell(props: DraggableHeaderCellProps) {
+  const { id, content, width, sortable, onClick, sort, className, onKeyDown } = props;
   const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id, disabled: !sortable });
   return (
     <PlainHeaderCell
       ref={setNodeRef}
       {...listeners}
+      onKeyDown={event => onKeyDown(event, id)}
+      movable={sortable}
       sort={sort}
       {...(onClick && { onSort: onClick })}
       className={cx(sortable && 'cursor-grab [&>*]:cursor-[inherit]', isDragging && 'relative z-10 bg-muted', className)}
@@ -52,6 +60,14 @@ export function DraggableHeaderRow({ cells, trailing, onReorder }: DraggableHead
     if (!over || over.id === active.id) return;
     onReorder(arrayMove(ids, ids.indexOf(String(active.id)), ids.indexOf(String(over.id))));
   };
+  function move(event: KeyboardEvent, id: string): void {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    const to = cells[ids.indexOf(id) + (step ?? 0)];
+    if (!step || !event.shiftKey || !to?.sortable) return;
+    event.preventDefault();
+    onReorder(arrayMove(ids, ids.indexOf(id), ids.indexOf(to.id)));
+    announce(`Column ${ids.indexOf(to.id) + 1} of ${ids.length}`);
+  }
   return (
     <DndContext
       sensors={sensors}
@@ -63,7 +79,7 @@ export function DraggableHeaderRow({ cells, trailing, onReorder }: DraggableHead
       <SortableContext items={ids} strategy={horizontalListSortingStrategy}>
         <tr>
           {cells.map(cell => (
-            <DraggableHeaderCell key={cell.id} {...cell} />
+            <DraggableHeaderCell key={cell.id} {...cell} onKeyDown={move} />
           ))}
           {trailing}
         </tr>

@@ -87,6 +87,7 @@ const rows = [
   { id: 'list.next', label: 'Next task in the task list', ...inLists, binding: 'Down' },
   { id: 'list.openTask', label: 'Open the selected task', ...inLists, binding: 'Enter' },
   { id: 'list.openCard', label: 'Open the focused board card or chat thread', ...inLists, binding: 'Enter' },
+  { id: 'list.moveColumn', label: 'Move a column (on its heading)', ...inLists, keys: ['Shift', 'Left / Right'] },
   { id: 'edit.save', label: 'Save a field', ...editing, binding: 'Enter' },
   { id: 'edit.cancel', label: 'Cancel editing', ...editing, binding: 'Escape' },
   { id: 'edit.saveDescription', label: 'Save the description', ...editing, binding: 'Mod+Enter' },
