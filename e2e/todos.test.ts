@@ -5,7 +5,7 @@ import { app, button, desktop, hasFocus, page, press, reloadPage, startAnew } fr
 const ITEMS = { path: '/scrum/api/todos/*' };
 const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (is_completed ? `${label} ✓` : label)).join(', ');
 const box = () => page.getByRole('textbox', { name: 'New to-do' });
-const tick = (label: string) => page.getByRole('checkbox', { name: `Mark ${label} as` });
+const tick = (label: string) => page.getByRole('checkbox', { name: `Done: ${label}` });
 const rows = (section: string) =>
   page.getByRole('region', { name: section }).getByRole('checkbox').evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel!.split(' ')[1]).join(' ')); // prettier-ignore
 
@@ -43,10 +43,11 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await press('Return');
   await expect.poll(stored).toBe('Ask ✓, Bake, Call ✓, Nap');
   await press('Tab');
-  await app.xdotool('keydown', 'Return'); // a long press must not run the next row's buttons
+  await page.keyboard.down('Enter');
   await expect.poll(stored).toBe('Ask ✓, Call ✓, Nap');
   await expect.poll(() => hasFocus(page.getByRole('listitem').filter({ hasText: 'Nap' }))).toBe(true);
-  await app.xdotool('sleep', '1', 'keyup', 'Return');
+  for (let i = 0; i < 5; i++) await page.keyboard.down('Enter'); // a long press must not run the next row's buttons
+  await page.keyboard.up('Enter');
   expect(stored()).toBe('Ask ✓, Call ✓, Nap');
   await press('Tab', 'space');
   await expect.poll(stored).toBe('Ask ✓, Call ✓, Nap ✓');

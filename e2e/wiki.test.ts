@@ -152,8 +152,8 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await showPanel('Actions');
   await page.getByRole('textbox', { name: 'New action item' }).fill('Ask the depot');
   await button('Add').click();
-  await page.getByRole('checkbox', { name: 'Mark as done' }).click();
-  await page.getByRole('checkbox', { name: 'Mark as open' }).waitFor();
+  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: false }).click();
+  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: true }).waitFor();
   expect([...wiki.actions]).toMatchObject([{ text: 'Ask the depot', assignee_id: null, due_date: null, is_done: true }]);
   await button('Remove action item').click();
   await expect.poll(() => [...wiki.actions]).toEqual([]);

@@ -108,7 +108,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
       {active && !contextHidden && (active.kind !== 'agents' || resuming) && (
         <>
           <SplitHandle />
-          <SplitPane id="context" defaultSize="26%" minSize="18%" maxSize="45%">
+          <SplitPane id="context" defaultSize="26%" minSize="240px" maxSize="50%">
             <aside aria-label="Details" className="h-full">
               <ScrollArea className="h-full" viewportRef={details} viewportClassName="[&>div]:h-full">
                 <ViewErrorBoundary about={activeTabId}>

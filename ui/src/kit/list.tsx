@@ -1,4 +1,4 @@
-import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
+import { useId, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react';
 import { cx } from './cx.js';
 
 function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
@@ -58,6 +58,7 @@ export interface ListRowProps extends Omit<ComponentProps<'div'>, 'title'> {
 
 export function ListRow(row: ListRowProps) {
   const { title, mark, detail, time, trailing, actions, unread, selected, onOpen, buttonProps, className, ...props } = row;
+  const id = useId();
   const text = (
     <>
       <span className={cx('block truncate text-left', unread && 'font-semibold')}>{title}</span>
@@ -76,7 +77,7 @@ export function ListRow(row: ListRowProps) {
       {...props}
     >
       {unread !== undefined && (
-        <span className={cx(slot, 'w-1.5')}>
+        <span id={`${id}-unread`} className={cx(slot, 'w-1.5')}>
           {unread && <span role="img" aria-label="Unread" className="size-1.5 rounded-full bg-info" />}
         </span>
       )}
@@ -86,6 +87,7 @@ export function ListRow(row: ListRowProps) {
           type="button"
           data-list-row
           aria-current={selected || undefined}
+          aria-describedby={`${id}-unread ${id}-trailing ${id}-time`} // they stand outside the button
           onClick={onOpen}
           className="min-w-0 flex-1 scroll-my-2 outline-none after:absolute after:inset-0 focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-ring"
           {...buttonProps}
@@ -105,8 +107,16 @@ export function ListRow(row: ListRowProps) {
           {actions}
         </span>
       )}
-      {trailing && <span className={cx(slot, 'relative gap-1.5')}>{trailing}</span>}
-      {time && <span className={cx(slot, 'text-sm text-muted-foreground tabular-nums')}>{time}</span>}
+      {trailing && (
+        <span id={`${id}-trailing`} className={cx(slot, 'relative gap-1.5')}>
+          {trailing}
+        </span>
+      )}
+      {time && (
+        <span id={`${id}-time`} className={cx(slot, 'text-sm text-muted-foreground tabular-nums')}>
+          {time}
+        </span>
+      )}
     </div>
   );
 }

@@ -34,7 +34,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
   return (
     <li className="group/todo flex items-start gap-1 rounded-md px-2 py-0.5 hover:bg-hover">
       <Checkbox
-        aria-label={`Mark ${label} as ${is_completed ? 'not done' : 'done'}`}
+        aria-label={`Done: ${label}`}
         checked={is_completed}
         aria-disabled={sending} // it keeps the focus
         className="mt-[7px]"

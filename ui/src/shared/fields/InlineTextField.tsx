@@ -142,7 +142,7 @@ export function InlineTextField({
         }}
         className={cx(
           'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0 aria-busy:text-muted-foreground',
-          problem ? 'border-destructive outline-destructive' : 'border-edge focus-visible:border-ring',
+          problem ? 'border-destructive outline-destructive' : 'border-faint focus-visible:border-ring',
           inputClassName,
         )}
       />

@@ -84,7 +84,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
   };
 
   return (
-    <div className="rounded-md border border-edge bg-raised focus-within:border-ring">
+    <div className="rounded-md border border-faint bg-raised focus-within:border-ring">
       <div role="toolbar" aria-label="Formatting" className="flex gap-0.5 border-b p-1">
         {COMMANDS.map(({ id, label, icon }) => (
           <IconButton

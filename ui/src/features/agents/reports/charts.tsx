@@ -1,4 +1,5 @@
 // The report's charts. They are sized boxes, so they follow the theme and the width of the pane by themselves.
+import { useState, type KeyboardEvent } from 'react';
 import type { TokenTotals, UsagePeriod } from '../../../api/agent-report.js';
 import { Dot } from '../../../kit/badge.js';
 import { cx } from '../../../kit/cx.js';
@@ -12,23 +13,46 @@ const HEAT_ROWS = 2;
 
 const usageText = ({ tokens, sessions }: UsagePeriod) => `${formatTokenCount(tokens)} tokens, ${sessions} sessions`;
 
+function moveBetweenValues({ key, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
+  const values = [...currentTarget.children] as HTMLElement[];
+  const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+  if (step) values[values.indexOf(target as HTMLElement) + step]?.focus();
+}
+
+/** A chart is one stop of the Tab key, at first on its newest value. The arrows lead from value to value, which then shows. */
+function useValueStops(count: number) {
+  const [chosen, setChosen] = useState(Infinity);
+  const stop = Math.min(chosen, count - 1);
+  return (at: number, text: string) => ({
+    role: 'img',
+    'aria-label': text,
+    tabIndex: at === stop ? 0 : -1,
+    onFocus: () => setChosen(at),
+  });
+}
+
 export function UsageBarChart({ data, label }: { data: readonly UsagePeriod[]; label: (period: string) => string }) {
   const most = mostTokens(data);
+  const valueProps = useValueStops(data.length);
   return (
     <div className="text-xs text-muted-foreground tabular-nums">
       <div className="flex justify-between border-b border-dashed pb-0.5">
         <span>{formatTokenCount(most)}</span>
         <span>tokens</span>
       </div>
-      <div role="img" aria-label="Tokens per period" className="group/chart flex h-32 border-b">
+      <div role="group" aria-label="Tokens per period" onKeyDown={moveBetweenValues} className="group/chart flex h-32 border-b">
         {data.map((period, at) => (
-          <div key={period.period} className="group/bar flex min-w-0 flex-1 items-end justify-center px-0.5">
+          <div
+            key={period.period}
+            {...valueProps(at, `${label(period.period)}: ${usageText(period)}`)}
+            className="group/bar flex min-w-0 flex-1 focus-inset items-end justify-center px-0.5"
+          >
             <div className="relative w-full max-w-14" style={{ height: `${barLength(period.tokens, most)}%` }}>
               <div className="size-full rounded-t-[3px] bg-chart-usage transition-opacity group-hover/bar:opacity-100! group-hover/chart:opacity-50" />
               <div
                 className={cx(
                   tooltipBox,
-                  'pointer-events-none absolute bottom-full z-10 mb-1 hidden w-max group-hover/bar:block',
+                  'pointer-events-none absolute bottom-full z-10 mb-1 hidden w-max group-hover/bar:block group-focus-visible/bar:block',
                   at < data.length / 2 ? 'left-0' : 'right-0',
                 )}
               >
@@ -53,17 +77,23 @@ export function UsageBarChart({ data, label }: { data: readonly UsagePeriod[]; l
 export function DailyHeatGrid({ days }: { days: readonly UsagePeriod[] }) {
   const most = mostTokens(days);
   const [first, last] = [days[0], days.at(-1)];
+  const valueProps = useValueStops(days.length);
+  const [focused, setFocused] = useState<string | null>(null);
   return (
     <>
       <div
-        role="img"
+        role="group"
         aria-label="Tokens per day, last six weeks"
+        onKeyDown={moveBetweenValues}
+        onFocus={event => setFocused(event.target.ariaLabel)}
+        onBlur={() => setFocused(null)}
         className="grid gap-[3px]"
         style={{ gridTemplateColumns: `repeat(${Math.ceil(days.length / HEAT_ROWS)}, minmax(0, 1fr))` }}
       >
-        {days.map(day => (
+        {days.map((day, at) => (
           <div
             key={day.period}
+            {...valueProps(at, `${weekdayLabel(day.period)}: ${usageText(day)}`)}
             title={`${weekdayLabel(day.period)}: ${usageText(day)}`}
             className="aspect-square rounded-[3px] bg-selected"
             style={day.tokens > 0 ? { background: usageTint(heatStrength(day.tokens, most)) } : undefined}
@@ -72,7 +102,7 @@ export function DailyHeatGrid({ days }: { days: readonly UsagePeriod[] }) {
       </div>
       {first && last && (
         <p className="mt-1.5 text-xs text-muted-foreground">
-          {dayLabel(first.period)} to {dayLabel(last.period)}
+          {focused ?? `${dayLabel(first.period)} to ${dayLabel(last.period)}`}
         </p>
       )}
     </>

@@ -3,6 +3,7 @@ import { GitBranchPlus } from 'lucide-react';
 import { otherFolderNotice, type TaskRepositoryState } from '#contract/taskgit.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
+import { closeOnEscape } from '../../../kit/close-on-escape.js';
 import { cx } from '../../../kit/cx.js';
 import { Field } from '../../../kit/field.js';
 import { TextField } from '../../../kit/text-field.js';
@@ -39,7 +40,7 @@ function BranchForm({ git, state, onClose }: BranchFormProps & { onClose: () => 
   }
 
   return (
-    <form onSubmit={event => void create(event)} className="flex flex-col gap-2">
+    <form onSubmit={event => void create(event)} onKeyDown={closeOnEscape(onClose)} className="flex flex-col gap-2">
       <div className="grid grid-cols-1 gap-2 @min-[440px]:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
         <Field label="Branch name">
           <TextField autoFocus className="w-full" spellCheck={false} value={typed} onChange={e => setTyped(e.target.value)} />

@@ -5,7 +5,8 @@ import { Button } from '../../../kit/button.js';
 import { COMPOSER_MARK } from '../chat-choices.js';
 import { onFirstClick } from '../first-click.js';
 
-export const messageBox = 'relative rounded-xl border border-edge bg-raised transition-colors has-[>textarea:focus]:border-faint';
+export const messageBox =
+  'relative rounded-xl border border-faint bg-raised transition-colors has-[>textarea:focus]:border-muted-foreground';
 export const messageText = 'block field-sizing-content max-h-[min(18rem,30vh)] w-full resize-none px-3 pt-2.5 outline-none';
 
 /** For an action whose button disappears with it, and the keyboard focus with that: what one does next is write. */

@@ -65,6 +65,7 @@ export function ShortcutRow({ command: { id, label, fixed }, keys, recording, on
       )}
       <Button
         aria-label={`Change shortcut for ${label}`}
+        aria-description={keys.join(' ') || 'Not set'}
         className={recording ? 'outline-2 outline-ring' : undefined}
         onClick={() => onRecording(recording ? null : { id })}
       >

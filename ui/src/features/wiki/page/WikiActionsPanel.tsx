@@ -33,7 +33,7 @@ function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, ca
     <li className="group flex items-start gap-2 px-3 py-1.5 hover:bg-hover">
       <Checkbox
         className="mt-[3px]"
-        aria-label={is_done ? 'Mark as open' : 'Mark as done'}
+        aria-label={`Done: ${text}`}
         checked={is_done}
         onCheckedChange={() => save(() => setWikiActionItemDone(id, !is_done, source).then(onChanged))}
       />
