@@ -69,7 +69,7 @@ export function Button({
       {busy && icon ? <Spinner /> : icon}
       {busy && !icon && <Spinner className="absolute" />}
       {children !== undefined && (
-        <span className={cx('truncate', busy && !icon && 'invisible', folds && '@max-[480px]:sr-only')}>{children}</span>
+        <span className={cx('truncate', busy && !icon && 'opacity-0', folds && '@max-[480px]:sr-only')}>{children}</span>
       )}
       {trailing}
     </button>
