@@ -1,6 +1,7 @@
 // One run of an agent tool, from its start to the close of its process. Whatever happens, it sends exactly one `done`.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { STOPPED, type TurnEvent } from '../../contract/chat.js';
+import { cutStart } from '../../contract/text.js';
 import { parseRecord } from '../../contract/values.js';
 import { readLines } from '../../system/lines.js';
 import { killTree } from '../../system/process-tree.js';
@@ -47,7 +48,7 @@ export class ChatTurn {
     private readonly send: (event: TurnEvent) => unknown,
   ) {
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      this.#stderrTail = (this.#stderrTail + text).slice(-STDERR_TAIL_CHARS);
+      this.#stderrTail = cutStart(this.#stderrTail + text, STDERR_TAIL_CHARS);
     });
     child.on('error', ({ message }) => this.emit({ type: 'done', ok: false, error: message }));
     // Not "exit": the last records may still be on their way then.

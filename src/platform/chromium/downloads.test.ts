@@ -10,6 +10,8 @@ test.each([
   [`attachment; filename="${UTF8}"`, undefined, 'Über.pdf'],
   ['attachment; filename="..\\\\..\\\\a/../b.txt"', undefined, 'b.txt'],
   [';;=', 'mine.txt', 'mine.txt'],
+  [null, `${'報'.repeat(120)}.pdf`, `${'報'.repeat(82)}.pdf`],
+  [null, 'holiday\u202egpj.exe', 'holidaygpj.exe'],
   [null, undefined, 'log 100%.txt'],
 ])('a file with %s, called %s by the app, is saved as %s', (header, name, expected) => {
   const headers = new Headers(header === null ? {} : { 'content-disposition': header });

@@ -44,4 +44,4 @@ export function SearchField({ label, value, onChange, shortcut, onKeyDown, ...pr
 }
 
 /** The width of a search field that shares a row: it gives way before the row wraps. */
-export const searchInRow = 'max-w-48 min-w-28 flex-1 grow-[3]';
+export const searchInRow = 'max-w-48 min-w-28 flex-1 grow-[99]';

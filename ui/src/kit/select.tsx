@@ -62,7 +62,7 @@ const ShortList = ({ button, id, options, value, onChange, onClose, onCloseAutoF
         onCloseAutoFocus={onCloseAutoFocus}
         className={cx(
           menuBox,
-          'max-h-[min(360px,var(--radix-select-content-available-height))] max-w-[min(480px,var(--radix-select-content-available-width))] min-w-(--radix-select-trigger-width)',
+          'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
         )}
       >
         <Radix.Viewport>

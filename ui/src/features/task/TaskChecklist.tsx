@@ -30,8 +30,46 @@ export interface TaskChecklistProps {
   onChange: (checklist: TaskChecklistData) => void;
 }
 
-export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
+interface NewItemProps {
+  draftKey: string;
+  onAdd: (title: string) => Promise<void>;
+}
+
+/** Stands alone, so that typing does not draw hundreds of items anew. */
+function NewItem({ draftKey, onAdd }: NewItemProps) {
   const field = useRef<HTMLInputElement>(null);
+  const { value, setValue, add, unsaved, isUnsure } = useEntries(draftKey, '', onAdd);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const title = value.trim();
+    if (!title) return;
+    if (title.length > MAX_CHECKLIST_ITEM_LENGTH) {
+      toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
+      return;
+    }
+    field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
+    add();
+  };
+  return (
+    <form onSubmit={submit} className="mt-1">
+      <UnsavedEntries entries={unsaved} textOf={title => title} />
+      <TextField
+        ref={field}
+        aria-label="New checklist item"
+        placeholder="Add an item..."
+        maxLength={MAX_CHECKLIST_ITEM_LENGTH}
+        value={value}
+        onChange={event => setValue(event.target.value)}
+        trailing={
+          <IconButton label="Add item" type="submit" size="xs" icon={<Plus />} disabled={!value.trim()} className="-mr-1" />
+        }
+      />
+      <UnsureNote shown={isUnsure} what="the item" />
+    </form>
+  );
+}
+
+export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
   /** The item that is being changed. */
   const [busy, setBusy] = useState<number | null>(null);
   const lastChange = useRef<Promise<unknown>>(Promise.resolve());
@@ -51,20 +89,6 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
     setBusy(id);
     await saveWithToast(() => send(method, `/${id}`));
     setBusy(null);
-  };
-
-  const addItem = (title: string) => send('POST', '', { title: title.trim() });
-  const newItem = useEntries(`checklist task ${source} ${taskId}`, '', addItem);
-  const add = (event: FormEvent) => {
-    event.preventDefault();
-    const title = newItem.value.trim();
-    if (!title) return;
-    if (title.length > MAX_CHECKLIST_ITEM_LENGTH) {
-      toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
-      return;
-    }
-    field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
-    newItem.add();
   };
 
   const { total, done, groups } = checklist;
@@ -124,28 +148,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
         </section>
       ))}
       {!readOnly && (
-        <form onSubmit={add} className="mt-1">
-          <UnsavedEntries entries={newItem.unsaved} textOf={title => title} />
-          <TextField
-            ref={field}
-            aria-label="New checklist item"
-            placeholder="Add an item..."
-            maxLength={MAX_CHECKLIST_ITEM_LENGTH}
-            value={newItem.value}
-            onChange={event => newItem.setValue(event.target.value)}
-            trailing={
-              <IconButton
-                label="Add item"
-                type="submit"
-                size="xs"
-                icon={<Plus />}
-                disabled={!newItem.value.trim()}
-                className="-mr-1"
-              />
-            }
-          />
-          <UnsureNote shown={newItem.isUnsure} what="the item" />
-        </form>
+        <NewItem draftKey={`checklist task ${source} ${taskId}`} onAdd={title => send('POST', '', { title: title.trim() })} />
       )}
     </SectionCard>
   );

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Download, ExternalLink, Eye, File } from 'lucide-react';
 import { PREVIEW_MAX_BYTES } from '#contract/data.js';
+import { withVisibleControls } from '#contract/text.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import type { TaskFile } from '../../api/task-detail.js';
@@ -41,7 +42,7 @@ export interface TaskFileRowProps {
 
 export function TaskFileRow({ file, source, compact = false, taskKey }: TaskFileRowProps) {
   const [shown, setShown] = useState(false);
-  const name = file.file_name || file.name || `File #${file.id}`;
+  const name = withVisibleControls(file.file_name || file.name || `File #${file.id}`);
   const { url, size } = file;
   const row = cx('group flex items-center gap-2 rounded-md px-1 hover:bg-hover', compact ? 'h-7 text-sm' : 'h-8');
   const icon = <File className="text-muted-foreground" />;

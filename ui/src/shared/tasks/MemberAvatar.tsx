@@ -1,3 +1,4 @@
+import { cut } from '#contract/text.js';
 import type { Member } from '../../api/backlog.js';
 import { photoUrl } from '../../api/photo.js';
 import type { Source } from '../../api/source.js';
@@ -6,7 +7,7 @@ import { Avatar, type AvatarProps } from '../../kit/avatar.js';
 export const memberName = ({ raw_name, name }: Pick<Member, 'raw_name' | 'name'>): string => raw_name || name;
 
 const memberInitials = ({ short_name, raw_name }: Pick<Member, 'short_name' | 'raw_name'>): string =>
-  short_name || (raw_name ?? '').slice(0, 2).toUpperCase() || '?';
+  short_name || cut(raw_name ?? '', 2).toUpperCase() || '?';
 
 interface MemberAvatarProps extends Omit<AvatarProps, 'name' | 'initials' | 'src'> {
   member: Member;

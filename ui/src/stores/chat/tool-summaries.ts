@@ -1,5 +1,6 @@
 // Tool calls in words, for the timeline and for the transcript that a copied chat takes along.
 import { BRIDGE_TOOL_PREFIX } from '#contract/chat.js';
+import { cut } from '#contract/text.js';
 import { recordOf } from '#contract/values.js';
 import type { ToolPart } from './records.js';
 
@@ -83,7 +84,7 @@ function toolVerbs(name: string): { verbs: Verbs; noun: string } {
 /** What the call is about, as far as a person could recognise it; empty when its input does not tell. */
 function toolCallSubject(input: unknown): string {
   const values = SUBJECT_FIELDS.map(field => String(recordOf(input)[field] ?? ''));
-  return values.find(value => value && !ID_VALUE_PATTERN.test(value))?.slice(0, MAX_SUBJECT_CHARS) ?? '';
+  return cut(values.find(value => value && !ID_VALUE_PATTERN.test(value)) ?? '', MAX_SUBJECT_CHARS);
 }
 
 /** "Created task: Fix login" */

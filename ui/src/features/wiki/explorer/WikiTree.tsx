@@ -8,6 +8,9 @@ import { NodeIcon } from '../NodeIcon.js';
 import { nodeKey, type WikiTreeState } from './use-wiki-tree.js';
 
 const INDENT_PX = 14;
+/** The levels below are indented less, or their titles would have no room. */
+const FULLY_INDENTED = 5;
+const DEEP_INDENT_PX = 3;
 /** The room for the toggle, which lies over the start of its row. */
 const TOGGLE_PX = 24;
 
@@ -21,7 +24,7 @@ interface WikiTreeProps {
 function TreeEntry({ node, tree, onOpen, depth }: Required<Omit<WikiTreeProps, 'nodes'>> & { node: WikiNode }) {
   const expanded = node.has_children && tree.isExpanded(node);
   const children = tree.childrenOf(node);
-  const indent = depth * INDENT_PX;
+  const indent = Math.min(depth, FULLY_INDENTED) * INDENT_PX + Math.max(0, depth - FULLY_INDENTED) * DEEP_INDENT_PX;
   const toggleOnArrow = ({ key }: KeyboardEvent) => {
     if (node.has_children && key === (expanded ? 'ArrowLeft' : 'ArrowRight')) tree.toggle(node);
   };

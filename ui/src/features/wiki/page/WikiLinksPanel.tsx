@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Download, Link2, Paperclip } from 'lucide-react';
+import { withVisibleControls } from '#contract/text.js';
 import { useAnswerInSight, type Answer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiAttachment, WikiLink } from '../../../api/wiki-records.js';
@@ -95,7 +96,7 @@ export function WikiLinksPanel({ docId, source, links }: { docId: number; source
           <ListRow
             key={`${file.source}-${file.id}`}
             mark={<Paperclip />}
-            title={file.file_name}
+            title={withVisibleControls(file.file_name)}
             detail={dotted(formatBytes(file.file_size), file.author)}
             trailing={
               <IconButton
