@@ -84,6 +84,19 @@ test('by keyboard alone: a card is picked up, carried to another column and open
   expect(desktop.world.tasks.need(4).custom_status_id).toBe(1);
 });
 
+test('a card lies where it was dropped, also when an agent has moved it meanwhile', async () => {
+  const { url, headers } = await app.bridgeAddress();
+  const agent = await connectAgent(url, headers);
+  await button('Fix login').focus();
+  await press('space');
+  await page.getByText('#4 is over Doing.').waitFor({ state: 'attached' });
+  await agent.call('update_task', { task_id: '4', source: 'qd', custom_status_id: 3 });
+  await expect.poll(cards).toBe('5 7 | 3 | 4 8');
+  await press('space');
+  await expect.poll(cards).toBe('5 7 | 3 4 | 8');
+  await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(2);
+});
+
 test('the board is narrowed down by sprint, text, person and state, as far as the next project knows them', async () => {
   const totals = page.getByRole('toolbar', { name: 'Board' }).getByText(/ · /);
   await choose('Sprint', 'S1');

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { DndContext, DragOverlay, type Active, type DragEndEvent } from '@dnd-kit/core';
+import { DndContext, DragOverlay, type Active, type DragEndEvent, type Over } from '@dnd-kit/core';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import type { TaskStatus } from '../../api/tasks.js';
 import { movingTexts, underCard, useCardSensors } from '../../kit/card-moving.js';
@@ -26,21 +26,26 @@ const cardOf = (active: Active) => (active.data.current as { card?: CardProps } 
 export function BoardLanes({ columns, members, agents, loadingGroup, onLoadMore, onMove }: BoardLanesProps) {
   const sensors = useCardSensors(4);
   const membersById = useMemo(() => new Map(members.map(member => [member.user_id, member])), [members]);
-  const statuses = columns.map(column => column.status);
+  const columnUnder = (over: Over | null) => columns.find(({ status }) => status.id === over?.id);
   // The card is remembered at the start of a drag, because a reload may take it off the board before the drop.
   const [dragged, setDragged] = useState<CardProps | null>(null);
 
-  const drop = ({ over }: DragEndEvent) => {
-    const status = statuses.find(({ id }) => id === over?.id);
-    if (status && dragged) onMove(dragged.task, status);
-  };
+  function drop({ over }: DragEndEvent) {
+    const column = columnUnder(over);
+    if (!column || !dragged) return;
+    // An agent may have moved or changed the task while its card was in hand.
+    const isDragged = ({ id }: BacklogTask) => id === dragged.task.id;
+    if (column.tasks.some(isDragged)) return;
+    const task = columns.flatMap(({ tasks }) => tasks).find(isDragged) ?? dragged.task;
+    onMove(task, column.status);
+  }
   return (
     <DndContext
       sensors={sensors}
       collisionDetection={underCard}
       accessibility={movingTexts(
         active => `#${(cardOf(active) ?? dragged)?.task.case_no}`,
-        over => statuses.find(({ id }) => id === over.id)?.name,
+        over => columnUnder(over)?.status.name,
       )}
       onDragStart={({ active }) => setDragged(cardOf(active))}
       onDragEnd={drop}

@@ -56,7 +56,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
   }
 
   async function move(task: BacklogTask, status: TaskStatus) {
-    if (!board || task.custom_status_id === status.id) return;
+    if (!board) return;
     const { uniqId: projectUniqId, source } = board.project;
     const card = inStatus(task, status);
     // Moves of one card are sent in turn, or the first could arrive last.
