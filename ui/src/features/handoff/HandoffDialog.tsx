@@ -1,4 +1,4 @@
-import { useState, type ChangeEvent } from 'react';
+import { useMemo, useState, type ChangeEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
 import { searchFor } from '#contract/text.js';
@@ -21,6 +21,7 @@ import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { useSearch } from '../../shared/search/use-search.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { handoffInstruction } from './handoff-instruction.js';
+import { useTaskBranch } from './use-task-branch.js';
 
 const PERSON_SEARCH_DELAY_MS = 250;
 const MODES = [
@@ -105,7 +106,9 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
 
 function HandoffSheet({ task, agent, onClose }: Omit<HandoffDialogProps, 'open' | 'onOpenChange'> & { onClose: () => void }) {
   const draftKey = `handoff task ${task.source} ${task.id}`;
-  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_HANDOFF);
+  const known = useTaskBranch(task);
+  const untouched = useMemo(() => ({ ...NEW_HANDOFF, ...known }), [known]);
+  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, untouched);
   const { mode, state, person } = form;
   const change = (fields: Partial<HandoffForm>) => setValue(now => ({ ...now, ...fields }));
   const bound = (name: HandoffText) => ({
