@@ -35,7 +35,7 @@ export function Segmented<Value extends string>({
       value={value}
       disabled={disabled}
       onValueChange={next => next && onChange(next as Value)}
-      className={cx('inline-flex h-7 flex-none rounded-md bg-selected p-0.5', className)}
+      className={cx('inline-flex min-h-7 max-w-full flex-none flex-wrap rounded-md bg-selected p-0.5', className)}
       {...props}
     >
       {options.map(option => (
@@ -44,10 +44,10 @@ export function Segmented<Value extends string>({
           value={option.value}
           aria-label={option.name ?? (option.count === undefined ? option.label : `${option.label} ${option.count}`)}
           title={option.iconOnly ? option.label : option.name}
-          className="relative flex items-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium whitespace-nowrap text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
+          className="relative flex h-6 max-w-full grow items-center justify-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium whitespace-nowrap text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
         >
           {option.icon}
-          {!option.iconOnly && <span>{option.label}</span>}
+          {!option.iconOnly && <span className="truncate">{option.label}</span>}
           {option.count !== undefined && <span className="text-sm font-normal tabular-nums">{option.count}</span>}
         </ToggleGroup.Item>
       ))}

@@ -29,11 +29,7 @@ export const SettingsRow = ({ label, hint, children }: { label: ReactNode; hint?
   <div className="flex min-h-11 flex-wrap items-center gap-x-4 gap-y-1.5 px-3 py-1.5">
     <div className="min-w-0 flex-1 basis-40">
       <div>{label}</div>
-      {hint && (
-        <div className="truncate text-sm text-muted-foreground" title={typeof hint === 'string' ? hint : undefined}>
-          {hint}
-        </div>
-      )}
+      {hint && <div className="text-sm wrap-anywhere text-muted-foreground">{hint}</div>}
     </div>
     {children && <div className="flex max-w-full flex-wrap items-center gap-2">{children}</div>}
   </div>
