@@ -88,7 +88,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
 
     async 'reposync:overview'(projectKey, fetch) {
       const folder = folders.projectFolder(projectKey);
-      if (!folder) throw new Error('This project has no linked code folder. Link one in Settings, Folders.');
+      if (!folder) throw new Error('This project has no linked code folder. Link one in Settings, Code folders.');
       const repo = await repository(folder);
       if (!repo) throw new Error((await repositoryProblem(folder)) ?? 'The linked folder is not a git repository.');
       const cached = overviews.get(repo.root);
