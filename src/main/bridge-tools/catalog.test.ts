@@ -32,6 +32,12 @@ test.each<[name: string, input: Record<string, unknown>, done: string, pending?:
   ['start_sprint', { sprint_id: '3' }, 'Started sprint', 'Start sprint'],
   ['resolve_wiki_comment', { comment_id: 9 }, 'resolve wiki comment', 'Resolve wiki comment'],
   ['reorder_checklist_groups', { group_ids: [1], work_item: { a: null } }, 'Reordered checklist groups: work item {"a":null}'],
+  [
+    'create_handoff',
+    { task_id: '5', state: 'ready_for_qa', summary: 'All of it' },
+    'Created handoff "Ready for QA"',
+    'Create handoff: state ready_for_qa, summary All of it',
+  ],
   ['list_task_comments', { task_id: '5' }, 'List task comments', 'List task comments'],
   ['add_task_comment', { body: 'x'.repeat(300) }, `Added task comment "${'x'.repeat(120)}"`],
 ])('%s %j is told as %s', (name, input, done, pending) => {

@@ -1,4 +1,5 @@
 // One line for people about a tool call: in the activity log, and on the card that asks for approval.
+import { HANDOFF_STATES, type HandoffState } from '../../contract/handoff-text.js';
 import { cut } from '../../contract/text.js';
 import { toolKind } from './tool.js';
 
@@ -23,12 +24,16 @@ const VERBS = new Map([
 const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);
 const short = (value: unknown) => cut(typeof value === 'object' ? JSON.stringify(value) : String(value), SUMMARY_DETAIL_CHARS);
 
+const handoffStateLabel = (state: unknown) => HANDOFF_STATES[state as HandoffState] ?? short(state);
+
 /** `pending`: the call is still to be made, so it reads as an order. */
 export function summarize(name: string, input: Record<string, unknown> = {}, pending = false): string {
   const [prefix = '', ...rest] = name.split('_');
   const noun = rest.join(' ');
   if (toolKind(name) === 'read') return `${capital(prefix)} ${noun}`;
   const what = `${pending ? capital(prefix) : (VERBS.get(prefix) ?? prefix)} ${noun}`;
+  // The texts of a handoff are long, and stand on its page. Whoever is to approve one has to read them here.
+  if (name === 'create_handoff' && !pending) return `${what} "${handoffStateLabel(input['state'])}"`;
 
   const label = LABELS.map(key => input[key]).find(value => value !== undefined && value !== null);
   if (label !== undefined && ['create', 'add'].includes(prefix)) return `${what} "${short(label)}"`;

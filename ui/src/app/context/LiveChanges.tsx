@@ -41,7 +41,7 @@ function Change({ entry }: { entry: ActivityEntry }) {
           {item && <span className={wrapped}>{summary}</span>}
           <span className={wrapped}>
             {new Date(at).toLocaleTimeString()}
-            {origin !== 'chat' && ' by an agent'}
+            {origin === 'agent' && ' by an agent'}
           </span>
         </>
       }
