@@ -3,7 +3,7 @@ import { Badge } from '../../kit/badge.js';
 import { Tick } from '../../kit/tick.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { formatClock } from '../../shared/format/format-time.js';
-import { sessionStatusLabels } from '../../shared/format/labels.js';
+import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
 import { knownStatus, tickOf } from '../../shared/agents/session-ticks.js';
 
@@ -23,18 +23,12 @@ export function formatSessionTokens(count: number): string {
 function AgentSessionCard({ session }: { session: BoardSession }) {
   const { cli, provider, status, model, started_at, active_seconds, tokens_input, tokens_output } = session;
   const cost = Number(session.cost_usd);
-  const facts = [
-    `Started ${formatClock(parseServerTime(started_at)) || '-'}`,
-    formatActiveTime(active_seconds),
-    `${formatSessionTokens((tokens_input || 0) + (tokens_output || 0))} tok`,
-    ...(cost > 0 ? [`$${cost.toFixed(2)}`] : []),
-  ];
   return (
     <li className="flex gap-2">
       <Tick kind={tickOf(status)} className="mt-[3px]" />
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2">
-          <span className="min-w-0 flex-1 truncate font-mono text-sm">{cli || provider || 'agent'}</span>
+          <span className="min-w-0 flex-1 truncate font-medium">{agentSourceName(cli || provider || 'agent')}</span>
           <Badge tone={sessionStatusLabels[knownStatus(status)].tone} className="capitalize">
             {status.replaceAll('_', ' ')}
           </Badge>
@@ -45,9 +39,12 @@ function AgentSessionCard({ session }: { session: BoardSession }) {
           </p>
         )}
         <p className="flex flex-wrap gap-x-2.5 text-sm text-muted-foreground tabular-nums">
-          {facts.map(fact => (
-            <span key={fact}>{fact}</span>
-          ))}
+          <span>Started {formatClock(parseServerTime(started_at)) || '-'}</span>
+          <span>{formatActiveTime(active_seconds)}</span>
+          <span title="Input and output tokens, without cached ones">
+            {formatSessionTokens((tokens_input || 0) + (tokens_output || 0))} tok
+          </span>
+          {cost > 0 && <span>${cost.toFixed(2)}</span>}
         </p>
       </div>
     </li>

@@ -26,12 +26,14 @@ interface SessionRowProps {
 
 export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRowProps) {
   const { cli, model, user_name, status, active_seconds, tokens, branch, subagent_count, child_task_key } = session;
-  const facts = joined([
-    formatSeconds(active_seconds),
-    `${formatTokenCount(tokens)} tokens`,
-    branch,
-    subagent_count > 0 && `${subagent_count} ${subagent_count === 1 ? 'subagent' : 'subagents'}`,
-  ]);
+  const factsWith = (tokenCount: string) =>
+    joined([
+      formatSeconds(active_seconds),
+      tokenCount,
+      branch,
+      subagent_count > 0 && `${subagent_count} ${subagent_count === 1 ? 'subagent' : 'subagents'}`,
+    ]);
+  const tokenCount = `${formatTokenCount(tokens)} tokens`;
   return (
     <ListRow
       mark={<SessionStatusIcon status={status} />}
@@ -46,7 +48,7 @@ export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRow
           {child_task_key && <Badge className="font-mono">{child_task_key}</Badge>}
         </span>
       }
-      detail={<span title={facts}>{facts}</span>}
+      detail={<span title={factsWith(`${tokenCount}, cached ones included`)}>{factsWith(tokenCount)}</span>}
       time={formatClock(parseServerTime(session.started_at))}
       actions={
         (onResume ?? onSpinOff) && (

@@ -19,10 +19,11 @@ const COUNT_UNITS = [
 /** From this share of the next unit on, a count would read "1000.0K". */
 const ROUNDS_TO_NEXT_COUNT_UNIT = 0.99995;
 
-/** "950", "1.5K" */
+/** "950", "1.5K". An average may have decimals, which say nothing here. */
 export function formatTokenCount(count: number): string {
-  const unit = COUNT_UNITS.find(([size]) => count >= size * ROUNDS_TO_NEXT_COUNT_UNIT);
-  return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count);
+  const whole = Math.round(count);
+  const unit = COUNT_UNITS.find(([size]) => whole >= size * ROUNDS_TO_NEXT_COUNT_UNIT);
+  return unit ? `${(whole / unit[0]).toFixed(1)}${unit[1]}` : String(whole);
 }
 
 /** "$1.25". Servers send some costs as text. */

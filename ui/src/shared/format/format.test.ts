@@ -41,7 +41,9 @@ const cases: [string, (value: never) => unknown, [unknown, unknown][]][] = [
     'token counts',
     formatTokenCount,
     [
+      [812.3333, '812'],
       [999, '999'],
+      [999.6, '1.0K'],
       [1000, '1.0K'],
       [999_949, '999.9K'],
       [999_960, '1.0M'],
