@@ -131,6 +131,24 @@ test('the first task stays in sight when the toolbar takes more room', async () 
   expect(row!.y).toBeGreaterThan(heading!.y + 40); // below the heading of its group
 });
 
+test('ticking a task leaves all rows where they are, and the ticked one in sight', async () => {
+  const { width } = page.viewportSize()!;
+  const place = async (title: string) => (await row(title).boundingBox())!;
+  const first = await place('Customer accounts');
+  await tick('Fix login');
+  const bar = page.getByRole('toolbar', { name: 'Selected tasks' });
+  await bar.waitFor();
+  expect(await place('Customer accounts')).toEqual(first);
+  await button('Clear selection').click();
+
+  const last = await place('Fix login');
+  await page.setViewportSize({ width, height: Math.ceil(last.y + last.height) + 10 });
+  await tick('Fix login');
+  await bar.waitFor();
+  const [ticked, edge] = [await place('Fix login'), (await bar.boundingBox())!.y];
+  expect(ticked.y + ticked.height).toBeLessThan(edge + 1);
+});
+
 test('columns are moved, sorted by and hidden, and stay so', async () => {
   const middle = async (name: string) => {
     const { x, y, width, height } = (await header(name).boundingBox())!;

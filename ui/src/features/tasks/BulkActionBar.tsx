@@ -33,6 +33,14 @@ const taskWord = (count: number) => (count === 1 ? 'task' : 'tasks');
 
 const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id ?? 0) > 0;
 
+/** A row that was ticked at the lower edge of the list stays in sight. */
+function liftAbove(bar: HTMLElement, rows: HTMLElement): void {
+  const row = rows.querySelector('[data-active]');
+  const covered = row ? row.getBoundingClientRect().bottom - rows.getBoundingClientRect().bottom : 0;
+  if (covered > 0 && covered <= bar.offsetHeight) rows.scrollTop += covered;
+}
+
+/** It takes its room below the list, so that the rows stay under the pointer and the first one in sight. */
 export function BulkActionBar({ source, tasks, statuses, members, sprints, onSelect, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
   const narrow = useNarrowerThan(600);
@@ -40,6 +48,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const [element, rows] = [bar.current!, list];
+    if (rows.current) liftAbove(element, rows.current);
     return () => {
       const focused = document.activeElement;
       if (focused === document.body || element.contains(focused)) rows.current?.focus({ preventScroll: true });
@@ -93,7 +102,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       role="toolbar"
       aria-label="Selected tasks"
       aria-busy={running}
-      className="flex min-h-8 flex-none focus-inset flex-wrap items-center gap-1.5 border-b bg-well py-[3px] pr-1 pl-3"
+      className="order-last flex min-h-8 flex-none focus-inset flex-wrap items-center gap-1.5 border-t bg-well py-[3px] pr-1 pl-3 [anchor-name:--under-toasts]"
     >
       <span className="mr-1.5 font-medium tabular-nums @max-[320px]:-order-2 @max-[320px]:min-w-2/3">{count} selected</span>
       <Select

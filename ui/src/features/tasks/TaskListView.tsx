@@ -3,7 +3,6 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEve
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
 import type { Source } from '../../api/source.js';
 import { Checkbox } from '../../kit/checkbox.js';
-import { cx } from '../../kit/cx.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Table } from '../../kit/table.js';
 import { applyVisibleOrder } from './column-prefs.js';
@@ -137,7 +136,6 @@ export function TaskListView(props: TaskListViewProps) {
   const { tasks: rows, ranges, taskFrom, scrollTo } = useGroupRows(groups, collapsed, viewport);
   useLastingMark(rows, props);
   const hasActive = tasks.some(task => task.id === activeTaskId);
-  const hasSelected = tasks.some(task => selected.has(task.id));
 
   function press(event: KeyboardEvent<HTMLElement>) {
     if (event.defaultPrevented) return; // the columns menu has used the key
@@ -171,7 +169,6 @@ export function TaskListView(props: TaskListViewProps) {
     <ScrollArea
       className="flex-1"
       viewportRef={viewport}
-      viewportClassName="[container-type:size]"
       viewportProps={{
         role: 'group',
         'aria-label': 'Task list',
@@ -182,11 +179,7 @@ export function TaskListView(props: TaskListViewProps) {
         onMouseDown: event => event.detail > 1 && event.preventDefault(), // a double click opens, and marks no word
       }}
     >
-      <div
-        style={{ minWidth: widthOf(visible, TITLE_MIN_WIDTH) }}
-        // holdRows scrolls by the height of the bulk bar, so even a short list needs that much room.
-        className={cx(hasSelected && 'min-h-[calc(100cqh+80px)]')}
-      >
+      <div style={{ minWidth: widthOf(visible, TITLE_MIN_WIDTH) }}>
         <ListHeader {...props} layout={layout} />
         {ranges.map(({ group, from, to }) => (
           <TaskGroupTable
