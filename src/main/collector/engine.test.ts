@@ -158,6 +158,24 @@ describe('status', () => {
     expect(await scanned(restart())).toMatchObject([{ status: 'idle' }]);
   });
 
+  test('a question to the user stands, though another computer reads a copy of the transcript', async () => {
+    let now = Date.now();
+    const { engine, claude, restart, sent } = trackedHome({ now: () => now });
+    const other = restart();
+    claude('s1', asked('Go', at(now)), answered('m1', 1, at(now), { stop_reason: 'tool_use' }));
+    now += 1000;
+    await engine.applyHook(hook('PermissionRequest'));
+    await engine.flush();
+    for (const wait of [5000, 600_000]) {
+      now += wait;
+      await other.scan();
+      await other.flush();
+    }
+    const events = sent.flatMap(batch => batch.events);
+    expect(events.map(({ status }) => status)).toEqual(['needs_attention', 'working', 'idle']);
+    expect(events.toSorted((a, b) => b.seq - a.seq)[0]!.status).toBe('needs_attention');
+  });
+
   test('a session can be reopened once something was said in it', async () => {
     const { engine, claude, restart } = trackedHome();
     await engine.applyHook(hook('SessionStart'));

@@ -189,8 +189,10 @@ export function refreshStatus(session: AgentSession, now: number): void {
   const status = resolveStatus(session, now);
   if (status === session.status) return;
   session.status = status;
-  // A time as the number keeps it above what the server has, also after the state file was lost.
-  session.seq = Math.max(session.seq + 1, now);
+  // The server keeps the status with the highest number. The time of what has happened stands above what the server has, also
+  // after the state file was lost. The time of reading would not do: another computer, which gets a copy of the transcripts,
+  // reads later and never hears of a question to the user.
+  session.seq = Math.max(session.seq + 1, Math.min(session.phaseAt ?? now, now));
   session.pendingEvents.push({
     session_uuid: session.uuid,
     seq: session.seq,
