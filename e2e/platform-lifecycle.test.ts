@@ -1,5 +1,6 @@
 // How the app ends, and that the next start always works.
 import { cp, readFile, readlink, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { newFolder } from '../dev/test-folder.js';
@@ -37,6 +38,21 @@ test('of several launches at once one replaces a stale lock, and the others hand
   await until('two of them to end', () => launches.filter(launch => launch.exitCode === 0).length === 2);
   expect(app.output.match(/started/g)).toHaveLength(1);
   app.process = launches.find(l => l.exitCode === null)!;
+});
+
+test('while the app is open on another computer with the same home folder, the user is asked first', async () => {
+  app = await TestPlatform.prepare({ settings: {} });
+  const note = join(app.dataDir, 'instance.computer');
+  await writeFile(note, '{"id":"another","name":"tower"}');
+  await app.answer('zenity', 'Quit');
+  expect((await app.launchAgain()).output).not.toContain('started');
+  expect(await app.asked('zenity')).toContain('Quorvel is open on tower');
+
+  await app.answer('zenity', 'Open here');
+  await app.restart();
+  app.process.kill();
+  await app.ended();
+  expect(existsSync(note)).toBe(false);
 });
 
 test('a launch that was killed while it took the lock does not keep the next one out', async () => {

@@ -59,7 +59,7 @@ function meanwhile(): void {
   void loadSubjects();
 }
 try {
-  if (!(await app.start(meanwhile))) process.exit(0); // the running instance has taken our arguments
+  if (!(await app.start(meanwhile))) process.exit(0);
 } catch (e) {
   await app.sayWhyNotStarted(sentenceOf(e));
   process.exit(1);

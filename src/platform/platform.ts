@@ -27,7 +27,8 @@ export interface App {
   /** The name and version of the browser that draws the windows, once the app has started. */
   readonly browserVersion: string;
   /**
-   * False: another instance runs and has received our arguments, so exit. Fails with a sentence for the user.
+   * False: exit, as another instance runs and has received our arguments, or as the user wants no second one on this computer.
+   * Fails with a sentence for the user.
    * `meanwhile` is called when there is nothing to do but to wait for the desktop shell: the time to load slow code.
    */
   start(meanwhile?: () => void): Promise<boolean>;

@@ -12,9 +12,10 @@ import { lockInstance } from './instance.js';
 import { DialogWindows } from './dialog-windows.js';
 import { answerRoutes, type Routes } from './routes.js';
 import { needsDarkToolkit, readLastTheme } from './last-theme.js';
+import { noteThisComputer, otherComputer } from './other-computer.js';
 import { removeRetired } from './retired.js';
 import { createSecrets } from './secrets.js';
-import { CANNOT_EMBED } from './start-failure.js';
+import { CANNOT_EMBED, openElsewhere } from './start-failure.js';
 import { Signal, allAgree } from '../../system/signal.js';
 import { removeHalfWritten } from '../../system/write-file.js';
 import { watchClock } from './sleep.js';
@@ -52,13 +53,27 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
 
   const removeSignedOutStores = () => removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
 
-  /** Shown by the desktop alone, for there may be no browser. Null when it has neither boxes nor notifications. */
-  async function tell(message: string, buttons: string[]): Promise<number | null> {
+  /** Shown by the desktop alone, for there may be no browser. Null where nothing can show a box. */
+  async function ask(message: string, buttons: string[], defaultId = 0): Promise<number | null> {
     if (headless) return null;
-    const answers = { buttons, defaultId: 0, cancelId: buttons.length - 1 };
-    const pressed = await desktop.message({ title: name, kind: 'error', message, ...answers }, false);
-    if (pressed === null) await desktop.notify({ title: name, body: message });
+    const answers = { buttons, defaultId, cancelId: buttons.length - 1 };
+    return desktop.message({ title: name, kind: 'error', message, ...answers }, false);
+  }
+
+  /** As `ask`, with a notification where there are no boxes. */
+  async function tell(message: string, buttons: string[]): Promise<number | null> {
+    const pressed = await ask(message, buttons);
+    if (pressed === null && !headless) await desktop.notify({ title: name, body: message });
     return pressed;
+  }
+
+  /** The app may have ended on the other computer without a trace, as in a power cut, so the user decides. */
+  async function mayStartHere(): Promise<boolean> {
+    const other = otherComputer(dataDir);
+    if (!other) return true;
+    const pressed = await ask(openElsewhere(other.name), ['Open here', 'Quit'], 1);
+    if (pressed === null) throw new Error(`${openElsewhere(other.name)} Then delete ${other.file} and start again.`);
+    return pressed === 0;
   }
 
   const ending = createEnding({ willQuit, removeSignedOutStores, tell, startAgain: () => app.startAgain() });
@@ -76,7 +91,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
         else early.push(argv);
         return true;
       };
-      if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver))) return false;
+      if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver, mayStartHere))) return false;
+      noteThisComputer(dataDir);
       let windows: ChromiumWindows | undefined;
       const uiPort = await serveUi(ui, async () => windows?.ready, routes.asked);
       await Promise.all([removeSignedOutStores(), removeHalfWritten(dataDir)]);

@@ -76,8 +76,15 @@ function takeAddress(address: string, own: string, seen: string | undefined): vo
   else rmSync(claim, { force: true });
 }
 
-/** False: a running instance has taken our arguments. */
-export async function lockInstance(dataDir: string, argv: string[], take: Take): Promise<boolean> {
+/**
+ * False when a running instance has taken our arguments, or when `mayStart` says no. That is asked where no instance answers.
+ */
+export async function lockInstance(
+  dataDir: string,
+  argv: string[],
+  take: Take,
+  mayStart: () => Promise<boolean>,
+): Promise<boolean> {
   await mkdir(dataDir, { recursive: true, mode: 0o700 });
   if (process.platform === 'win32') return lockPipe(dataDir, argv, take);
 
@@ -85,9 +92,12 @@ export async function lockInstance(dataDir: string, argv: string[], take: Take):
   const folder = process.platform === 'linux' && dataDir.length > 80 ? `/proc/self/fd/${openSync(dataDir, 'r')}` : dataDir;
   const address = join(folder, 'instance');
   const own = join(folder, `instance.${process.pid}`);
+  let isAllowed = false;
   for (;;) {
     const seen = identityOf(address);
     if (await tell(address, argv)) return false;
+    isAllowed ||= await mayStart();
+    if (!isAllowed) return false;
     // Listens under a name of its own first, so that the common one always leads to somebody who answers.
     rmSync(own, { force: true });
     const server = await listen(own, take);

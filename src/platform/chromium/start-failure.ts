@@ -7,6 +7,9 @@ const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and
 /** Said when the first page finds that this browser cannot embed others, which cannot be known earlier. */
 export const CANNOT_EMBED = `This browser cannot show web pages within the app. ${INSTALL}`;
 
+export const openElsewhere = (computer: string) =>
+  `Quorvel is open on ${computer}, which shares this home folder. Quit it there first, or both would overwrite each other's data. Open it here only if it no longer runs there.`;
+
 export const BROWSER_DIED =
   'Quorvel has stopped, because the browser that draws its windows has ended unexpectedly. Its terminals, agents and chats have ended too.';
 
