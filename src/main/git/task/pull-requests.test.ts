@@ -138,7 +138,7 @@ test('a push from a shallow clone, which follows only main, is noticed, and a re
   colleague.commit('Theirs');
   colleague.git('push', '--quiet');
   shallow.commit('Ours');
-  await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow('(fetch first)');
+  await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow(/missing here\. .*: git pull --rebase origin \S+$/);
 });
 
 test('GitHub is not asked while gh is signed out or missing, which is remembered for a minute', async () => {

@@ -40,6 +40,8 @@ export interface BriefInput {
   mainSession?: MainSession | undefined;
   agentInstructions?: string | null;
   extraInstructions?: string | null;
+  /** What the agent has to do about its branch first. */
+  branchRule?: string;
   defects?: readonly DefectBrief[] | undefined;
   agentName?: string;
 }
@@ -89,12 +91,12 @@ const headed = (heading: string, text: string | null | undefined) => (text ? hea
 
 const standingInstructions = (text: string | null | undefined) => headed('Standing instructions for this agent:\n', text);
 
-/** For an agent that gets something else than the brief: what its profile forbids holds all the same. */
-export const withInstructions = (prompt: string, instructions: string | null | undefined): string =>
-  [prompt, standingInstructions(instructions)].filter(Boolean).join('\n\n');
+/** For an agent that gets something else than the brief: what holds for its branch and what its profile forbids hold all the same. */
+export const withRules = (prompt: string, branchRule: string, instructions: string | null | undefined): string =>
+  [prompt, branchRule, standingInstructions(instructions)].filter(Boolean).join('\n\n');
 
 export function taskAgentBrief(input: BriefInput): string {
-  const { purpose, task, mainSession, agentInstructions, extraInstructions, defects = [], agentName } = input;
+  const { purpose, task, mainSession, agentInstructions, extraInstructions, branchRule, defects = [], agentName } = input;
   const paragraphs = [
     PURPOSE_BRIEFS[purpose],
     `Task ${promptName(taskKeyOf(task))}: ${promptData(task.title)} (task id ${task.id}, ${task.uniq_id}).`,
@@ -106,6 +108,7 @@ export function taskAgentBrief(input: BriefInput): string {
     defectsBrief(defects),
     standingInstructions(agentInstructions),
     headed('Additional input:\n', extraInstructions),
+    branchRule,
     BRIEF_START_RULES,
     BRIEF_WORK_RULES,
     BRIEF_HANDOFF_RULES + (agentName ? `\nYour agent name: ${promptData(agentName)}.` : ''),

@@ -9,6 +9,7 @@ import type { Source } from '../../api/source.js';
 import { toast } from '../../kit/toaster.js';
 import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import { peopleAtWork } from './at-work.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
 import { startAgentOnTask, startAgentWithRequest } from './start-on-task.js';
 import { dayLabel, threadDays } from './thread-days.js';
@@ -122,6 +123,32 @@ test("an agent tool starts with its profile's instructions, and without them onl
   const notes = { title: 'Review', request: () => 'Address these notes.', checkout: '/gone' };
   const { params } = await after(() => startAgentWithRequest(tool, { id: 40, source: 'qd' }, notes), {});
   expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', prompt: expect.stringMatching(/^Address[^]*NEVER push/) as string });
+});
+
+test('at work is whoever has an agent that was heard of in the last ten minutes, or has just started one', () => {
+  const now = Date.now();
+  const ago = (minutes: number) => new Date(now - minutes * 60_000).toISOString();
+  const sessions = [
+    { user_name: 'Bo', status: 'working', last_event_at: ago(9) },
+    { user_name: 'Bo', status: 'needs_attention', last_event_at: ago(1) },
+    { user_name: 'Gone', status: 'working', last_event_at: ago(11) },
+    { user_name: 'Idle', status: 'idle', last_event_at: ago(1) },
+  ] as ThreadSession[];
+  const spinoffs = [
+    { created_by_name: 'Ann', created: ago(1), session_ids: [] as number[] },
+    { created_by_name: 'Done', created: ago(1), session_ids: [1] },
+    { created_by_name: 'Never', created: ago(11), session_ids: [] as number[] },
+  ] as Spinoff[];
+  expect(peopleAtWork({ sessions, spinoffs }, now)).toEqual(['Bo', 'Ann']);
+});
+
+test('an agent hears which commits of its branch are missing in its folder', async () => {
+  const handlers: Partial<AllHandlers> = { 'git:behind-origin': folder => (folder === '/worktrees/ALP-4' ? "fix$(it)'s" : null) };
+  const rule = "git pull --rebase origin 'fix$(it)'\\''s'\nNever push this branch by force.";
+  expect((await launch({}, { handlers })).params!.prompt).toContain(rule);
+  const tool = { id: 'claude', name: 'Claude Code' };
+  const { params } = await after(() => startAgentOnTask(tool, { id: 40, source: 'v4' }), { handlers });
+  expect(params!.prompt).toContain(rule);
 });
 
 test('a thread is grouped by local day, and a spin-off stands in it only until it has a session', () => {

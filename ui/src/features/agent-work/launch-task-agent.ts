@@ -10,7 +10,7 @@ import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
 import { CODE_PURPOSES, PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
-import { agentWorkFolder } from './work-folder.js';
+import { agentWorkFolder, branchRuleIn } from './work-folder.js';
 
 export const AGENT_UNAVAILABLE = 'This agent is not available: it is switched off, deleted or has no CLI.';
 
@@ -84,6 +84,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     mainSession: from && (await mainSessionOf(from)),
     agentInstructions: profile.instructions,
     extraInstructions: extra,
+    branchRule: await branchRuleIn(cwd),
     defects,
     agentName: agentDisplayName(profile),
   });

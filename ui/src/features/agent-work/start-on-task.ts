@@ -8,12 +8,12 @@ import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
-import { withInstructions } from './agent-brief.js';
+import { withRules } from './agent-brief.js';
 import { launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
 import { startOnce, taskStartKey } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
-import { agentWorkFolder, taskFolder } from './work-folder.js';
+import { agentWorkFolder, branchRuleIn, taskFolder } from './work-folder.js';
 
 type ToolRef = Pick<WorkspaceTool, 'id' | 'name'>;
 
@@ -68,7 +68,8 @@ export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
     if (profile) await startProfile(task, profile, { purpose: 'work' });
     else {
       const cwd = await agentWorkFolder(task);
-      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt: taskStartPrompt(task, tool.name) });
+      const prompt = withRules(taskStartPrompt(task, tool.name), await branchRuleIn(cwd), null);
+      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt });
     }
     return { task, profile };
   });
@@ -99,6 +100,6 @@ export async function startAgentWithRequest(tool: ToolRef, ref: TaskRef, options
   const { title, request, checkout, openFor } = options;
   const { task, profiles } = await readForStart(ref);
   const cwd = await agentWorkFolder(task, { known: checkout, needsCode: true });
-  const prompt = withInstructions(request(task), profileFor(tool.id, profiles)?.instructions);
+  const prompt = withRules(request(task), await branchRuleIn(cwd), profileFor(tool.id, profiles)?.instructions);
   openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd, prompt });
 }

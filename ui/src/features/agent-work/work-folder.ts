@@ -1,6 +1,6 @@
 // Where an agent works on a task.
 import type { TaskIdentity } from '#contract/task.js';
-import { NOT_A_REPOSITORY, otherFolderNotice } from '#contract/taskgit.js';
+import { NOT_A_REPOSITORY, otherFolderNotice, takeInCommand } from '#contract/taskgit.js';
 import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
@@ -50,4 +50,11 @@ export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {})
   const problem = await problemIn(folder);
   if (problem) throw new Error(problem);
   return folder;
+}
+
+/** What an agent has to do first when others have pushed to its branch; empty when it is up to date. */
+export async function branchRuleIn(folder: string): Promise<string> {
+  const branch = await window.qv.branchBehindOrigin(folder).catch(() => null);
+  if (!branch) return '';
+  return `Origin has commits of your branch that are missing in this folder. Take them in before you change anything: ${takeInCommand(branch)}\nNever push this branch by force.`;
 }
