@@ -156,14 +156,16 @@ test('from the palette to a changed status and a written comment by keyboard alo
   await expect.poll(() => [...desktop.world.comments].at(-1)?.body).toBe('No mouse needed');
 });
 
-test('a due date can be typed: a year is sent once it is whole', async () => {
+test('a due date can be typed, and only the whole of it is sent', async () => {
   const sent = () => desktop.log().flatMap(({ path, body }) => (path.endsWith('/4/due-date') ? [body] : []));
   await openTask();
   const due = page.getByLabel('Due date', { exact: true });
   await due.focus();
   await app.xdotool('type', '--delay', 80, '05102031');
+  await expect.poll(() => due.inputValue()).toBe('2031-05-10');
+  await press('Return');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
-  expect(JSON.stringify(sent())).not.toMatch(/"0\d{3}-/);
+  expect(sent()).toHaveLength(1);
   await app.xdotool('key', 'Left', 'Right', '1', '9');
   await expect.poll(() => due.inputValue()).toBe('0019-05-10');
   await app.xdotool('key', 'Tab');

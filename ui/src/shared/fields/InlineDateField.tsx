@@ -11,12 +11,13 @@ export interface InlineDateFieldProps {
   className?: string;
 }
 
-/** A date that is saved with every change. */
+/** A date that is saved as soon as it is chosen or typed to its end. */
 export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className }: InlineDateFieldProps) {
   const { shown, saving, choose } = useSavedValue(value?.slice(0, 10) || null, onSave, restingDate);
   return (
     <DateField
       quiet
+      savesItself
       value={shown}
       onChange={date => void choose(date)}
       busy={saving}

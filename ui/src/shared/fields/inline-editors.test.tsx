@@ -168,23 +168,36 @@ test('a choice shows at once, and goes back when it is refused', async () => {
   expect(field.shown).toBe('c');
 });
 
-test('a date is saved with every change, but not while its year is being typed', async () => {
+test('a date is saved when it was typed to its end or chosen, and not in between', async () => {
   render(<InlineDateField ariaLabel="Due date" value="2025-05-10 08:00:00" onSave={onSave} />);
   const input = screen.getByLabelText<HTMLInputElement>('Due date');
-  const type = (value: string) => fireEvent.change(input, { target: { value } });
-  for (const year of ['0002', '0020', '0202']) type(`${year}-05-10`);
+  const show = (value: string) => {
+    fireEvent.input(input, { target: { value } });
+    fireEvent.change(input);
+  };
+  const press = (key: string) => fireEvent.keyDown(input, { key });
+  press('2');
+  for (const year of ['0002', '0020', '0202']) show(`${year}-05-10`);
   expect(input.value).toBe('0202-05-10');
   fireEvent.blur(input);
   expect([input.value, sent()]).toEqual(['2025-05-10', []]);
 
-  // The month 12 begins as 1. What is typed during a save follows it.
-  type('2025-01-10');
-  type('2025-12-10');
-  expect([input.value, sent()]).toEqual(['2025-12-10', ['2025-01-10']]);
+  press('1');
+  show('2025-01-10'); // the month 12 begins as 1
+  show('2025-12-10');
+  press('Escape');
+  expect([input.value, sent()]).toEqual(['2025-05-10', []]);
+  show('2025-12-10');
+  press('Enter');
+  expect(sent()).toEqual(['2025-12-10']);
+
+  fireEvent.click(input); // which opens the calendar
+  show('2025-12-24');
+  expect([input.value, sent()]).toEqual(['2025-12-24', ['2025-12-10']]);
   await saves[0]!.accept();
-  expect(sent()).toEqual(['2025-01-10', '2025-12-10']);
+  expect(sent()).toEqual(['2025-12-10', '2025-12-24']);
   await saves[1]!.refuse(new Error('Refused.'));
-  expect(input.value).toBe('2025-01-10');
+  expect(input.value).toBe('2025-12-10');
 
   fireEvent.click(screen.getByRole('button', { name: 'Clear due date' }));
   expect(sent().at(-1)).toBeNull();
