@@ -154,6 +154,25 @@ test('files that a sparse checkout leaves out are committed when they are there,
   await repo.commitOnly('out/new', 'in/a');
   expect(repo.committed()).toEqual(['in/a', 'out/new']);
   expect(repo.git('status', '--porcelain')).toBe('');
+
+  repo.git('switch', '--quiet', '-c', 'other');
+  repo.git('sparse-checkout', 'disable');
+  repo.commit('Theirs', { 'out/b': '2' });
+  repo.git('switch', '--quiet', '-');
+  repo.git('sparse-checkout', 'set', 'in');
+  repo.git('merge', '--quiet', '--squash', 'other');
+  await repo.commitOnly('out/b');
+  expect([repo.git('show', 'HEAD:out/b'), repo.git('status', '--porcelain')]).toEqual(['2', '']);
+});
+
+test('a file that git was told to take for unchanged does not get in the way of a commit', async () => {
+  const repo = taskRepository({ marked: '1', b: '1' });
+  repo.write({ marked: '2', b: '2' });
+  repo.git('add', 'marked');
+  repo.git('update-index', '--assume-unchanged', 'marked');
+  repo.write({ marked: '3' });
+  await repo.commitOnly('b');
+  expect([repo.committed(), repo.git('status', '--porcelain')]).toEqual([['b'], 'M  marked']);
 });
 
 test('a commit stands although a hook that runs after it takes too long', async () => {

@@ -8,9 +8,13 @@ import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
 export interface CommitChoice {
   /** Paths that the commit removes, whatever is on the disk. */
   removed: string[];
-  /** Paths that the commit takes from the disk. Of a path that is in both lists, this counts. */
+  /** Paths that the commit takes from the disk. Of a path that is also removed, this counts. */
   written: string[];
+  /** Paths that the commit takes as they are staged, also where a sparse checkout leaves them out of the disk. */
+  staged: string[];
 }
+
+const pathsOf = ({ removed, written, staged }: CommitChoice): Set<string> => new Set([...removed, ...written, ...staged]);
 
 const writeTree = async (checkout: string, env: IndexEnvironment): Promise<string> =>
   (await gitOutput(checkout, ['write-tree'], { env })).trim();
@@ -22,11 +26,16 @@ async function differencesFrom(checkout: string, tree: string): Promise<TreeChan
   return parseTreeChanges(await gitOutput(checkout, args));
 }
 
-/** Gives each path in the user's index the older or the newer side of its change. */
-async function stageSide(checkout: string, side: 'old' | 'new', changes: TreeChange[]): Promise<void> {
+/** Gives each path the older or the newer side of its change, in the user's index unless `env` names another. */
+async function stageSide(
+  checkout: string,
+  side: 'old' | 'new',
+  changes: TreeChange[],
+  env: Partial<IndexEnvironment> = {},
+): Promise<void> {
   if (changes.length === 0) return;
   const lines = changes.map(change => `${change[`${side}Mode`]} ${change[`${side}Id`]}\t${change.path}`);
-  await gitOutput(checkout, ['update-index', '-z', '--index-info'], { input: joinWithZeros(lines) });
+  await gitOutput(checkout, ['update-index', '-z', '--index-info'], { env, input: joinWithZeros(lines) });
 }
 
 /** Gives these paths the state in the user's index that they have in the tree. */
@@ -49,10 +58,23 @@ async function updateIndex(checkout: string, env: IndexEnvironment, flags: strin
   throw new Error(gitErrorLine(err));
 }
 
-/** Makes the index that of the last commit with the choice applied, and answers its tree. */
-async function applyChoice(checkout: string, env: IndexEnvironment, { removed, written }: CommitChoice): Promise<string> {
-  await gitOutput(checkout, ['read-tree', '--reset', 'HEAD'], { env });
+/** Makes the index that of the last commit with the choice applied, and answers its tree. `changes` are all that are staged. */
+async function applyChoice(
+  checkout: string,
+  env: IndexEnvironment,
+  { removed, written, staged }: CommitChoice,
+  changes: TreeChange[],
+): Promise<string> {
+  // Without -i git refuses if a file has changed that it was told to take for unchanged.
+  await gitOutput(checkout, ['read-tree', '--reset', '-i', 'HEAD'], { env });
   await updateIndex(checkout, env, ['--force-remove'], removed);
+  const asStaged = new Set(staged);
+  await stageSide(
+    checkout,
+    'new',
+    changes.filter(({ path }) => asStaged.has(path)),
+    env,
+  );
   await updateIndex(checkout, env, ['--add', '--remove'], written);
   return writeTree(checkout, env);
 }
@@ -80,11 +102,12 @@ async function stageWorkOfHooks(checkout: string, tree: string, commit: string):
 export const commitExactly = (checkout: string, choice: CommitChoice, message: string): Promise<string | null> =>
   withIndexCopy(checkout, async env => {
     const before = await git(checkout, ['rev-parse', 'HEAD']);
-    const tree = await applyChoice(checkout, env, choice);
+    const changes = await differencesFrom(checkout, before);
+    const tree = await applyChoice(checkout, env, choice, changes);
     if (tree === (await treeOf(checkout, before))) return null;
 
-    const paths = new Set([...choice.removed, ...choice.written]);
-    const staged = (await differencesFrom(checkout, before)).filter(({ path }) => paths.has(path));
+    const paths = pathsOf(choice);
+    const staged = changes.filter(({ path }) => paths.has(path));
     async function restoreStaged(): Promise<void> {
       if ((await git(checkout, ['rev-parse', 'HEAD'])) !== before) return; // an agent has committed, maybe the same files
       await stageFrom(checkout, before, paths);

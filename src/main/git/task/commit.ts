@@ -56,16 +56,17 @@ function changesOf(entries: StatusEntry[]): CommitChoice {
   const [deleted, present] = [entries.filter(isDeleted), entries.filter(entry => !isDeleted(entry))];
   return {
     removed: [...deleted.map(({ path }) => path), ...moved.flatMap(({ oldPath }) => oldPath ?? [])],
-    written: present.map(({ path }) => path.replace(/\/$/, '')), // a repository in the repository ends with a slash
+    written: present.filter(({ worktree }) => worktree !== ' ').map(({ path }) => path.replace(/\/$/, '')), // as of a repository
+    staged: present.filter(({ worktree }) => worktree === ' ').map(({ path }) => path),
   };
 }
 
 /** No branch can hold a file and a folder of the same name. */
-function assertPlaceIsFree(status: StatusEntry[], { removed, written }: CommitChoice): void {
-  const [goes, added] = [new Set(removed), new Set(written)];
+function assertPlaceIsFree(status: StatusEntry[], { removed, written, staged }: CommitChoice): void {
+  const [goes, added] = [new Set(removed), new Set([...written, ...staged])];
   const stays = new Set(changesOf(status).removed.filter(path => !goes.has(path)));
   const clashes = [
-    ...written.map(path => ({ path, other: parentsOf(path).find(parent => stays.has(parent)) })),
+    ...[...added].map(path => ({ path, other: parentsOf(path).find(parent => stays.has(parent)) })),
     ...[...stays].map(other => ({ path: parentsOf(other).find(parent => added.has(parent)), other })),
   ];
   const clash = clashes.find(({ path, other }) => path && other);
