@@ -42,7 +42,7 @@ test('after a failure, the people are asked for again when their list opens', as
   isDown = true;
   const people = openPeople();
   await screen.findByText('Come back later.');
-  fireEvent.click(people);
+  fireEvent.keyDown(screen.getByPlaceholderText('Search by name'), { key: 'Escape' });
   isDown = false;
   fireEvent.click(people);
   await screen.findByRole('option', { name: 'Ann Lee' });
