@@ -1,5 +1,6 @@
 import { numberOf, recordOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
+import { FRESH_MS } from './renewal.js';
 import { ApiError, apiGet, isNotConnected, requireRecord, requireRows } from './request.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
@@ -38,7 +39,6 @@ async function fetchSwitcher(source: Source) {
   return readSwitcher(answer);
 }
 
-/** The projects of one server, and the one that was used last. */
 export async function fetchProjects(source: Source): Promise<{ projects: ProjectSummary[]; latest: ProjectSummary | null }> {
   const { all, latest, recent } = await fetchSwitcher(source).catch((e: unknown) => {
     if (isNotConnected(e)) return NO_PROJECTS;
@@ -48,6 +48,9 @@ export async function fetchProjects(source: Source): Promise<{ projects: Project
   const latestId = latest.uniqId || recent[0]?.uniqId;
   return { projects, latest: projects.find(({ uniqId }) => uniqId === latestId) ?? projects[0] ?? null };
 }
+
+/** The projects of one server, and the one that was used last. `load` is content with a fresh answer, `reload` always asks. */
+export const projectList = sharedLoad(fetchProjects, { keepMs: FRESH_MS });
 
 const RESOLVED_FOR_MS = 300_000;
 const readProjectDetail = record({ id: integer, short_name: anyText, task_type: numberOf });

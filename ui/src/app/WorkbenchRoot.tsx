@@ -10,6 +10,7 @@ import { ScrollArea } from '../kit/scroll-area.js';
 import { Split, SplitHandle, SplitPane } from '../kit/split.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
+import { inboxClaim } from '../stores/inbox-account.js';
 import { useThemeMode } from '../stores/theme-mode.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
 import { refreshProjects } from '../stores/use-project.js';
@@ -41,6 +42,7 @@ function useStart() {
   }, [profile]);
   useEffect(() => {
     void refreshProjects();
+    inboxClaim.load().catch(() => {}); // the inbox tries again by itself
   }, []);
   return {
     serverOrigin: info?.serverOrigin ?? '',

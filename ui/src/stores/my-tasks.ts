@@ -5,7 +5,7 @@ import { SOURCES } from '#contract/data.js';
 import { isSameJson } from '../api/answer.js';
 import { anyOf, changesSince, thisMoment, type Moment } from '../api/known-changes.js';
 import { myFirstTasks, myTasksPage, type MyTaskItem, type MyTasksPage } from '../api/my-tasks.js';
-import { fetchProjects, type ProjectSummary } from '../api/projects.js';
+import { projectList, type ProjectSummary } from '../api/projects.js';
 import { FRESH_MS } from '../api/renewal.js';
 import { sentenceOf } from '../api/sentence.js';
 import type { Source } from '../api/source.js';
@@ -80,13 +80,13 @@ const rounds = new Map<Source, Promise<void>>();
 /** When each server was last asked for what has changed. */
 const lastAsked = new Map<Source, Moment>();
 
-async function readAll(source: Source, isNewest: () => boolean): Promise<void> {
+async function readAll(source: Source, isNewest: () => boolean, listing: ReturnType<typeof projectList.load>): Promise<void> {
   lastAsked.set(source, thisMoment());
   change(source, ({ loading, isRead }) => ({ loading: loading || !isRead, answered: 0 }));
-  const listing = await fetchProjects(source).catch(sentenceOf);
+  const listed = await listing.catch(sentenceOf);
   if (!isNewest()) return;
-  if (typeof listing === 'string') return change(source, () => ({ error: listing, loading: false }));
-  const { projects } = listing;
+  if (typeof listed === 'string') return change(source, () => ({ error: listed, loading: false }));
+  const { projects } = listed;
   const unread = { items: [], truncated: false, failed: false, loadingMore: false };
   change(source, () => ({ error: null, projects: projects.map(project => ({ ...unread, ...entryOf(project), project })) }));
   await forEach(
@@ -100,9 +100,9 @@ async function readAll(source: Source, isNewest: () => boolean): Promise<void> {
   if (isNewest()) change(source, () => ({ isRead: true, loading: false }));
 }
 
-function beginRound(source: Source): void {
+function beginRound(source: Source, listing = projectList.load(source)): void {
   const isNewest = () => rounds.get(source) === own;
-  const own: Promise<void> = readAll(source, isNewest).finally(() => isNewest() && rounds.delete(source));
+  const own: Promise<void> = readAll(source, isNewest, listing).finally(() => isNewest() && rounds.delete(source));
   rounds.set(source, own);
 }
 
@@ -117,7 +117,7 @@ export async function readMyTasks(source: Source): Promise<ServerTasks> {
 export function refreshMyTasks(): void {
   for (const source of SOURCES) {
     change(source, () => ({ loading: true }));
-    beginRound(source);
+    beginRound(source, projectList.reload(source));
   }
 }
 

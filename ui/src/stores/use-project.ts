@@ -1,6 +1,6 @@
 import { useAnswer } from '../api/answer.js';
 import { SOURCE_DESKTOP, SOURCES, type Source } from '#contract/data.js';
-import { fetchProjects, resolveProject, type ProjectDetail, type ProjectSummary } from '../api/projects.js';
+import { projectList, resolveProject, type ProjectDetail, type ProjectSummary } from '../api/projects.js';
 import { FRESH_MS } from '../api/renewal.js';
 import { useWorkbench } from './workbench.js';
 
@@ -39,7 +39,8 @@ function chooseProject(latest: ProjectSummary | null): void {
 function refreshFrom(source: Source): Promise<void> {
   const { setProjects, setUnlisted } = useWorkbench.getState();
   const isNewest = (): boolean => listings.get(source) === own;
-  const own: Promise<void> = fetchProjects(source)
+  const own: Promise<void> = projectList
+    .reload(source)
     .then(
       ({ projects, latest }) => {
         if (!isNewest()) return;

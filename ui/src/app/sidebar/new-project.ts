@@ -1,5 +1,5 @@
 // What a new project needs, and how it is made.
-import { fetchProjects, type ProjectSummary } from '../../api/projects.js';
+import { projectList, type ProjectSummary } from '../../api/projects.js';
 import { anyText } from '../../api/readers.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
@@ -50,7 +50,7 @@ export async function createProject(asked: NewProject): Promise<ProjectSummary> 
   });
   const uniqId = anyText(requireRecord(answer)['uniqId']);
   const created = { uniqId, name, shortName, source };
-  const listed = await fetchProjects(source).then(
+  const listed = await projectList.reload(source).then(
     ({ projects }) => projects,
     () => [...useWorkbench.getState().projects.filter(other => other.source === source), created],
   );

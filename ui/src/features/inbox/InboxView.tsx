@@ -11,6 +11,7 @@ import { Toolbar, View, ViewHeader } from '../../kit/view.js';
 import { formatUpdatedAgo } from '../../shared/format/format-time.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
 import { inboxFilterMatches, inboxUnreadCount, useInbox, type InboxFilter } from '../../stores/inbox.js';
+import { isOwnerKnown } from '../../stores/own-values.js';
 import { InboxRow } from './InboxRow.js';
 
 const FILTERS: { value: InboxFilter; label: string }[] = [
@@ -37,10 +38,11 @@ function SyncTrouble({ now }: { now: number }) {
   );
 }
 
-const EmptyInbox = ({ archive }: { archive: boolean }) =>
-  archive ? (
-    <EmptyState className="flex-1" icon={<Archive />} title="Nothing archived." />
-  ) : (
+function EmptyInbox({ archive }: { archive: boolean }) {
+  if (!isOwnerKnown())
+    return <EmptyState className="flex-1" icon={<Inbox />} title="Waiting for the server to say who signed in." />;
+  if (archive) return <EmptyState className="flex-1" icon={<Archive />} title="Nothing archived." />;
+  return (
     <EmptyState
       className="flex-1"
       icon={<Inbox />}
@@ -48,6 +50,7 @@ const EmptyInbox = ({ archive }: { archive: boolean }) =>
       hint="Finished chats, agents waiting on you, QA runs and updates on your tasks appear here."
     />
   );
+}
 
 export function InboxView() {
   const { items, markAllRead, clearArchived } = useInbox();
