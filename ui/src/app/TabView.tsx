@@ -57,8 +57,8 @@ function useIsBuilt({ tab, active }: TabViewProps): boolean {
 }
 
 function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'terminal'>) {
-  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden, ...request } = params;
-  const flags = { autoApprove: autoApprove === 1, unasked: startHidden === 1 };
+  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden: _, unasked, ...request } = params;
+  const flags = { autoApprove: autoApprove === 1, unasked: unasked === 1 };
   return <TerminalView {...request} {...flags} tabId={id} toolId={toolId} active={active} />;
 }
 

@@ -46,6 +46,7 @@ const PARAMS = {
     spinoffRef: text,
     autoApprove: flag,
     startHidden: flag,
+    unasked: flag,
     panes: text,
     source,
   },

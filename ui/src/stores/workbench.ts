@@ -80,7 +80,7 @@ const initial: Saved = {
 /** A restored terminal starts its tool again, but without its prompt: an agent must never start work unasked. */
 function withoutOrders(tab: Tab): Tab {
   if (tab.kind !== 'terminal' || !tab.params) return tab;
-  const { prompt: _, autoApprove: __, startHidden: ___, ...params } = tab.params;
+  const { prompt: _, autoApprove: __, startHidden: ___, unasked: ____, ...params } = tab.params;
   return { ...tab, params };
 }
 

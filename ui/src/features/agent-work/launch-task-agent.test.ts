@@ -99,6 +99,22 @@ test('an agent that may not start by itself leaves no record and no tab', async 
   expect((await launch({}, { handlers })).error).toBeUndefined();
 });
 
+test.each([
+  ['has waited for it', () => {}, true],
+  ['has typed meanwhile', () => void window.dispatchEvent(new KeyboardEvent('keydown', { key: 'r' })), false],
+  ['has gone to another tab', () => useWorkbench.setState({ activeTabId: 'tasks' }), false],
+])('an agent that the user has asked for comes to the front when the user %s', async (_, meanwhile, inFront) => {
+  function makeWorktree() {
+    meanwhile();
+    return { path: '/worktrees/ALP-4', branch: 'fix' };
+  }
+  const { params } = await launch({}, { handlers: { 'taskgit:ensure-worktree': makeWorktree } });
+  const { tabs, activeTabId } = useWorkbench.getState();
+  expect(activeTabId === tabs[0]!.id).toBe(inFront);
+  expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', ...(!inFront && { startHidden: 1 }) });
+  expect(params).not.toHaveProperty('unasked');
+});
+
 test('a blank model means the default, and a tool without prompts finds its brief on the clipboard', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText');
   const { recorded, params } = await launch({ model: ' ', extra: ' Hurry ' }, { profiles: [{ ...profile, cli: 'aider' }] });

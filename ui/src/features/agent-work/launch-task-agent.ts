@@ -7,6 +7,7 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
+import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
 import { CODE_PURPOSES, PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
@@ -15,6 +16,8 @@ import { agentWorkFolder, branchRuleIn } from './work-folder.js';
 export const AGENT_UNAVAILABLE = 'This agent is not available: it is switched off, deleted or has no CLI.';
 
 export interface ProfileStart {
+  /** False when the agent starts by itself. */
+  asked: Asked | false;
   purpose: AgentPurpose;
   /** Replaces the profile's model. The empty text stands for the tool's default. */
   model?: string;
@@ -25,8 +28,6 @@ export interface ProfileStart {
   localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
   autoApprove?: boolean;
-  /** Set this for a start that the user did not ask for. */
-  inBackground?: boolean;
   /** The agent starts only where this commit is checked out and none of its files has changed. */
   commit?: string;
   /**
@@ -36,7 +37,9 @@ export interface ProfileStart {
   check?: ((task: TaskDetail, own?: Spinoff) => Promise<void>) | undefined;
 }
 
-export interface AgentLaunchOptions extends ProfileStart {
+export interface AgentLaunchOptions extends Omit<ProfileStart, 'asked'> {
+  /** Set this for a start that the user did not ask for. */
+  inBackground?: boolean;
   task: TaskRef;
   /** Picks one of the profiles that can start now, for the task as it is now. */
   choose: (profiles: readonly AgentProfile[], task: TaskDetail) => AgentProfile | undefined | Promise<AgentProfile | undefined>;
@@ -61,13 +64,13 @@ async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSess
 
 /** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
 export async function startProfile(task: TaskDetail, profile: AgentProfile, options: ProfileStart): Promise<void> {
-  const { purpose, from, localFrom, defects, autoApprove, inBackground = false, commit } = options;
+  const { asked, purpose, from, localFrom, defects, autoApprove, commit } = options;
   const cli = profile.cli ?? '';
   const model = (options.model ?? profile.model ?? '').trim();
   const extra = options.extra?.trim() || null;
 
   const needsCode = CODE_PURPOSES.includes(purpose);
-  const cwd = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: inBackground, commit });
+  const cwd = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: !asked, commit });
   await options.check?.(task);
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
@@ -98,9 +101,9 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     prompt,
     cwd,
     spinoffRef: spinoff.uuid,
+    asked,
     ...(model && { model }),
     ...(autoApprove && { autoApprove: 1 }),
-    ...(inBackground && { inBackground }),
   });
   tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
 }
@@ -108,11 +111,13 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
 export async function launchTaskAgent({
   task: ref,
   choose,
+  inBackground = false,
   ...options
 }: AgentLaunchOptions): Promise<Started & { profile: AgentProfile }> {
+  const asked = !inBackground && userAsks();
   const { task, profiles } = await readForStart(ref);
   const profile = await choose(profiles, task);
   if (!profile) throw new Error(AGENT_UNAVAILABLE);
-  await startProfile(task, profile, options);
+  await startProfile(task, profile, { ...options, asked });
   return { task, profile };
 }

@@ -8,6 +8,7 @@ import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
+import { userAsks } from '../../shared/tabs/user-asks.js';
 import { withRules } from './agent-brief.js';
 import { launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
@@ -63,24 +64,26 @@ export const startProfileOnTask = (profileId: number, task: TaskRef): Promise<vo
 /** An agent tool starts as the agent that the server knows for it. Where it knows none, a short prompt has to do. */
 export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
   putToWork(ref, async () => {
+    const asked = userAsks();
     const { task, profiles } = await readForStart(ref);
     const profile = profileFor(tool.id, profiles);
-    if (profile) await startProfile(task, profile, { purpose: 'work' });
+    if (profile) await startProfile(task, profile, { asked, purpose: 'work' });
     else {
       const cwd = await agentWorkFolder(task);
       const prompt = withRules(taskStartPrompt(task, tool.name), await branchRuleIn(cwd), null);
-      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt });
+      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt, asked });
     }
     return { task, profile };
   });
 
 export const openToolForTask = (tool: ToolRef & Pick<WorkspaceTool, 'mode'>, ref: TaskRef): Promise<void> =>
   putToWork(ref, async () => {
+    const asked = userAsks();
     const task = await fetchTaskDetail(ref.id, ref.source);
     const cwd = await taskFolder(task);
     if (tool.mode === 'terminal') {
       const session = await window.qv.agentTaskSession(`qv-${task.case_no || task.uniq_id}`, task.uniq_id);
-      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, session });
+      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, session, asked });
     } else await window.qv.launchExternal(tool.id, cwd);
     return { task };
   });
@@ -98,8 +101,9 @@ interface AgentRequest {
 /** Starts an agent tool with one request about a task. Fails with a sentence for the user, and then no tab has opened. */
 export async function startAgentWithRequest(tool: ToolRef, ref: TaskRef, options: AgentRequest): Promise<void> {
   const { title, request, checkout, openFor } = options;
+  const asked = userAsks();
   const { task, profiles } = await readForStart(ref);
   const cwd = await agentWorkFolder(task, { known: checkout, needsCode: true });
   const prompt = withRules(request(task), await branchRuleIn(cwd), profileFor(tool.id, profiles)?.instructions);
-  openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd, prompt });
+  openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd, prompt, asked });
 }

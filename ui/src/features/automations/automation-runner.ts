@@ -39,7 +39,7 @@ async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFir
         prompt,
         projectKey,
         ...(model && { model }),
-        ...(run.trigger !== 'manual' && { startHidden: 1 }),
+        ...(run.trigger !== 'manual' && { startHidden: 1, unasked: 1 }),
         ...(runWithoutAsking && { autoApprove: 1 }),
       },
     });

@@ -1,24 +1,31 @@
 import type { TaskDetail } from '../../api/task-detail.js';
+import { toast } from '../../kit/toaster.js';
 import type { TabParams } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import type { Asked } from './user-asks.js';
 
-type TaskParam = 'taskId' | 'taskUniqId' | 'projectKey' | 'source';
+type OwnParam = 'taskId' | 'taskUniqId' | 'projectKey' | 'source' | 'startHidden' | 'unasked' | 'cwd';
 
-interface TaskTerminal extends Omit<TabParams<'terminal'>, TaskParam | 'startHidden' | 'cwd'> {
+interface TaskTerminal extends Omit<TabParams<'terminal'>, OwnParam> {
   title: string;
   toolId: string;
   /** Without one it would start in the user's home folder. */
   cwd: string;
-  /** The user did not ask for it: in front, the terminal would take what they are typing elsewhere. */
-  inBackground?: boolean;
+  /** False when it starts by itself. */
+  asked: Asked | false;
 }
 
-/** Opens a terminal that works for the task, and so can lead back to it. Any other terminal is opened with `openTab`. */
+/**
+ * Opens a terminal that works for the task, and so can lead back to it. Any other terminal is opened with `openTab`.
+ * It comes to the front only for a user who is waiting for it.
+ */
 export function openTaskTerminal(
   task: Pick<TaskDetail, 'id' | 'uniq_id' | 'project' | 'source'>,
-  { title, inBackground = false, ...params }: TaskTerminal,
-): string {
-  return useWorkbench.getState().openTab({
+  { title, asked, ...params }: TaskTerminal,
+): void {
+  const { openTab, activateTab } = useWorkbench.getState();
+  const isAway = asked && asked.isAway();
+  const id = openTab({
     kind: 'terminal',
     title,
     params: {
@@ -27,7 +34,9 @@ export function openTaskTerminal(
       taskUniqId: task.uniq_id,
       projectKey: task.project.uniq_id,
       source: task.source,
-      ...(inBackground && { startHidden: 1 }),
+      ...(!asked && { startHidden: 1, unasked: 1 }),
+      ...(isAway && { startHidden: 1 }),
     },
   });
+  if (isAway) toast.info(`${title} opened in the background.`, { action: { label: 'Show', onClick: () => activateTab(id) } });
 }
