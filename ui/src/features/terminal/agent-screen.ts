@@ -1,5 +1,6 @@
 // What an agent's terminal tells of it, and a text put where its user writes to it.
 import type { Terminal } from '@xterm/xterm';
+import { paste } from './clipboard.js';
 
 /** A busy machine may need this long until a program shows what it was given. */
 const ECHO_LIMIT_MS = 5000;
@@ -50,6 +51,6 @@ export function pasteText(terminal: Terminal, text: string): Promise<boolean> {
     }
     const output = terminal.onWriteParsed(() => timesShown(terminal, text) > before && end(true));
     const limit = setTimeout(() => end(false), ECHO_LIMIT_MS);
-    terminal.paste(text);
+    paste(terminal, text);
   });
 }

@@ -10,7 +10,8 @@ export async function copySelection(terminal: Terminal): Promise<void> {
 /** Control characters but tab and line break. With them a copied text could end the paste and run by itself. */
 const CONTROLS = /(?![\t\r\n])\p{Cc}/gu;
 
-const paste = (terminal: Terminal, text: string) => terminal.paste(text.replace(CONTROLS, ''));
+/** Everything that is pasted into a terminal goes through here. */
+export const paste = (terminal: Terminal, text: string): void => terminal.paste(text.replace(CONTROLS, ''));
 
 /** Takes over what the browser pastes, by a key, a menu or the middle mouse button. */
 export function cleanPastes(terminal: Terminal): void {
