@@ -445,7 +445,7 @@ test('the question of a page says who asks, also that of a foreign frame', async
 });
 
 test("a page gets its user's answer, and none when nobody asked it to run or it is being left", async () => {
-  await app.answer('zenity', '');
+  await app.answer('zenity', 'OK');
   const id = await show(`${site}/`);
   const ask = (gesture: boolean) =>
     app.run((p, _, id, gesture) => p.views.get(id)!.run('confirm("Go?")', { gesture }), id, gesture);
