@@ -30,7 +30,7 @@ function Change({ entry }: { entry: ActivityEntry }) {
       title={
         item ? (
           <>
-            <span className="font-mono text-sm text-muted-foreground">{item.key}</span> {item.title}
+            <span className="font-mono text-sm text-muted-foreground">{item.key}</span> <bdi>{item.title}</bdi>
           </>
         ) : (
           <span className={wrapped}>{summary}</span>

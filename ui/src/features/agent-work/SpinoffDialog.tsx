@@ -49,7 +49,7 @@ interface SpinoffDialogProps {
 function sessionOption({ id, cli, model, user_name, started_at }: ThreadSession) {
   const at = parseServerTime(started_at);
   const tool = `${agentSourceName(cli)}${model ? ` (${modelLabel(model)})` : ''}`;
-  return { value: String(id), label: `${tool} by ${user_name}${at ? `, ${formatMoment(at)}` : ''}` };
+  return { value: String(id), label: `${tool} by ${isolated(user_name)}${at ? `, ${formatMoment(at)}` : ''}` };
 }
 
 /** Mount it to open it. */

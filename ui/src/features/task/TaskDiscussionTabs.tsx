@@ -46,7 +46,7 @@ const Comment = memo(function Comment({ comment, source }: { comment: TaskCommen
       <PersonAvatar person={person} source={source} size="md" />
       <div className="min-w-0 flex-1">
         <p>
-          <span className="font-medium">{fullName(person)}</span>{' '}
+          <bdi className="font-medium">{fullName(person)}</bdi>{' '}
           <span className="pl-1 text-sm text-muted-foreground">{formatCommentTime(comment.dt_created || comment.created)}</span>
         </p>
         <WrittenText text={body} source={source} />
@@ -117,7 +117,7 @@ const TaskActivityList = ({ activities, source }: { activities: readonly TaskAct
           <PersonAvatar person={{ first, last, photo }} source={source} />
           <div className="min-w-0 flex-1">
             <p className="[overflow-wrap:anywhere]">
-              <span className="font-medium">{fullName({ first, last, photo })}</span>{' '}
+              <bdi className="font-medium">{fullName({ first, last, photo })}</bdi>{' '}
               <span className="text-muted-foreground">{action}</span>
             </p>
             <p className="text-sm text-muted-foreground">{formatCommentTime(at)}</p>
