@@ -84,7 +84,7 @@ test('the QA agent starts on a pull request and on each new push, has that commi
     const sha = colleague.commit(name, { 'mail.txt': name });
     colleague.git('push', '--quiet', 'origin', branch);
     const look = { shell: `git rev-parse HEAD > ~/${name}.tested` };
-    model.on('Read your full brief', { wait: 1000 }, look, comment(6, `The ${name} push works`), { say: `Tested the ${name}.` });
+    model.on('Read your full brief', { wait: 4000 }, look, comment(6, `The ${name} push works`), { say: `Tested the ${name}.` });
     return sha;
   }
   async function expectTested(name: string, sha: string): Promise<void> {

@@ -78,7 +78,11 @@ test.each<[string, World, Partial<AgentLaunchOptions>]>([
     { handlers: { 'folder:get': () => null } },
     { purpose: 'review' },
   ],
-  ['The disk is not there.', { handlers: { 'folder:get': failing('The disk is not there.') } }, {}],
+  [
+    'The disk is not there.',
+    { handlers: { 'folder:get': failing('The disk is not there.') } },
+    { localFrom: { cwd: '/before' } },
+  ],
   ['The disk is full.', { handlers: { 'taskgit:ensure-worktree': failing('The disk is full.') } }, {}],
   ['It is gone.', { handlers: { 'taskgit:ensure-worktree': () => ({ path: '/gone', branch: 'fix' }) } }, {}],
   ["Could not load the agents' instructions: Timed out.", { profiles: null }, {}],

@@ -20,15 +20,18 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
   }
 }
 
-/** The folder of the task's branch; in a project without code, a folder that the app keeps for the task. */
-export async function taskFolder(task: TaskDetail, needsCode = false): Promise<string> {
-  const { uniq_id: projectKey, name } = task.project;
+/** Null without one. Fails when it is not there: then git works in none of the project's worktrees, wherever they lie. */
+const linkedFolderOf = async ({ project }: TaskDetail): Promise<string | null> =>
+  project.uniq_id ? window.qv.projectFolder(project.uniq_id) : null;
+
+async function folderFor(task: TaskDetail, linked: string | null): Promise<string> {
   const identity = toTaskIdentity(task);
-  const linked = projectKey && (await window.qv.projectFolder(projectKey));
-  if (linked) return checkoutFor(projectKey, identity, linked);
-  if (needsCode) throw new Error(`Link a code folder to ${name} first (task Git panel), so the agent works on the task's code.`);
+  if (linked) return checkoutFor(task.project.uniq_id, identity, linked);
   return window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id);
 }
+
+/** The folder of the task's branch; in a project without code, a folder that the app keeps for the task. */
+export const taskFolder = async (task: TaskDetail): Promise<string> => folderFor(task, await linkedFolderOf(task));
 
 export interface FolderNeeds {
   /** Where the work lies, as far as is known. It may be gone, and then the task's own folder takes its place. */
@@ -45,8 +48,11 @@ export interface FolderNeeds {
 export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {}): Promise<string> {
   const { known, needsCode = false, unasked = false, commit } = needs;
   const problemIn = (folder: string) => window.qv.agentStartProblem(folder, unasked, commit);
+  const linked = await linkedFolderOf(task);
   if (known && !(await problemIn(known))) return known;
-  const folder = await taskFolder(task, needsCode);
+  if (needsCode && !linked)
+    throw new Error(`Link a code folder to ${task.project.name} first (task Git panel), so the agent works on the task's code.`);
+  const folder = await folderFor(task, linked);
   const problem = await problemIn(folder);
   if (problem) throw new Error(problem);
   return folder;
