@@ -16,8 +16,12 @@ const SETTLE_MS = 30_000;
 const MEASURE_MS = 30_000;
 const LONGER_THAN_THE_BENCH_MS = 600_000;
 
-/** Redraws its last line ten times a second, as an agent tool does while it works. */
-const WORK = 'while :; do for step in "|" "/" "-" "+"; do printf "\\r%s Working" "$step"; sleep 0.1; done; done\n';
+/**
+ * Redraws its last line ten times a second, as an agent tool does while it works. It waits by `read`, since the many starts of
+ * `sleep` would take more than what is measured.
+ */
+const WORK =
+  'exec 3<> <(:)\nwhile :; do for step in "|" "/" "-" "+"; do printf "\\r%s Working" "$step"; read -rt 0.1 -u 3; done; done\n';
 
 const openTab = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Views' }).getByRole('button', { name }).click();
@@ -41,7 +45,7 @@ async function openTerminal(page: Page): Promise<void> {
 
 async function workInTerminal(page: Page): Promise<void> {
   await openTerminal(page);
-  await page.keyboard.type('sh work\n');
+  await page.keyboard.type('bash work\n');
   await page.locator('.xterm-rows', { hasText: 'Working' }).waitFor();
 }
 
