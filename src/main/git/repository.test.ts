@@ -54,7 +54,7 @@ test('a look at a repository starts no program that it names, also not one of a 
   expect(existsSync(ran)).toBe(false);
 });
 
-test('the default branch is that of origin; without origin it is main, master or the one checked out', async () => {
+test('the default branch is that of origin; without origin it is main, master or one that is no task', async () => {
   const folder = newFolder();
   const branchOf = async (path: string) => (await repository(path))?.defaultBranch;
   const origin = newRepository(join(folder, 'origin'), 'develop');
@@ -63,7 +63,7 @@ test('the default branch is that of origin; without origin it is main, master or
   expect(await branchOf(join(folder, 'clone'))).toBe('develop');
   expect(await branchOf(origin)).toBe('develop');
   git(origin, 'switch', '-q', '-c', 'ABC-12-login');
-  expect(await branchOf(origin)).toBe('main');
+  expect(await branchOf(origin)).toBe('develop');
   git(origin, 'branch', 'master');
   expect(await branchOf(origin)).toBe('master');
   git(origin, 'branch', 'main');

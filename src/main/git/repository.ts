@@ -39,8 +39,11 @@ async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolea
   if (known.ok) return known.stdout.slice(originRef('').length);
 
   const names = await (hasOrigin ? originBranches(root) : localBranches(root)).catch((): string[] => []);
-  const likely = ['main', 'master'].find(name => names.includes(name)) ?? (hasOrigin && names.length === 1 && names[0]);
+  const likely = ['main', 'master'].find(name => names.includes(name));
   if (likely) return likely;
+  const others = names.filter(name => !looksLikeTaskBranch(name));
+  const [only, ...more] = others.length > 0 ? others : names;
+  if (only && more.length === 0) return only;
   const current = await currentBranch(mainRoot);
   return current && current !== 'HEAD' && !looksLikeTaskBranch(current) ? current : 'main';
 }

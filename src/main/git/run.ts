@@ -120,6 +120,7 @@ const AFTER_THE_REASON = new RegExp(
     'fatal: Could not read from remote repository\\.',
     'error: failed to push some refs to .*',
     'fatal: failed to write commit object',
+    'fatal: Unable to process path .*',
   ]
     .map(text => `^${text}$`)
     .join('|'),

@@ -97,6 +97,13 @@ test.each<[string, (worktree: Checkout, repo: Checkout) => unknown]>([
     },
   ],
   [
+    'a link leads to a disk that is not connected',
+    worktree => {
+      renameSync(worktree.folder, `${worktree.folder}-aside`);
+      symlinkSync('/nowhere', worktree.folder);
+    },
+  ],
+  [
     'something is staged, and the folder was moved away',
     worktree => {
       worktree.write({ staged: 'x' });

@@ -15,7 +15,7 @@ import { repoFlag, repository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, gh, run } from '../run.js';
 import { isPositiveInteger } from './naming.js';
 
-/** Versions of gh from before 2022 do not know it. */
+/** Older versions of gh do not know it. */
 const MATCH_HEAD = '--match-head-commit';
 const NEW_COMMITS = 'The pull request has new commits. Look at them, then begin the merge anew.';
 const COMMIT_ID = /^[0-9a-f]{40,64}$/;

@@ -1,6 +1,6 @@
 // Gives a task a working copy of its own beside the repository. Only local git is used: nothing is fetched or pushed.
 import { existsSync } from 'node:fs';
-import { readFile, readdir } from 'node:fs/promises';
+import { lstat, readFile, readdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
@@ -31,11 +31,13 @@ export const NO_LINKED_FOLDER = 'Link a code folder to this project first.';
 const oneAddAtATime = createKeyedQueue();
 
 async function isOccupied(path: string): Promise<boolean> {
-  try {
-    return (await readdir(path)).length > 0;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
-  }
+  const entries = await readdir(path).catch(() => null);
+  if (entries) return entries.length > 0;
+  // It may be a file, or a link to a disk that is not connected.
+  return lstat(path).then(
+    () => true,
+    (error: NodeJS.ErrnoException) => error.code !== 'ENOENT',
+  );
 }
 
 /** Only git's plain "no" counts, for a branch taken as new is deleted when the add fails. */
