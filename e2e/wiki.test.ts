@@ -193,8 +193,8 @@ test('what a colleague has just resolved or ticked off stays so when the user cl
   await button('Show 1 resolved').waitFor();
   await showPanel('Actions');
   item.is_done = true;
-  await page.getByRole('checkbox', { name: 'Mark as done' }).click();
-  await page.getByRole('checkbox', { name: 'Mark as open' }).waitFor();
+  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: false }).click();
+  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: true }).waitFor();
   expect([comment.is_resolved, item.is_done]).toEqual([true, true]);
 });
 

@@ -112,7 +112,12 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
           <SplitHandle />
           <SplitPane id="context" defaultSize="26%" minSize="240px" maxSize="50%">
             <aside aria-label="Details" className="h-full">
-              <ScrollArea className="h-full" viewportRef={details} viewportClassName="[&>div]:h-full">
+              <ScrollArea
+                className="h-full"
+                viewportRef={details}
+                viewportClassName="[&>div]:h-full"
+                viewportProps={{ role: 'group', 'aria-label': 'Details' }}
+              >
                 <ViewErrorBoundary about={activeTabId}>
                   <ContextPanel tab={active} />
                 </ViewErrorBoundary>

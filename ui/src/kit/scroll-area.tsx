@@ -53,7 +53,7 @@ export function ScrollArea({
         {children}
       </Radix.Viewport>
       {/* The viewport's own ring would lie under sticky headings. An active row has a ring, and one is enough. */}
-      {viewportProps?.tabIndex === 0 && !viewportProps['aria-activedescendant'] && (
+      {viewportProps && !viewportProps['aria-activedescendant'] && (
         <span className="pointer-events-none absolute inset-0 z-30 hidden outline-2 -outline-offset-2 outline-ring peer-focus-visible:block" />
       )}
       <Radix.Scrollbar

@@ -89,7 +89,6 @@ export function TaskDetailView({ taskId, source, onLoaded }: TaskDetailViewProps
         {task => (
           <ViewBody>
             <div>
-              <h2 className="sr-only">{task.title}</h2>
               <TaskTitle task={task} onTaskPatched={patch} className="text-xl" />
               <TaskMeta task={task} statuses={statuses} />
             </div>

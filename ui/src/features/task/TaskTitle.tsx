@@ -16,15 +16,19 @@ interface Props {
 export function TaskTitle({ task, onTaskPatched, className }: Props) {
   const { id, title, source } = task;
   return (
-    <InlineTextField
-      ariaLabel="Title"
-      value={title}
-      validate={checkTaskTitle}
-      onSave={text => saveTaskEdit(id, source, taskEdits.title(text), onTaskPatched)}
-      wrap
-      // The negative margin aligns the field's text, not its border, with the text around it.
-      className={cx('-ml-[9px] w-[calc(100%+18px)]! font-semibold text-balance', className)}
-      inputClassName={cx('font-semibold', className)}
-    />
+    <>
+      {/* The field itself cannot be a heading. */}
+      <h2 className="sr-only">{title}</h2>
+      <InlineTextField
+        ariaLabel="Title"
+        value={title}
+        validate={checkTaskTitle}
+        onSave={text => saveTaskEdit(id, source, taskEdits.title(text), onTaskPatched)}
+        wrap
+        // The negative margin aligns the field's text, not its border, with the text around it.
+        className={cx('-ml-[9px] w-[calc(100%+18px)]! font-semibold text-balance', className)}
+        inputClassName={cx('font-semibold', className)}
+      />
+    </>
   );
 }
