@@ -104,7 +104,7 @@ const followBrief =
   ({ prompt, results }) => {
     const reading: Step[] = [{ say: `${WHO} I go by a script for this sample.` }, { read: /\S+\.md/.exec(prompt)![0] }];
     const [brief = ''] = results;
-    const [, key, title, id] = /Task (\S+): (.+) \(task id (\d+),/.exec(brief) ?? [];
+    const [, key, title, id] = /Task (\S+): "(.+)" \(task id (\d+),/.exec(brief) ?? [];
     if (!key || !title || !id)
       return [
         ...reading,
