@@ -49,7 +49,7 @@ export function ViewState<T>({ value, error, loading, reload, placeholder, empty
   if (value === undefined || value === null) {
     if (error) return <LoadFailure message={error} onRetry={reload} retrying={loading} />;
     return (
-      <div aria-busy className="flex min-h-0 flex-1 flex-col overflow-hidden">
+      <div role="group" aria-label="Loading" aria-busy className="flex min-h-0 flex-1 flex-col overflow-hidden">
         {placeholder ?? <RowsPlaceholder />}
       </div>
     );

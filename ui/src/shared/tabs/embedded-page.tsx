@@ -27,7 +27,7 @@ export interface EmbeddedPageOptions {
   onNavigated: (url: string) => void;
   /** At every load. */
   onReady?: (view: ViewElement) => void;
-  /** Only of the top frame, and not for a load that was given up for another. */
+  /** Once for a page. Only of the top frame, and not for a load that was given up for another. */
   onFailed: (failure: LoadFailure) => void;
 }
 
@@ -39,10 +39,13 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
   const [blank, setBlank] = useState(true);
   const [ready, setReady] = useState(false);
   const [failure, setFailure] = useState<LoadFailure | null>(null);
+  /** The browser goes on trying to load a page that failed, and nobody wants to hear of each attempt. */
+  const toldFailure = useRef<string>(null);
 
   const navigated = useEffectEvent(({ url }: ViewEvents['navigated']) => {
     setBlank(false);
     setFailure(null);
+    toldFailure.current = null;
     options.onNavigated(url);
   });
   const becameReady = useEffectEvent(() => {
@@ -52,6 +55,8 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
   const failed = useEffectEvent((error: LoadFailure) => {
     if (!error.mainFrame || error.aborted) return;
     setFailure(error);
+    if (toldFailure.current === error.url) return;
+    toldFailure.current = error.url;
     options.onFailed(error);
   });
   useEffect(() => {
@@ -70,6 +75,7 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
 
   /** A load that fails is told through `onFailed`. */
   function act(command: (view: ViewElement) => Promise<void>): void {
+    toldFailure.current = null;
     if (attached.current) command(view.current!).catch(() => {});
     else toast.error(options.notReady);
   }
