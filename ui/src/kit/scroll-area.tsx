@@ -47,6 +47,7 @@ export function ScrollArea({
         ref={viewport}
         data-scroller="" // by which others find the element that scrolls
         tabIndex={-1} // a click into it lets the keys scroll it
+        role="group" // without a role, a screen reader would read all headings in it as its name
         {...(viewportProps as object)}
         className={cx('peer size-full outline-none [&>div]:block!', ruler && 'pr-[11px]', viewportClassName)}
       >

@@ -78,11 +78,11 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age,
       {waits && <Tick kind="asks" label="Waits for your answer" className="mx-[5px]" />}
       {running && !waits && <Spinner label="Answering" className="pointer-events-none text-muted-foreground" />}
       {!running && (
-        <span className="text-xs text-muted-foreground tabular-nums group-hover/thread:hidden group-has-focus-visible/thread:hidden">
+        <span className="text-xs text-muted-foreground tabular-nums group-hover/thread:hidden group-focus-within/thread:hidden">
           {age}
         </span>
       )}
-      <span className="relative hidden group-hover/thread:flex group-has-focus-visible/thread:flex">
+      <span className="relative hidden group-hover/thread:flex group-focus-within/thread:flex">
         <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={onFirstClick(drop)} />
       </span>
       <AgentIcon id={cli} className="size-3.5!" />
