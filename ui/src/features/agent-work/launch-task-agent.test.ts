@@ -103,9 +103,11 @@ test('an agent that may not start by itself leaves no record and no tab', async 
   expect((await launch({}, { handlers })).error).toBeUndefined();
 });
 
+const pressKey = (key: string) => void window.dispatchEvent(new KeyboardEvent('keydown', { key }));
+
 test.each([
-  ['has waited for it', () => {}, true],
-  ['has typed meanwhile', () => void window.dispatchEvent(new KeyboardEvent('keydown', { key: 'r' })), false],
+  ['has waited for it', () => pressKey('Alt'), true],
+  ['has typed meanwhile', () => pressKey('r'), false],
   ['has gone to another tab', () => useWorkbench.setState({ activeTabId: 'tasks' }), false],
 ])('an agent that the user has asked for comes to the front when the user %s', async (_, meanwhile, inFront) => {
   function makeWorktree() {

@@ -6,13 +6,18 @@ export interface Asked {
   isAway: () => boolean;
 }
 
+/** A modifier alone may only lead to another window, and a held Enter is the one with which the user has asked. */
+const isTyping = ({ key, repeat }: KeyboardEvent) => !repeat && (key.length === 1 || key === 'Enter');
+
 /** Call it at once when the user asks, before anything is waited for. */
 export function userAsks(): Asked {
   const { activeTabId } = useWorkbench.getState();
   let hasTyped = false;
-  const noteKey = () => {
+  function noteKey(event: KeyboardEvent): void {
+    if (!isTyping(event)) return;
     hasTyped = true;
-  };
-  addEventListener('keydown', noteKey, { capture: true, once: true });
+    window.removeEventListener('keydown', noteKey, true);
+  }
+  window.addEventListener('keydown', noteKey, true);
   return { isAway: () => hasTyped || useWorkbench.getState().activeTabId !== activeTabId };
 }
