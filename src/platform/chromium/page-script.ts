@@ -93,7 +93,9 @@ function pageScript(config: Config, parts: typeof PARTS): void {
       const title = document.title.replace(/ – \d+%$/, '');
       document.title = m.progress === null ? title : `${title} – ${m.progress}%`;
     } else if ('notice' in m) {
-      new Notification(m.title, { body: m.body }).addEventListener('click', () => tell('notice', m.notice));
+      // The browser names only the page's origin, a row of letters.
+      const notice = new Notification(`Quorvel: ${m.title}`, { body: m.body, icon: '/icon.png' });
+      notice.addEventListener('click', () => tell('notice', m.notice));
     } else {
       views.showPopup(m.popup);
     }
