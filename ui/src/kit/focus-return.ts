@@ -76,6 +76,12 @@ export function watchLostFocus(): () => void {
   /** The last control that had the focus outside all menus and dialogs. They return it there, unless they took that away. */
   let outside = { control: document.body as Element, places: [] as Element[] };
 
+  /** A menu that the mouse opens gets the focus, but its button never had it. */
+  function onFocusIn({ target }: FocusEvent): void {
+    const layer = target instanceof Element && target.closest(LAYERS);
+    const opener = layer && layer.id && document.querySelector(`[aria-controls="${layer.id}"]`);
+    if (opener && !opener.closest(LAYERS)) outside = { control: opener, places: placesAround(opener) };
+  }
   function onFocusOut({ target, relatedTarget }: FocusEvent): void {
     if (!(target instanceof Element)) return;
     const layer = target.closest(LAYERS);
@@ -90,8 +96,12 @@ export function watchLostFocus(): () => void {
     };
     requestAnimationFrame(() => setTimeout(settle));
   }
+  document.addEventListener('focusin', onFocusIn);
   document.addEventListener('focusout', onFocusOut);
-  return () => document.removeEventListener('focusout', onFocusOut);
+  return () => {
+    document.removeEventListener('focusin', onFocusIn);
+    document.removeEventListener('focusout', onFocusOut);
+  };
 }
 
 /** For `onCloseAutoFocus`. */
