@@ -51,12 +51,12 @@ test('a comment and a mention arrive, open their place, and stay away once they 
 });
 
 test.each([
-  ['desktop', 'Fix login'],
-  ['v4', 'Fix parcel map'],
-])('an agent starts on the task of a row from the %s server', async (kind, title) => {
+  ['desktop', 'Fix login', 'Read your full brief'],
+  ['v4', 'Fix parcel map', 'Work on Quorvel task #4 "Fix parcel map"'],
+])('an agent starts on the task of a row from the %s server', async (kind, title, prompt) => {
   const { world } = kind === 'v4' ? v4 : desktop;
   Object.assign(world.tasks.need(4), { updated: new Date().toISOString(), custom_status_id: 1 });
-  model.on(title, { say: `I am on the ${kind} task.` });
+  model.on(prompt, { say: `I am on the ${kind} task.` });
   await startAnew();
   await openInbox();
   await choose(`${title} was updated`, 'Start agent on task', 'Claude Code');
@@ -81,5 +81,7 @@ test('an agent picks a handoff up from its row', async () => {
   await shows('I take it from here.');
   const folder = join(app.dataDir, 'agent-tasks/ALP-6/.quorvel');
   const brief = (await readdir(folder)).find(name => name.startsWith('agent-brief'))!;
-  expect(await readFile(join(folder, brief), 'utf8')).toContain('handed this task to you (Changes requested). Next step: Go on');
+  expect(await readFile(join(folder, brief), 'utf8')).toContain(
+    'handed this task to you (Changes requested). Next step: "Go on"',
+  );
 });
