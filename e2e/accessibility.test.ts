@@ -135,15 +135,15 @@ interface Opener {
   /** The name of the control that has the focus. */
   from: string | RegExp;
   key?: string;
-  /** The item of its menu that opens a dialog. */
-  item?: RegExp;
+  /** What is typed to find the item of its menu or list that opens a dialog. */
+  item?: string;
 }
 
 /** By the name of the screen that they are tried on. */
 const OPENERS: Record<string, Opener[]> = {
   home: [{ from: /^Access/ }, { from: 'New tab' }, { from: 'Usage' }, { from: /Ann Lee/ }],
-  inbox: [{ from: 'Row actions' }, { from: /^Alpha/, item: /New project/ }],
-  automations: [{ from: 'New automation', item: /Daily standup/ }],
+  inbox: [{ from: 'Row actions' }, { from: /^Alpha/, item: 'New project' }],
+  automations: [{ from: 'New automation', item: 'Daily standup' }],
   tasks: [{ from: 'New task' }, { from: 'Choose columns' }, { from: 'New task', key: 'Control+k' }],
   'bulk bar': [{ from: 'Assign selected tasks' }, { from: 'Delete' }],
   board: [{ from: /^Agents on this task/ }],
@@ -182,8 +182,12 @@ async function tryByKeyboard({ from, key = 'Enter', item }: Opener): Promise<voi
   const control = button(from).or(field).and(page.locator(':enabled')).first();
   await control.press(key);
   if (item) {
-    await page.getByRole('menuitem', { name: item }).press('Enter');
-    await page.getByRole('menu').waitFor({ state: 'detached' });
+    const list = page.getByRole('menu').or(page.getByRole('listbox'));
+    await list.waitFor();
+    await page.keyboard.type(item);
+    await list.locator('[role=menuitem]:focus, [role=option][aria-selected=true]').filter({ hasText: item }).waitFor();
+    await page.keyboard.press('Enter');
+    await list.waitFor({ state: 'detached' });
   }
   const layer = page.locator(LAYER);
   await layer.and(page.locator(':focus-within')).waitFor();

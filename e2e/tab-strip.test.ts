@@ -203,7 +203,7 @@ test('a row of tabs that is too long scrolls with the wheel and to the active ta
 test('a project is created on the server that was chosen, and becomes the current one', async () => {
   const create = async (name: string) => {
     await button(/^Alpha/).click();
-    await item('New project').click();
+    await page.getByRole('option', { name: 'New project' }).click();
     await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Project name');
     await page.keyboard.type(name);
   };
