@@ -129,6 +129,12 @@ test('a blank model means the default, and a tool without prompts finds its brie
   ]);
   expect(params).not.toHaveProperty('model');
   expect(copy).toHaveBeenCalledWith(params!.prompt);
+
+  copy.mockRejectedValueOnce(new Error('The page has no focus.'));
+  const gemini = { id: 'gemini', name: 'Gemini CLI' };
+  const short = await after(() => startAgentOnTask(gemini, { id: 40, source: 'qd' }), {});
+  expect(copy).toHaveBeenLastCalledWith(short.params!.prompt);
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(/^Gemini CLI .* Copy the brief/) as string });
 });
 
 test("an agent tool starts with its profile's instructions, and without them only where the server says that there are none", async () => {

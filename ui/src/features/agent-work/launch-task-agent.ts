@@ -6,6 +6,7 @@ import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
+import { copyToClipboard } from '../../shared/markup/copy.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
@@ -62,6 +63,19 @@ async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSess
   return { cli, model, branch, user: user_name, lastMessage };
 }
 
+/** For a tool that takes no prompt when it starts: its user pastes it. */
+export async function copyPromptFor(toolId: string, name: string, prompt: string): Promise<void> {
+  if (agentHas(toolId, 'promptArg')) return;
+  try {
+    await navigator.clipboard.writeText(prompt);
+    toast.info(`${name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
+  } catch {
+    // The browser refuses while another program has the keyboard.
+    const action = { label: 'Copy', onClick: () => void copyToClipboard(prompt, 'Brief') };
+    toast.info(`${name} cannot take a starting prompt. Copy the brief and paste it into the agent.`, { action });
+  }
+}
+
 /** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
 export async function startProfile(task: TaskDetail, profile: AgentProfile, options: ProfileStart): Promise<void> {
   const { asked, purpose, from, localFrom, defects, autoApprove, commit } = options;
@@ -91,10 +105,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     defects,
     agentName: agentDisplayName(profile),
   });
-  if (!agentHas(cli, 'promptArg')) {
-    await navigator.clipboard.writeText(prompt).catch(() => {}); // the agent starts all the same
-    toast.info(`${profile.name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
-  }
+  await copyPromptFor(cli, profile.name, prompt);
   openTaskTerminal(task, {
     title: `${PURPOSE_TAB_LABELS[purpose]} #${task.case_no}`,
     toolId: cli,

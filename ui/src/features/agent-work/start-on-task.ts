@@ -10,7 +10,7 @@ import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import { withRules } from './agent-brief.js';
-import { launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
+import { copyPromptFor, launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
 import { startOnce, taskStartKey } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
@@ -71,6 +71,7 @@ export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
     else {
       const cwd = await agentWorkFolder(task);
       const prompt = withRules(taskStartPrompt(task, tool.name), await branchRuleIn(cwd), null);
+      await copyPromptFor(tool.id, tool.name, prompt);
       openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt, asked });
     }
     return { task, profile };
