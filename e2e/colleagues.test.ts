@@ -1,6 +1,6 @@
 // What others change on the servers reaches the open tabs of the running app when their user comes back to them.
 import { expect, test } from 'vitest';
-import { button, desktop, page, startAnew } from './signed-in.js';
+import { button, choose, desktop, openTask, page, startAnew } from './signed-in.js';
 
 /** As if the user had been away for so long that no answer counts as fresh. */
 const timePasses = () =>
@@ -60,4 +60,33 @@ test('a restored tab asks the servers for nothing before its user has looked at 
   expect(new Set(asked())).toEqual(new Set(['4']));
   await tab('Task 7').click();
   await expect.poll(() => asked().includes('7')).toBe(true);
+});
+
+test('a description that somebody else has changed is replaced only by choice', async () => {
+  const stored = () => desktop.world.tasks.need(4).message;
+  await openTask();
+  await seen('Change the password in the profile.').hover();
+  await button('Edit').click();
+  await page.locator('[contenteditable=true]').press('End');
+  await page.keyboard.type(' So it goes.');
+  desktop.world.tasks.need(4).message = '<p>All new</p>';
+  await button('Save').click();
+  await page.getByText('Somebody has changed the description since you began.').waitFor();
+  await seen('All new').waitFor();
+  expect(stored()).toBe('<p>All new</p>');
+  await button('Keep mine').click();
+  await button('Save').click();
+  await expect.poll(stored).toContain('So it goes.');
+});
+
+test('another model for an agent leaves the instructions that somebody else has given it', async () => {
+  const tabs = [{ id: 'settings', kind: 'settings', title: 'Settings', params: { section: 'agents' } }];
+  await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'settings' }, version: 0 }) });
+  await button('Edit Claude Code').click();
+  const profile = desktop.world.profiles.need(1);
+  profile.instructions = 'Never push to main.';
+  await choose('Model', 'Opus 5.5');
+  await button('Save').click();
+  await expect.poll(() => desktop.world.profiles.need(1).model).toBe('claude-opus-5-5');
+  expect(desktop.world.profiles.need(1).instructions).toBe('Never push to main.');
 });
