@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { joinWithZeros, splitAtZeros } from '../run.js';
 import type { IndexEnvironment } from '../temporary-index.js';
-import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
+import { LITERAL_PATHSPECS, checkpointGit, timeFor } from './run.js';
 import type { Target } from './target.js';
 
 const FILES_IN_A_TURN = 1000;
@@ -51,7 +51,7 @@ export async function findOnDisk(top: string, paths: string[]): Promise<Found> {
 
 export async function updateIndex(top: string, index: IndexEnvironment, flags: string[], paths: string[]): Promise<void> {
   if (paths.length === 0) return;
-  const options = { env: index, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
+  const options = { env: index, input: joinWithZeros(paths), timeLimit: timeFor(paths.length) };
   await checkpointGit(top, ['-c', 'core.safecrlf=false', 'update-index', ...flags, '-z', '--stdin'], options);
 }
 
@@ -63,7 +63,7 @@ export async function enterContents(
 ): Promise<void> {
   if (entries.length === 0) return;
   const input = joinWithZeros(entries.map(({ mode, id, path }) => `${mode} ${id}\t${path}`));
-  await checkpointGit(top, ['update-index', '-z', '--index-info'], { env: index, input, timeLimit: SNAPSHOT_TIMEOUT_MS });
+  await checkpointGit(top, ['update-index', '-z', '--index-info'], { env: index, input, timeLimit: timeFor(entries.length) });
 }
 
 export interface IndexedFile extends FileOnDisk {
@@ -100,6 +100,7 @@ export interface MeasuredFile extends IndexedFile {
 export async function measure(top: string, files: IndexedFile[]): Promise<MeasuredFile[]> {
   if (files.length === 0) return [];
   const input = files.map(({ id }) => `${id}\n`).join('');
-  const sizes = (await checkpointGit(top, ['cat-file', '--buffer', '--batch-check=%(objectsize)'], { input })).split('\n');
+  const options = { input, timeLimit: timeFor(files.length) };
+  const sizes = (await checkpointGit(top, ['cat-file', '--buffer', '--batch-check=%(objectsize)'], options)).split('\n');
   return files.map((file, at) => ({ ...file, contentSize: Number(sizes[at]) }));
 }

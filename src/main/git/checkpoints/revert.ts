@@ -11,7 +11,7 @@ import { restorePermissions, wasIgnored } from './notes.js';
 import { createCheckpoint, readCheckpoint } from './refs.js';
 import { removeCreatedFiles } from './remove-created.js';
 import { rescueWhatIsInTheWay } from './rescue.js';
-import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
+import { checkpointGit, timeFor } from './run.js';
 import { GITLINK_MODE, changesSince, snapshotOf, withSnapshot, type EarlierSnapshot } from './snapshot.js';
 import type { Target } from './target.js';
 
@@ -45,7 +45,7 @@ async function restoreFiles(target: Target, { tree, notes }: EarlierSnapshot, pa
     // Git writes the other files by the rules of these.
     const rounds = [paths.filter(isRuleFile), paths.filter(path => !isRuleFile(path))];
     for (const round of rounds.filter(files => files.length > 0)) {
-      const options = { env, input: joinWithZeros(round), timeLimit: SNAPSHOT_TIMEOUT_MS };
+      const options = { env, input: joinWithZeros(round), timeLimit: timeFor(round.length) };
       await checkpointGit(top, ['checkout-index', '-f', '-z', '--stdin'], options);
     }
     if (!notes) return;

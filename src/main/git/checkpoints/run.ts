@@ -1,8 +1,13 @@
 import { linesOf, runRaw, type CommandOptions } from '../run.js';
 
 const GIT_TIMEOUT_MS = 30_000;
-/** For the commands that read or write a whole folder. */
+/** For the commands that look at a whole folder. */
 export const SNAPSHOT_TIMEOUT_MS = 120_000;
+/** A busy machine with a slow disk writes no more than a few hundred files a second. */
+const MS_PER_FILE = 10;
+
+/** For the commands that read or write so many files. */
+export const timeFor = (files: number): number => SNAPSHOT_TIMEOUT_MS + files * MS_PER_FILE;
 
 /** A folder's name is never read as a pattern. */
 export const LITERAL_PATHSPECS = { GIT_LITERAL_PATHSPECS: '1' };
