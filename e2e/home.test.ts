@@ -15,8 +15,10 @@ import {
   model,
   openTabs,
   page,
+  press,
   reloadPage,
   startAnew,
+  tabTo,
   v4,
   withAgents,
 } from './signed-in.js';
@@ -105,6 +107,17 @@ const chatWith = (...answers: string[]) => {
   const messages = answers.map((text, id) => ({ id: String(id), role: 'assistant', parts: [{ kind: 'text', text }] }));
   return { 'qv.home.chats': JSON.stringify([{ id: 'stored', title: 'Stored', cli: 'claude', messages }]) };
 };
+
+test('by keyboard: one key leads into the message box of a tab that was not in sight yet, and a thread is deleted', async () => {
+  const tabs = ['home', 'board'].map(kind => ({ id: kind, kind, title: kind }));
+  const state = { tabs, activeTabId: 'board' };
+  await startAnew({ ...chatWith('Stored.'), 'qv.workbench': JSON.stringify({ state, version: 0 }) });
+  await press('h');
+  await expect.poll(() => hasFocus(box())).toBe(true);
+  await tabTo(button('Stored'), 'shift+Tab');
+  await press('Tab', 'Return');
+  await button('Stored').waitFor({ state: 'detached' });
+});
 
 test('a double click deletes one thread, and does not stop the reply that it has asked for', async () => {
   const chats = ['One', 'Two'].map(title => ({ id: title, title, cli: 'claude', messages: [] }));

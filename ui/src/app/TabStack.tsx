@@ -51,7 +51,7 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
   useEffect(() => {
     const { activeElement: at, body } = document;
     if (!shown || (at && at !== body && !at.closest('[data-unseen], [data-opens-tabs]'))) return;
-    const back = last.current ?? layer.current!.querySelector<HTMLElement>('[data-type-ahead]');
+    const back = last.current ?? layer.current!.querySelector<HTMLElement>('[data-first-focus]');
     layer.current!.focus({ preventScroll: true });
     if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
   }, [shown]);

@@ -28,7 +28,7 @@ export function TypeAhead({ tabId, children }: TypeAheadProps) {
         <textarea
           ref={field}
           aria-label="Terminal"
-          data-type-ahead
+          data-first-focus
           tabIndex={-1}
           className="pointer-events-none absolute opacity-0"
         />

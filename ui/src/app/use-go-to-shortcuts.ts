@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { GO_TO_VIEWS } from '../shared/shortcuts/commands.js';
 import { agentBoardShown, dispatchShortcut, onShortcut } from '../shared/shortcuts/dispatch.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { activeTabLayer } from './focus.js';
 
 /** Listens for the keys of all commands, and opens the views that have a key of their own. */
 export function useGoToShortcuts(): void {
@@ -9,8 +10,10 @@ export function useGoToShortcuts(): void {
     const forget = GO_TO_VIEWS.map(({ command, kind }) =>
       onShortcut(command, () => {
         const { activeTabId, openTab } = useWorkbench.getState();
+        const isOpening = openTab({ kind }) !== activeTabId;
         // A view that opens takes the focus only if nothing else holds it.
-        if (openTab({ kind }) !== activeTabId) (document.activeElement as HTMLElement | null)?.blur();
+        if (isOpening) (document.activeElement as HTMLElement | null)?.blur();
+        else activeTabLayer()?.querySelector<HTMLElement>('[data-first-focus]')?.focus({ preventScroll: true });
       }),
     );
     const listener = (event: KeyboardEvent) => void dispatchShortcut(event, agentBoardShown());

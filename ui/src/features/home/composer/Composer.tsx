@@ -148,6 +148,7 @@ export function Composer({ chat, onSent }: { chat?: HomeChat; onSent?: () => voi
         <textarea
           ref={box}
           {...{ [COMPOSER_MARK]: '' }}
+          data-first-focus // when its tab comes in sight
           dir="auto"
           aria-label="Message"
           aria-controls={activeOption && COMPOSER_MENU_ID}
