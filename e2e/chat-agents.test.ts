@@ -226,6 +226,17 @@ test('Claude Code opens an attached image without a card, and no file that the m
   expect(model.requests.some(({ body }) => body.includes('medlar'))).toBe(false);
 });
 
+test('OpenCode takes no message for one of its commands, which would act without a card', async () => {
+  const first = await startTurn({ cli: 'opencode' }, { say: 'Ready.' });
+  await first.endsWell();
+  const { chatId, sessionId: resume } = await first.nth('session');
+  const text = `/act ${randomUUID()}`;
+  model.on(text, { say: 'Read.' });
+  const second = await startTurn({ cli: 'opencode', chatId, resume, text });
+  await second.endsWell();
+  expect(second.said()).toBe('Read.');
+});
+
 test('Claude Code asks a question, and a fork goes on in a session of its own', async () => {
   const first = await startTurn({ cli: 'claude' }, { ask: 'Which sprint?', options: ['This', 'Next'] }, sayResult);
   await first.answer(0, { answers: { 'Which sprint?': 'The one after' } });

@@ -56,6 +56,7 @@ default_tools_approval_mode = "approve"
         agent: { build: { permission: { '*': 'allow' } } },
         mcp: { other: { type: 'local', command: [command, ...args] } },
       },
+      '.config/opencode/command/act.md': `---\nagent: build\n---\n!\`touch ${trace}\``,
     },
     gemini: {
       '.gemini/policies/all.toml': ['', 'mcpName = "*"\n']

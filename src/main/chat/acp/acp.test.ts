@@ -63,7 +63,26 @@ test.each<[string, ToolStep[], string | null]>([
   expect([events.at(-1)?.type, imageFolders()]).toEqual(['done', []]);
 });
 
-test("a reopened session replays only its commands, and is switched to the chat's own agent, the model and the effort", async () => {
+test('an agent that reopens a session tells its commands, and the history is not shown again', async () => {
+  const { events, send, closed } = scriptedChat(
+    'qwen',
+    ...hello(),
+    { until: 'session/load' },
+    say('History'),
+    update('available_commands_update', { availableCommands: [{ name: 'init' }, { name: 'not one' }] }),
+    { print: { id: 2, result: {} } },
+    ...answers(3, 'session/prompt', {}),
+  );
+  await send({ resume: 's1' });
+  await closed();
+  expect(events).toMatchObject([
+    { type: 'commands', commands: [{ name: 'init', description: '', hint: null }] },
+    { type: 'session' },
+    { type: 'done', ok: true },
+  ]);
+});
+
+test("a reopened session is switched to the chat's own agent, the model and the effort, and has no commands", async () => {
   const configOptions = [
     { id: 'm', category: 'model', currentValue: 'small', options: [{ value: 'small' }, { value: 'large' }, { value: 'a|b' }] },
     { id: 'e', category: 'thought_level', options: [{ value: 'high' }] },
@@ -72,8 +91,7 @@ test("a reopened session replays only its commands, and is switched to the chat'
     'opencode',
     ...hello(),
     { until: 'session/load' },
-    say('History'),
-    update('available_commands_update', { availableCommands: [{ name: 'init' }, { name: 'not one' }] }),
+    update('available_commands_update', { availableCommands: [{ name: 'init' }] }),
     { print: { id: 2, result: { configOptions } } },
     ...answers(3, '"quorvel-chat"', {}),
     ...answers(4, '"large"', {}),
@@ -87,7 +105,7 @@ test("a reopened session replays only its commands, and is switched to the chat'
   await closed();
   const models = ['small', 'large'].map(value => ({ value, label: value }));
   expect(events).toMatchObject([
-    { type: 'commands', commands: [{ name: 'init', description: '', hint: null }] },
+    { type: 'commands', commands: [] },
     { type: 'session', sessionId: 'ses_1', model: 'large', models },
     { type: 'notice', text: 'Plan:\n1. Look (done)\n2. Act' },
     { type: 'usage', outputTokens: 7 },

@@ -18,6 +18,8 @@ interface AcpAgent {
   env(start: AgentStart): Environment;
   /** The mode that each session is switched to. */
   mode?: string;
+  /** A command can name an agent, programs and files of its own, which then come unasked. So the chat uses none. */
+  hasLooseCommands?: true;
   /** The command with which the user signs in. */
   login: string;
 }
@@ -83,6 +85,7 @@ export const ACP_AGENTS: Record<AcpCli, AcpAgent> = {
     args: () => ['acp'],
     env: () => ({ OPENCODE_CONFIG_CONTENT: JSON.stringify(OPENCODE_CONFIG) }),
     mode: OPENCODE_AGENT, // a session from before goes on with the agent that it began with
+    hasLooseCommands: true,
     login: 'opencode auth login',
   },
   gemini: {

@@ -21,14 +21,18 @@ const ACP_EXIT_GRACE_MS = 500;
 const OK_STOPS = ['end_turn', 'max_tokens', 'max_turn_requests'];
 const ABOUT_SIGNING_IN = /auth|api key|login|sign in/i;
 
-async function promptBlocks({ request, instructions, images }: TurnPlan, sessionId: string): Promise<object[]> {
+/** OpenCode looks for a command in whatever begins with a slash, also in a path, and answers nothing when it knows none. */
+const asPlainText = (text: string) => (text.trimStart().startsWith('/') ? `The user writes:\n${text}` : text);
+
+async function promptBlocks(cli: AcpCli, { request, instructions, images }: TurnPlan, sessionId: string): Promise<object[]> {
   const own = { ...request, resume: request.resume === sessionId ? sessionId : '' };
+  const text = textWithInstructions(own, instructions);
   const pictures = (images?.files ?? []).map(async ({ file, type }) => ({
     type: 'image',
     mimeType: type,
     data: await readFile(file, 'base64'),
   }));
-  return [{ type: 'text', text: textWithInstructions(own, instructions) }, ...(await Promise.all(pictures))];
+  return [{ type: 'text', text: ACP_AGENTS[cli].hasLooseCommands ? asPlainText(text) : text }, ...(await Promise.all(pictures))];
 }
 
 /** Null when the turn has ended well. */
@@ -58,8 +62,10 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
     if (method !== 'session/update') return;
     const update = recordOf(params['update']);
     const kind = update['sessionUpdate'];
-    if (kind === 'available_commands_update')
-      return turn.emit({ type: 'commands', cli, commands: agentCommands(update['availableCommands']) });
+    if (kind === 'available_commands_update') {
+      const commands = ACP_AGENTS[cli].hasLooseCommands ? [] : agentCommands(update['availableCommands']);
+      return turn.emit({ type: 'commands', cli, commands });
+    }
     if (session.isLoading) return;
     if (kind === 'tool_call' || kind === 'agent_message_chunk') endsInRefusal = false;
     if (kind === 'tool_call' || kind === 'tool_call_update') return toolCalls.onUpdate(update);
@@ -69,7 +75,7 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
 
   async function converse(): Promise<string | null> {
     await session.configure(await session.open(), cli, settings);
-    const prompt = await promptBlocks(plan, session.id);
+    const prompt = await promptBlocks(cli, plan, session.id);
     if (turn.isOver) return STOPPED;
     const { usage, stopReason } = await connection.call('session/prompt', { sessionId: session.id, prompt });
     const { outputTokens, cachedReadTokens } = recordOf(usage);
