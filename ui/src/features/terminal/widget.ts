@@ -55,6 +55,7 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
   terminal.open(box);
   // The library hides its rows from screen readers. Its own mode for them speaks every redraw, and so drowns out an agent's question.
   box.querySelector('.xterm-rows')?.removeAttribute('aria-hidden');
+  if (terminal.textarea) terminal.textarea.ariaDescription = 'Ctrl+F6 leaves the terminal.'; // all other keys are its program's
   cleanPastes(terminal);
   fitter.fit();
 
