@@ -84,6 +84,8 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   await reloadPage();
   await button('Add it').click();
   await expect.poll(() => replies().count()).toBe(2);
+  await page.keyboard.type(' Good.');
+  expect(await box().inputValue()).toBe('One task. Good.');
   expect(await page.getByRole('complementary', { name: 'Threads' }).getByRole('listitem').count()).toBe(1);
 });
 

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -237,6 +238,18 @@ test("Codex's run_tool shows as the tool that it runs, and only a failed turn en
     { type: 'done', ok: false, error: 'Rate limit' },
   ]);
 });
+
+test.each(['no rollout found for thread id', 'failed to read thread: the rollout is empty'])(
+  'Codex begins a new session at "%s"',
+  async problem => {
+    const { send, closed, all } = scriptedChat('codex', { stderr: problem }, { exit: 1 });
+    await send({ resume: randomUUID(), history: 'User: Hello' });
+    await closed();
+    expect(all('notice').map(({ text }) => text)).toEqual([
+      'Codex could not reopen the earlier conversation, so this message starts a new one.',
+    ]);
+  },
+);
 
 test("Codex's listed models come by priority, and none for an account that does not fit", () => {
   const { chat, home } = scriptedChat('codex');

@@ -7,7 +7,8 @@ import { errorText, resultText, tokenCount } from './readers.js';
 import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
-const SESSION_GONE = /no rollout found for thread id/;
+/** The file of the session is missing, or holds nothing that can be read, as after a crash or on a full disk. */
+const SESSION_GONE = /no rollout found for thread id|failed to read thread/;
 
 function codexArgs({ request, images, bridge, codeFolder }: TurnPlan, place: CodexPlace): string[] {
   const { resume } = request;

@@ -46,6 +46,12 @@ export function useMessageText(box: RefObject<HTMLTextAreaElement | null>, chatI
   /** Set when the text did not come from the keyboard: the box then gets the focus and this caret. */
   const [placed, setPlaced] = useState<{ caret: number }>();
 
+  // A box that appears with a text has its caret before the first letter, and whoever comes back goes on at the end.
+  useLayoutEffect(() => {
+    const end = box.current?.value.length ?? 0;
+    box.current?.setSelectionRange(end, end);
+  }, [box]);
+
   useLayoutEffect(() => {
     if (!placed) return;
     box.current?.setSelectionRange(placed.caret, placed.caret);
