@@ -21,10 +21,12 @@ import {
   type TaskAgentThread,
 } from './agent-board-records.js';
 import { keyed, list, orNull, type Reader } from './readers.js';
-import { apiGet, apiList, requireRecord, requestApi } from './request.js';
+import { apiGet, apiList, apiRecord, requireRecord, requestApi } from './request.js';
 
 const BASE = '/agent-board/api';
 const ask = (path: string, query?: object) => apiGet(BASE + path, SOURCE_DESKTOP, { ...query });
+const askRecord = (path: string, field: string, query?: Record<string, unknown>) =>
+  apiRecord(BASE + path, field, SOURCE_DESKTOP, query);
 const send = (method: string, path: string, body?: object) =>
   requestApi({ method, path: BASE + path, source: SOURCE_DESKTOP, ...(body && { body }) });
 const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
@@ -32,10 +34,10 @@ const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
 
 export const fetchBoard = async (project: string, days = 14, scope: BoardScope = 'all'): Promise<AgentBoardSnapshot> =>
-  readBoard(requireRecord(await ask('/board', { project, scope, days })));
+  readBoard(await askRecord('/board', 'cards', { project, scope, days }));
 
 export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
-  const { profiles, limits } = requireRecord(await ask('/agent-profiles'));
+  const { profiles, limits } = await askRecord('/agent-profiles', 'profiles');
   return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
 }
 export const createAgentProfile = (body: AgentProfileInput) => send('POST', '/agent-profiles', body);
@@ -59,7 +61,7 @@ export const fetchTaskQaAgents = byTask('/task-qa-agents', orNull(readTaskAgent)
 export const fetchTaskAgentRights = byTask('/task-agent-rights', value => value === true);
 
 export const fetchTaskThread = async (ref: string): Promise<TaskAgentThread> =>
-  readThread(requireRecord(await ask(taskPath(ref, 'thread'))));
+  readThread(await askRecord(taskPath(ref, 'thread'), 'sessions'));
 export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise<Spinoff> =>
   readSpinoff(requireRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
 /** Of all projects without `project`. */

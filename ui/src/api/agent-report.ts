@@ -3,7 +3,7 @@ import { SOURCE_DESKTOP } from '#contract/data.js';
 import { numberOf, textOf } from '#contract/values.js';
 import type { BoardScope } from './agent-board-records.js';
 import { anyText, integer, list, record } from './readers.js';
-import { apiGet, requireRecord } from './request.js';
+import { apiRecord } from './request.js';
 
 const usage = { sessions: integer, active_seconds: integer, tokens: integer };
 const readUsage = record(usage);
@@ -46,4 +46,4 @@ export type TokenTotals = ReturnType<typeof readTokens>;
 
 /** Of all projects without `project`. */
 export const fetchAgentReport = async (query: { project?: string; scope: BoardScope; days: number }): Promise<AgentReport> =>
-  readReport(requireRecord(await apiGet('/agent-board/api/reports', SOURCE_DESKTOP, query)));
+  readReport(await apiRecord('/agent-board/api/reports', 'totals', SOURCE_DESKTOP, query));

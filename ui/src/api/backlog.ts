@@ -1,7 +1,7 @@
 // The tasks of a project as the server pages them: each group on its own.
 import { numberOf } from '#contract/values.js';
 import { anyText, flagOf, integer, keyed, list, record, textOrNull, type Reader } from './readers.js';
-import { apiGet, requireRecord, requireRows } from './request.js';
+import { apiRecord } from './request.js';
 import type { Source } from './source.js';
 import { readPriority } from './task-fields.js';
 import { readSprint, readStatus, readTaskType } from './tasks.js';
@@ -81,10 +81,7 @@ const readBacklogPage = record({
 /** The records are by group: "backlog" and sprint ids, "todo", user ids, ..., and "all" when nothing is grouped. */
 export type BacklogPage = ReturnType<typeof readBacklogPage> & { tasksByGroup: Record<string, BacklogTask[]> };
 
-const BACKLOG_PATH = '/scrum/api/backlog';
-
 export async function fetchBacklog(query: Record<string, unknown>, source: Source): Promise<BacklogPage> {
-  const answer = requireRecord(await apiGet(BACKLOG_PATH, source, query));
-  requireRows(answer, 'tasksByGroup', BACKLOG_PATH);
+  const answer = await apiRecord('/scrum/api/backlog', 'tasksByGroup', source, query);
   return { ...readBacklogPage(answer), tasksByGroup: readTasksBy(source)(answer['tasksByGroup']) };
 }

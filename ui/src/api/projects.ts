@@ -1,7 +1,7 @@
 import { numberOf, recordOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
 import { FRESH_MS } from './renewal.js';
-import { ApiError, apiGet, isNotConnected, requireRecord, requireRows } from './request.js';
+import { ApiError, apiGet, apiRecord, isNotConnected, requireRows } from './request.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
 
@@ -58,8 +58,8 @@ const readProjectDetail = record({ id: integer, short_name: anyText, task_type: 
 /** However many screens ask, the server is asked once in five minutes; a failure is forgotten at once. */
 export const resolveProject = sharedLoad(
   async (uniqId: string, source: Source): Promise<ProjectDetail> => {
-    const answer = await apiGet('/scrum/api/projects/resolve', source, { uniq_id: uniqId });
-    return { ...readProjectDetail(requireRecord(answer)), uniqId, source };
+    const answer = await apiRecord('/scrum/api/projects/resolve', 'id', source, { uniq_id: uniqId });
+    return { ...readProjectDetail(answer), uniqId, source };
   },
   { keepMs: RESOLVED_FOR_MS },
 ).load;

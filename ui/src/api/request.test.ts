@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
+import { fetchBoard } from './agent-board.js';
 import { fetchBacklog } from './backlog.js';
 import { photoUrl } from './photo.js';
 import { fetchProjects, projectNumber, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
-import { fetchSprints } from './tasks.js';
+import { fetchSprints, fetchTaskDetail } from './tasks.js';
 import { wikiNotices } from './wiki-notices.js';
 
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
@@ -42,7 +43,7 @@ test.each<[ApiResult, unknown, unknown]>([
 test('projects come from both servers, and a project is asked for on its own', async () => {
   const switchers: Record<string, unknown> = {
     qd: { all: [{ uniqId: 'a' }, { uniqId: 'b' }], latest: null, recent: [{ uniqId: 'b' }] },
-    v4: { all: [{ uniqId: 'c' }], latest: { uniqId: 'c' } },
+    v4: { id: 3, all: [{ uniqId: 'c' }], latest: { uniqId: 'c' } },
   };
   api.mockImplementation(({ source }) => Promise.resolve(ok({ success: true, data: switchers[source!] })));
   expect((await fetchProjects('qd')).latest?.uniqId).toBe('b');
@@ -97,6 +98,8 @@ test.each<[string, () => Promise<unknown>, unknown, string]>([
   ],
   ['notices', () => wikiNotices('qd'), { notices: [] }, 'The server\'s answer to /wiki/docs/api/notifications has no "items".'],
   ['sprints', () => fetchSprints(1, 'qd'), { sprints: [] }, "The server's answer to /scrum/api/sprints is no list."],
+  ['sessions', () => fetchBoard('a'), { tasks: [] }, 'The server\'s answer to /agent-board/api/board has no "cards".'],
+  ['task', () => fetchTaskDetail(4, 'qd'), { task: { id: 4 } }, 'The server\'s answer to /scrum/api/tasks/4/detail has no "id".'],
 ])('an answer that is not understood does not pass for no %s', async (_, ask, answer, problem) => {
   api.mockResolvedValue(ok(answer));
   await expect(ask()).rejects.toThrow(problem);

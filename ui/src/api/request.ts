@@ -95,3 +95,13 @@ export function requireRecord(answer: unknown): Record<string, unknown> {
   if (!isRecord(answer)) throw new ApiError('The server sent an empty answer.', 200);
   return answer;
 }
+
+/** Asks for a record. `field` is one that each such record has, its rows or its id: without it, this is some other answer. */
+export async function apiRecord(
+  path: string,
+  field: string,
+  source: Source,
+  query?: Record<string, unknown>,
+): Promise<Record<string, unknown>> {
+  return requireRows(requireRecord(await apiGet(path, source, query)), field, path);
+}

@@ -2,7 +2,7 @@
 import type { ApiRequest } from '#contract/data.js';
 import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, record, textOrNull, type Reader } from './readers.js';
-import { apiGet, apiList, requireRecord, requestApi } from './request.js';
+import { apiList, apiRecord, requireRecord, requestApi } from './request.js';
 import type { Source } from './source.js';
 import { readTaskComment, readTaskDetail, type TaskComment, type TaskDetail } from './task-detail.js';
 
@@ -78,8 +78,8 @@ export const fetchSprints = projectList<Sprint>('/scrum/api/sprints', readSprint
 export const fetchStatuses = projectList<TaskStatus>('/scrum/api/statuses', readStatus);
 
 export async function fetchTaskDetail(taskId: number, source: Source): Promise<TaskDetail> {
-  const answer = await apiGet(`/scrum/api/tasks/${taskId}/detail`, source);
-  return { ...readTaskDetail(requireRecord(answer)), source };
+  const answer = await apiRecord(`/scrum/api/tasks/${taskId}/detail`, 'id', source);
+  return { ...readTaskDetail(answer), source };
 }
 
 const readNewTask = record({ id: integer, uniq_id: anyText, case_no: integer, title: anyText });

@@ -2,7 +2,7 @@
 import { readFilterOption, readMember, readTasksBy, type BacklogTask } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { flagOf, integer, keyed, list, record, type Reader } from '../../api/readers.js';
-import { apiGet, requireRecord, requireRows } from '../../api/request.js';
+import { apiRecord } from '../../api/request.js';
 import {
   STATUS_MASTER_DONE,
   STATUS_MASTER_IN_PROGRESS,
@@ -63,8 +63,7 @@ export async function fetchSprintBoard(
       'offsets[done]': more.offsets.done ?? 0,
     }),
   };
-  const answer = requireRecord(await apiGet(BOARD_PATH, source, query));
-  requireRows(answer, 'tasksByStatus', BOARD_PATH);
+  const answer = await apiRecord(BOARD_PATH, 'tasksByStatus', source, query);
   // Some servers call the sprints `active_sprints`.
   const page = readBoardPage({ ...answer, milestones: answer['milestones'] ?? answer['active_sprints'] });
   return { ...page, tasksByStatus: readTasksBy(source)(answer['tasksByStatus']) };
