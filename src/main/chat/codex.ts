@@ -65,8 +65,6 @@ function itemEvent(item: OutputRecord, completed: boolean, tools: BridgeTools, e
 function codexEvent(record: OutputRecord, tools: BridgeTools, emit: Emit): void {
   const { type, item, usage, error, message } = record;
   switch (type) {
-    case 'thread.started':
-      return emit({ type: 'session', sessionId: textOf(record['thread_id']) });
     case 'turn.completed':
       if (isRecord(usage))
         emit({
@@ -89,7 +87,13 @@ function codexEvent(record: OutputRecord, tools: BridgeTools, emit: Emit): void 
 export const codexDriver = (plan: TurnPlan, place: CodexPlace): Driver => ({
   args: codexArgs(plan, place),
   drive(turn) {
-    turn.readRecords(record => codexEvent(record, plan.tools, turn.emit));
+    let sessionId = '';
+    turn.readRecords(record => {
+      if (record['type'] === 'thread.started') sessionId = textOf(record['thread_id']);
+      // Until then the session is empty, and a thread that was stopped so early would go on without its beginning.
+      if (record['type'] === 'turn.started') turn.emit({ type: 'session', sessionId });
+      codexEvent(record, plan.tools, turn.emit);
+    });
     turn.closing.on(() => {
       if (plan.request.resume && SESSION_GONE.test(turn.lastErrors)) turn.loseSession();
     });

@@ -83,11 +83,17 @@ test('a chat that is started before the projects are listed waits for its projec
   expect(active().projectName).toBe('Alpha');
 });
 
-test('a refused turn ends with its reason', async () => {
+test('a refused turn ends with its reason, and the next one knows its message', async () => {
   store().send('refused', null);
   await expect
     .poll(active)
     .toMatchObject({ running: false, messages: [{}, { pending: false, error: 'Codex is not installed.' }] });
+  exchange('again');
+  store().send('more', null);
+  expect(sent.map(({ resume, history }) => [resume, history])).toEqual([
+    [undefined, 'User: refused'],
+    ['session-1', expect.stringMatching(/About again$/)],
+  ]);
 });
 
 test('follow-ups go one by one with the choices of their moment, and wait after Stop or a failure', () => {

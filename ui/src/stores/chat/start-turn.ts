@@ -1,7 +1,14 @@
 // A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
 import { agentHas } from '#contract/agent-tools.js';
-import type { ChatAccess, ChatCli, ChatContext, ChatImage, ChatRequest } from '#contract/chat.js';
-import { cut } from '#contract/text.js';
+import {
+  MAX_HISTORY_CHARS,
+  type ChatAccess,
+  type ChatCli,
+  type ChatContext,
+  type ChatImage,
+  type ChatRequest,
+} from '#contract/chat.js';
+import { cut, cutStart } from '#contract/text.js';
 import type { ProjectSummary } from '../../api/projects.js';
 import { transcriptSeed } from './transcript.js';
 import { MAX_CHAT_MESSAGES, MAX_TITLE_CHARS, newChatId, type ChatMessage, type EffortChoice, type HomeChat } from './records.js';
@@ -53,6 +60,10 @@ function emptyChat({ text, images, context, project }: TurnInput, { cli, model }
   };
 }
 
+/** The agent may fail before it opens a session, and the next one has to know what the user has said to the first. */
+const withMessage = (seed: string | undefined, added: ChatMessage[]) =>
+  cutStart([seed, transcriptSeed(added)].filter(Boolean).join('\n\n'), MAX_HISTORY_CHARS);
+
 export function startTurn(existing: HomeChat | undefined, input: TurnInput, choices: TurnChoices) {
   const { cli, model, effort, access, account } = choices;
   const now = new Date().toISOString();
@@ -95,5 +106,5 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
     context: input.context?.length ? input.context : undefined,
     account: account || undefined,
   };
-  return { chat, request };
+  return { chat: chat.sessionId ? chat : { ...chat, seed: withMessage(chat.seed, added) }, request };
 }
