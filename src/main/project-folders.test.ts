@@ -74,6 +74,17 @@ test('a folder that is gone stays listed until its link is removed', async () =>
   expect(folders.projectFolder('constructor')).toBeNull();
 });
 
+test('a folder that held a repository and is empty counts as gone, until it is linked again', async () => {
+  const disk = repositoryAt('disk');
+  await link('p1', disk);
+  const getFolder = folderHandlers(folders)['folder:get'];
+  expect(await getFolder('p1')).toBe(disk);
+  rmSync(join(disk, '.git'), { recursive: true });
+  await expect(getFolder('p1')).rejects.toThrow(`The project's code folder ${disk} is empty, though it held a repository.`);
+  await link('p1', disk);
+  expect(await getFolder('p1')).toBe(disk);
+});
+
 test('the one repository in a linked folder takes its place; of several the user chooses', async () => {
   const parent = join(folder, 'code');
   const shop = repositoryAt('code', 'shop');

@@ -1,15 +1,18 @@
 // Which code folder on this machine belongs to a project.
 import { existsSync, mkdirSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Handlers } from '../contract/channels.js';
-import { recordOf, textOf } from '../contract/values.js';
+import { listOf, recordOf, textOf } from '../contract/values.js';
 import type { AppWindow, Dialogs } from '../platform/platform.js';
 import { repositoriesBelow, repositoryProblem, topFolder } from './git/repository.js';
 import { withOwnId } from './git/task/naming.js';
 import type { Settings } from './settings.js';
 
 const SETTING = 'projectFolders';
+/** The linked folders in which a repository was seen. */
+const REPOSITORIES_SETTING = 'repositoryFolders';
 /** From the name of a task's working folder or workspace session to the task's uniq id. */
 const TASK_NAMES_SETTING = 'taskNames';
 const TASK_FOLDERS_DIR = 'agent-tasks';
@@ -26,7 +29,7 @@ export interface FolderResolution {
 
 /** A disk may not be connected, so this is another case than a project without a folder. */
 export const missingFolder = (folder: string): string =>
-  `The project's code folder ${folder} is not there. Connect its disk, or link another folder in the Git section of a task.`;
+  `The project's code folder ${folder} is ${existsSync(folder) ? 'empty, though it held a repository' : 'not there'}. Connect its disk, or link another folder in the Git section of a task.`;
 
 export type ProjectFolders = ReturnType<typeof createProjectFolders>;
 
@@ -42,7 +45,15 @@ export function createProjectFolders(options: {
     const stored = Object.entries(recordOf(settings.get(SETTING)));
     return Object.fromEntries(stored.filter((link): link is [string, string] => textOf(link[1]) !== ''));
   }
-  const link = (projectKey: string, folder: string) => settings.set({ [SETTING]: { ...projectFolders(), [projectKey]: folder } });
+  const repositoryFolders = () => listOf(settings.get(REPOSITORIES_SETTING)).map(textOf);
+
+  /** Whoever links a folder that was emptied means it as it is now. */
+  function link(projectKey: string, folder: string): void {
+    settings.set({
+      [SETTING]: { ...projectFolders(), [projectKey]: folder },
+      [REPOSITORIES_SETTING]: repositoryFolders().filter(other => other !== folder),
+    });
+  }
 
   /** Also when it is gone. */
   function linkedFolder(projectKey: string): string | undefined {
@@ -55,10 +66,20 @@ export function createProjectFolders(options: {
     return folder && existsSync(folder) ? folder : null;
   }
 
+  /** While a disk is not connected, the folder where it appears is there all the same, and empty. */
+  const hasLostRepository = async (folder: string): Promise<boolean> =>
+    repositoryFolders().includes(folder) && (await readdir(folder).catch(() => null))?.length === 0;
+
   async function resolveProjectFolder(projectKey: string): Promise<FolderResolution> {
     const folder = projectFolder(projectKey);
+    if (!folder || (await hasLostRepository(folder))) return { folder: null };
+    if (await topFolder(folder)) {
+      const known = repositoryFolders();
+      if (!known.includes(folder)) settings.set({ [REPOSITORIES_SETTING]: [...known, folder] });
+      return { folder };
+    }
     // A repository that git cannot read just now must not lose its link to one that lies in it, such as a submodule.
-    if (!folder || (await topFolder(folder)) || (await repositoryProblem(folder))) return { folder };
+    if (await repositoryProblem(folder)) return { folder };
     const candidates = (await repositoriesBelow(folder)).map(found => found.root);
     const [only] = candidates;
     if (only === undefined || candidates.length > 1) return { folder, candidates };
