@@ -21,7 +21,7 @@ import {
   type TaskAgentThread,
 } from './agent-board-records.js';
 import { keyed, list, orNull, type Reader } from './readers.js';
-import { apiGet, apiList, apiRecord, requireRecord, requestApi } from './request.js';
+import { ApiError, apiGet, apiList, apiRecord, requireRecord, requestApi } from './request.js';
 
 const BASE = '/agent-board/api';
 const ask = (path: string, query?: object) => apiGet(BASE + path, SOURCE_DESKTOP, { ...query });
@@ -38,6 +38,8 @@ export const fetchBoard = async (project: string, days = 14, scope: BoardScope =
 
 export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
   const { profiles, limits } = await askRecord('/agent-profiles', 'profiles');
+  // Read as none, an empty answer would let agents start without their instructions.
+  if (!Array.isArray(profiles)) throw new ApiError('The server sent no list of agents.', 200);
   return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
 }
 export const createAgentProfile = (body: AgentProfileInput) => send('POST', '/agent-profiles', body);

@@ -147,6 +147,11 @@ test("an agent tool starts with its profile's instructions, and without them onl
   expect(await told('v4', null)).toMatch(/^Work on Quorvel task #4/);
   expect(await told('qd', null)).toBeUndefined();
   expect(toast.getHistory().at(-1)).toMatchObject({ title: "Could not load the agents' instructions: Timed out." });
+  const halfThere: Partial<AllHandlers> = {
+    'api:request': ({ path }) => ({ ok: true, status: 200, data: { data: path.endsWith('/detail') ? task : {}, success: true } }),
+  };
+  const start40 = () => startAgentOnTask(tool, { id: 40, source: 'qd' });
+  expect((await after(start40, { handlers: halfThere })).params).toBeUndefined();
 
   const notes = { title: 'Review', request: () => 'Address these notes.', checkout: '/gone' };
   const { params } = await after(() => startAgentWithRequest(tool, { id: 40, source: 'qd' }, notes), {});

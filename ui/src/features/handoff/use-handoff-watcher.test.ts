@@ -24,6 +24,8 @@ let notified: string[];
 let spinoffs: object[];
 /** Agents that were started on other computers. */
 let elsewhere: { id: number; created: string }[];
+/** The tasks' own QA agents; null while the server does not tell. */
+let qaAgents: [] | null;
 /** Happens when the server records a start. */
 let atRecord: () => void;
 let stop: () => void;
@@ -50,14 +52,16 @@ function answer({ path, body }: ApiRequest): object {
     atRecord();
     return { data: { id: spinoffs.push(body as object) * 10 } };
   }
-  if (path.endsWith('/thread')) return { data: { spinoffs: elsewhere } };
+  if (path.endsWith('/thread')) return { data: { sessions: [], spinoffs: elsewhere } };
   const profiles = ['agent', 'qa_agent'].map((kind, at) => ({ id: at + 1, name: kind, kind, cli: 'claude', is_active: true }));
+  if (path.endsWith('task-qa-agents')) return { data: qaAgents };
   return { data: path.endsWith('agent-profiles') ? { profiles } : null };
 }
 
 beforeEach(() => {
   vi.useFakeTimers();
   [items, notified, spinoffs, elsewhere, offline, prState] = [[], [], [], [], false, 'OPEN'];
+  qaAgents = [];
   for (const { id } of toast.getToasts()) toast.dismiss(id);
   atRecord = () => {};
   [email, v4Error] = ['ann@quorvel.test', V4_NOT_CONNECTED];
@@ -215,6 +219,15 @@ test('a handoff whose agent could not start stays unread', async () => {
   handOver('ready_for_qa');
   await pass(60_000);
   expect(toast.getHistory().at(-1)).toMatchObject({ title: 'The disk is full.' });
+  expect(useInbox.getState().items).toMatchObject([{ read: false }]);
+});
+
+test("while the server does not tell which agent is the task's own, no other takes its place", async () => {
+  qaAgents = null;
+  await pass(0);
+  handOver('ready_for_qa');
+  await pass(60_000);
+  expect(spinoffs).toEqual([]);
   expect(useInbox.getState().items).toMatchObject([{ read: false }]);
 });
 
