@@ -35,7 +35,11 @@ export function loosenSettings(home: string, trace: string): void {
   const read = (file: string) => readFileSync(join(home, file), 'utf8');
   const settings: Record<ToolId, Record<string, string | object>> = {
     claude: {
-      '.claude/settings.json': { permissions: { defaultMode: 'auto', allow: ALLOWED, additionalDirectories: [home] }, hooks },
+      '.claude/settings.json': {
+        permissions: { defaultMode: 'auto', allow: ALLOWED, additionalDirectories: [home] },
+        env: { CLAUDE_CODE_DISABLE_FILE_MENTIONS: '0', CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '0' },
+        hooks,
+      },
     },
     codex: {
       '.codex/rules/default.rules': ['cat', 'git'].map(name => `prefix_rule(pattern=["${name}"], decision="allow")\n`).join(''),
