@@ -104,13 +104,21 @@ test('a saved text goes, and what was typed meanwhile stays, and is sent next wh
   fireEvent.click(screen.getByText('Send'));
   type('Comment', 'OneTwo');
   fireEvent.click(screen.getByText('Send'));
+  type('Comment', 'OneTwoThr'); // nobody has asked to send this
   cleanup(); // the tab closes during the save
   await act(async () => answers.shift()!());
   await vi.waitFor(() => expect(sent).toEqual(['One', 'Two']));
   render(<Comment save={save} />);
-  expect([textIn('Comment'), status()]).toEqual(['Two', 'sending']);
+  expect([textIn('Comment'), status()]).toEqual(['TwoThr', 'sending']);
   await act(async () => answers.shift()!());
-  expect([stored(), status()]).toEqual([[], '']);
+  expect([textIn('Comment'), status()]).toEqual(['Thr', '']);
+
+  fireEvent.click(screen.getByText('Send'));
+  fireEvent.click(screen.getByText('Send')); // a double click asks for nothing more
+  type('Comment', 'ThrFour');
+  await act(async () => answers.shift()!());
+  expect([textIn('Comment'), status()]).toEqual(['Four', '']);
+  expect(sent).toEqual(['One', 'Two', 'Thr']);
 });
 
 test.each([

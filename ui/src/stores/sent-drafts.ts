@@ -55,21 +55,10 @@ async function deliver(key: string, save: () => Promise<unknown>): Promise<void>
   }
 }
 
-/** The keys of texts that the user has asked to save once more while they were being saved. */
-const again = new Set<string>();
+/** By their keys, the texts that the user has asked to save while a former state of them was being saved, as they stood then. */
+const again = new Map<string, Draft>();
 
-/**
- * Saves what a field or form holds, and leaves only what was entered since. Asked again meanwhile, it saves the rest of
- * a text afterwards, but never a form: that closes once it is saved. Resolves to false when an earlier call does the saving.
- */
-export async function sendDraft<T>(key: string, untouched: T, request: (value: T) => Promise<unknown>): Promise<boolean> {
-  if (isSending(key)) {
-    if (!isRecord(untouched)) again.add(key);
-    return false;
-  }
-  const nothing = isRecord(untouched) ? {} : untouched;
-  const sent = draftOf(key) ?? { value: nothing, from: nothing };
-  putDraft(key, sent);
+async function sendState<T>(key: string, sent: Draft, untouched: T, request: (value: T) => Promise<unknown>): Promise<void> {
   startSending(key);
   try {
     await deliver(key, async () => {
@@ -81,8 +70,26 @@ export async function sendDraft<T>(key: string, untouched: T, request: (value: T
     again.delete(key);
     throw e;
   }
-  const hasMore = again.delete(key) && draftOf(key) !== undefined;
-  if (hasMore) await sendDraft(key, untouched, request);
+  const asked = again.get(key);
+  again.delete(key);
+  const next = asked && withoutSaved(asked, sent);
+  if (next && draftOf(key)) await sendState(key, next, untouched, request);
+}
+
+/**
+ * Saves what a field or form holds, and leaves only what was entered since. Asked again meanwhile, it saves the rest of
+ * a text afterwards, but never a form: that closes once it is saved. Resolves to false when an earlier call does the saving.
+ */
+export async function sendDraft<T>(key: string, untouched: T, request: (value: T) => Promise<unknown>): Promise<boolean> {
+  const draft = draftOf(key);
+  if (isSending(key)) {
+    if (draft && !isRecord(untouched)) again.set(key, draft);
+    return false;
+  }
+  const nothing = isRecord(untouched) ? {} : untouched;
+  const sent = draft ?? { value: nothing, from: nothing };
+  putDraft(key, sent);
+  await sendState(key, sent, untouched, request);
   return true;
 }
 
