@@ -5,6 +5,7 @@ import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { newFolder } from '../../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import { branchBehindOrigin } from '../behind-origin.js';
+import { pushBranch } from '../push.js';
 import { ensureTaskWorktree } from './agent-checkout.js';
 import { createBranch } from './create-branch.js';
 import { taskGitState } from './state.js';
@@ -218,6 +219,18 @@ test("a branch starts from origin's newest base, or from the local one that orig
     await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');
   expect(repo.git('rev-parse', 'refs/heads/dev')).toBe(unpushed);
   await expect(createBranch(localRepository().folder, task)).rejects.toThrow('The repository has no commit yet');
+});
+
+test("a new branch goes on from the one that a colleague has pushed for the task, which this clone hasn't fetched", async () => {
+  const { repo, clone } = await githubRepository();
+  const colleague = clone();
+  const pushed = colleague.commit('Half of it');
+  colleague.git('push', 'origin', `main:${BRANCH}`, 'main:other');
+  const { path } = await createBranch(repo.folder, task, { name: BRANCH });
+  await createBranch(repo.folder, task, { base: 'main', name: 'other', worktree: false });
+  expect(repo.git('rev-parse', BRANCH, 'other')).toBe(`${pushed}\n${pushed}`);
+  checkoutAt(path!).commit('The rest');
+  await expect(pushBranch(repo.folder, BRANCH)).resolves.toBeDefined();
 });
 
 test('a new branch starts from the newest base also where a fetch of all branches fails, or does not bring the base', async () => {

@@ -36,7 +36,10 @@ async function startPoint(repo: RepositoryFacts, base: string, fetched?: boolean
   throw new Error('The repository has no commit yet, so no branch can start from it. Make a first commit.');
 }
 
-/** Every checkout that exists keeps its branch and its files. */
+/**
+ * Every checkout that exists keeps its branch and its files. A branch that a colleague has pushed under this name goes on from
+ * there, as one that starts anew could never be pushed.
+ */
 export async function createBranch(
   folder: string,
   task: TaskIdentity,
@@ -44,8 +47,8 @@ export async function createBranch(
   fetched?: boolean,
 ): Promise<CreatedBranch> {
   assertTask(task);
-  // Only after a fetch is it certain which branch is the default.
-  const isFetched = fetched ?? (options.base ? undefined : await fetchOrigin(folder));
+  // Only after a fetch is it certain which branch is the default, and what colleagues have pushed.
+  const isFetched = fetched ?? (await fetchOrigin(folder));
   const repo = await requireRepository(folder);
   const owners = await branchOwners(repo.root);
   const { base = repo.defaultBranch, name = newBranchFor(task, owners), worktree = true } = options;
@@ -53,7 +56,8 @@ export async function createBranch(
   if (!valid) throw new Error('That is not a valid branch name.');
   if (unclaimedName(name, task, owners) !== name) throw new Error(`The branch ${name} belongs to another task.`);
 
-  const start = await startPoint(repo, base, isFetched);
+  const pushed = originRef(name);
+  const start = (await refExists(repo.root, pushed)) ? pushed : await startPoint(repo, base, isFetched);
   if (worktree) {
     const { path, insteadOf } = await createTaskWorktree(repo.root, { ...task, branchName: name }, start);
     return { branch: name, path, insteadOf };
