@@ -6,11 +6,14 @@ import { SHORTCUTS, type ShortcutCommand, type ShortcutId } from './commands.js'
 import { bindingOf, singleKeyShortcutsOn } from './user-bindings.js';
 
 const TERMINAL = '.xterm';
-/** The elements in which a plain key types text or picks from a list. */
+/**
+ * The elements in which a plain key types text or picks from a list. A text box counts also while it is saved and cannot be
+ * edited, as its user may type on.
+ */
 const TYPING_TARGETS = [
   'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
   TERMINAL,
-  ...['menu', 'listbox', 'combobox'].map(role => `[role="${role}"]`),
+  ...['menu', 'listbox', 'combobox', 'textbox'].map(role => `[role="${role}"]`),
   'qv-menu',
 ].join(',');
 

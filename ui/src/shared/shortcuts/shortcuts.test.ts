@@ -21,7 +21,8 @@ const storedBindings = () => JSON.parse(readStored('qv.shortcuts.bindings') ?? '
 beforeEach(() => {
   globalThis.qvStored = {};
   document.body.innerHTML =
-    '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="menu"><p id="menu"></p></div>';
+    '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="menu"><p id="menu"></p></div>' +
+    '<div id="saved" role="textbox" contenteditable="false"></div>';
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -110,6 +111,7 @@ test.each([
   ['linux', 'input', { key: 'h' }, undefined],
   ['linux', '#menu', { key: 'h' }, undefined],
   ['linux', '#term', { key: 'h' }, undefined],
+  ['linux', '#saved', { key: 'h' }, undefined],
   ['linux', 'input', ctrlK, 'palette.open'],
   ['linux', '#term', ctrlK, undefined],
   ['linux', '#row', { ...ctrlK, repeat: true }, undefined],
