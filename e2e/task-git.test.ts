@@ -56,7 +56,13 @@ test('a linked folder gives the task its branch and worktree', async () => {
   await openTask();
   await app.answer('zenity', repo.folder);
   await click(section, 'Link code folder');
-  await click(section, 'Create branch');
+  const create = section().getByRole('button', { name: 'Create branch' });
+  await create.focus();
+  await page.keyboard.down('Enter');
+  await expect.poll(() => hasFocus(section().getByLabel('Branch name'))).toBe(true);
+  await page.keyboard.down('Enter'); // the rest of a long press must not send the form that it has opened
+  await page.keyboard.up('Enter');
+  expect(await create.getAttribute('aria-busy')).toBeNull();
   branch = await section().getByLabel('Branch name').inputValue();
   await click(section, 'Create branch');
   await section().getByText('local only').waitFor();
