@@ -135,6 +135,8 @@ test('keys lead from tab to tab, past the one at the side, and start no terminal
   await goes('ctrl+Prior', 'Board');
   await goes('ctrl+Next', 'web');
   await goes('ctrl+Tab', 'Home');
+  await page.getByRole('group', { name: 'Task list' }).focus(); // it has a use for these keys without Ctrl
+  await goes('ctrl+Prior', 'web');
 });
 
 test('a shortcut does not reach behind a dialog', async () => {

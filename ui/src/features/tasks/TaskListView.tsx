@@ -139,6 +139,8 @@ export function TaskListView(props: TaskListViewProps) {
 
   function press(event: KeyboardEvent<HTMLElement>) {
     if (event.defaultPrevented) return; // the columns menu has used the key
+    const leadsToTab = event.ctrlKey && event.key.startsWith('Page');
+    if (leadsToTab) return;
     const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / ROW_HEIGHT) - LINES_ABOVE_ROWS);
     const steps: Record<string, number> = {
       ArrowDown: 1,
