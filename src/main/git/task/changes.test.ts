@@ -175,13 +175,14 @@ test('a file that git was told to take for unchanged does not get in the way of 
   expect([repo.committed(), repo.git('status', '--porcelain')]).toEqual([['b'], 'M  marked']);
 });
 
-test('a commit stands although a hook that runs after it takes too long', async () => {
-  const repo = taskRepository({});
-  const hook = '#!/bin/sh\nkill -TERM $PPID; sleep 1';
-  repo.write({ a: 'a', '.git/hooks/post-commit': hook });
+test('a commit stands although a hook that runs after it takes too long, and what an agent stages meanwhile stays staged', async () => {
+  const repo = taskRepository({ b: '1' });
+  const agent = 'unset GIT_INDEX_FILE; rm "$0"; git commit --quiet -a -m Agent; echo 3 > b; git add b; echo 4 > b';
+  repo.write({ a: 'a', b: '2', '.git/hooks/post-commit': `#!/bin/sh\n${agent}; kill -TERM $PPID; sleep 1` });
   chmodSync(join(repo.folder, '.git/hooks/post-commit'), 0o755);
-  await repo.commitOnly('a');
-  expect([repo.committed(), repo.git('status', '--porcelain')]).toEqual([['a'], '']);
+  const { commit } = await repo.commitOnly('a');
+  expect(repo.git('show', '--format=%s', '--name-only', commit)).toBe('Work\n\na');
+  expect([repo.git('log', '-1', '--format=%s'), repo.git('show', ':b')]).toEqual(['Agent', '3']);
 });
 
 test('what a hook has formatted is committed, and no longer counts as changed', async () => {
@@ -203,11 +204,13 @@ test('a file that is partly staged stays so when a hook refuses the commit, and 
   repo.write({ a: '2', '.git/hooks/pre-commit': '#!/bin/sh\necho Untidy. >&2\nexit 1' });
   chmodSync(join(repo.folder, '.git/hooks/pre-commit'), 0o755);
   repo.git('add', 'a');
-  repo.write({ a: '3' });
-  await expect(repo.commitOnly('a')).rejects.toThrow('Untidy.');
+  repo.write({ a: '3', announced: 'x' });
+  repo.git('add', '--intent-to-add', 'announced');
+  await expect(repo.commitOnly('a', 'announced')).rejects.toThrow('Untidy.');
   expect([repo.git('show', ':a'), repo.read('a')]).toEqual(['2', '3']);
+  expect(repo.git('diff', '--cached', '--name-only')).toBe('a');
   rmSync(join(repo.folder, '.git/hooks/pre-commit'));
-  await repo.commitOnly('a');
+  await repo.commitOnly('a', 'announced');
   expect([repo.git('show', 'HEAD:a'), repo.git('status', '--porcelain')]).toEqual(['3', '']);
 });
 

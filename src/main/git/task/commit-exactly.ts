@@ -1,9 +1,12 @@
 // Commits the chosen changes and nothing else. `git commit -- PATH` cannot: it takes what lies on the disk for a file that is to go,
 // takes a path for all that lies below it too, and refuses files outside a sparse checkout. So the commit is put together in an
 // index of the app's own, as git itself does it for chosen paths.
-import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, runRaw } from '../run.js';
+import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, linesOf, runRaw } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
+
+/** By then a hook may have printed a lot, of which nothing is the reason. */
+const TOOK_TOO_LONG = `Git has not committed within ${NETWORK_TIMEOUT_MS / 1000} seconds. A hook may take longer: commit in a terminal.`;
 
 export interface CommitChoice {
   /** Paths that the commit removes, whatever is on the disk. */
@@ -22,7 +25,8 @@ const writeTree = async (checkout: string, env: IndexEnvironment): Promise<strin
 const treeOf = (checkout: string, commit: string): Promise<string> => git(checkout, ['rev-parse', `${commit}^{tree}`]);
 
 async function differencesFrom(checkout: string, tree: string): Promise<TreeChange[]> {
-  const args = ['diff-index', '--cached', '--no-renames', '--raw', '-z', tree];
+  // Of a file that is only announced (git add -N) nothing is staged. Git would else call it staged, and empty.
+  const args = ['diff-index', '--cached', '--ita-invisible-in-index', '--no-renames', '--raw', '-z', tree];
   return parseTreeChanges(await gitOutput(checkout, args));
 }
 
@@ -79,17 +83,22 @@ async function applyChoice(
   return writeTree(checkout, env);
 }
 
+/** The commit that was made of this index since. An agent may have committed more while a slow hook ran after it. */
+async function findCommit(checkout: string, env: IndexEnvironment, before: string): Promise<string | undefined> {
+  const tree = await writeTree(checkout, env);
+  const since = linesOf(await git(checkout, ['log', '--reverse', '--format=%H %T', `${before}..HEAD`]));
+  return since.find(line => line.endsWith(` ${tree}`))?.split(' ')[0];
+}
+
 /** Runs git, with the repository's hooks. Answers the commit's hash. */
 async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<string> {
   // Git tidies up now and then. As it sees this index in place of the user's, it would delete what only the user's refers to.
   const args = ['-c', 'gc.auto=0', 'commit', '-m', message];
-  const { ok, err } = await runRaw('git', checkout, args, { env, timeLimit: NETWORK_TIMEOUT_MS });
-  const now = await git(checkout, ['rev-parse', 'HEAD']);
-  if (ok) return now;
+  const { ok, err, stopped } = await runRaw('git', checkout, args, { env, timeLimit: NETWORK_TIMEOUT_MS });
+  const made = await findCommit(checkout, env, before);
   // A slow hook that runs after the commit takes git past its time limit, and the commit stands.
-  const stands = now !== before && (await treeOf(checkout, now)) === (await writeTree(checkout, env));
-  if (!stands) throw new Error(gitErrorLine(err));
-  return now;
+  if (!made && !ok) throw new Error(stopped === 'time' ? TOOK_TOO_LONG : gitErrorLine(err));
+  return made ?? git(checkout, ['rev-parse', 'HEAD']); // a hook has amended it
 }
 
 /** A hook that formats files and adds them does so for the commit alone. The user's index would list them as changed. */
