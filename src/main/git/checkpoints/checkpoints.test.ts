@@ -222,7 +222,7 @@ test('a file that was ignored at the checkpoint stays when the rule that ignored
 });
 
 test('files that git is told not to look at are restored, and those that a sparse checkout leaves out are not deleted', async () => {
-  const repo = localRepository({ 'in/a': '1', 'in/b': '1', 'out/c': '1' });
+  const repo = localRepository({ 'in/a': '1', 'in/b': '1', 'in/gone': '1', 'out/c': '1' });
   repo.git('sparse-checkout', 'set', 'in');
   repo.git('update-index', '--assume-unchanged', 'in/a');
   repo.git('update-index', '--skip-worktree', 'in/b');
@@ -231,8 +231,10 @@ test('files that git is told not to look at are restored, and those that a spars
   await terminal.save();
   repo.write({ 'in/a': 'now', 'in/b': 'now' });
   repo.git('sparse-checkout', 'disable');
-  expect(await terminal.revert(1)).toEqual({ restored: 2, removed: 0, undo: 2 });
-  expect(['in/a', 'in/b', 'out/c'].map(repo.read)).toEqual(['then', 'then', '1']);
+  repo.git('update-index', '--assume-unchanged', 'in/gone');
+  rmSync(join(repo.folder, 'in/gone'));
+  expect(await terminal.revert(1)).toEqual({ restored: 3, removed: 0, undo: 2 });
+  expect(['in/a', 'in/b', 'in/gone', 'out/c'].map(repo.read)).toEqual(['then', 'then', '1', '1']);
 });
 
 test('a restored file has its own permissions and line ends, and what a filter encrypts is never stored in the clear', async () => {

@@ -26,16 +26,18 @@ export async function recordFiles(top: string, index: IndexEnvironment, paths: s
 
 /**
  * Git does not look at files that are marked as unchanged or as left out of the checkout. Those that are there are recorded all the
- * same. The others stay as the index has them, or they would count as created since, once the checkout is widened. Answers the
- * paths of the first.
+ * same, and answered. Of the others, those that are left out stay as the index has them, or they would count as created since, once
+ * the checkout is widened. The rest was deleted.
  */
 async function addMarked({ top, pathspec }: Target, index: IndexEnvironment): Promise<string[]> {
   const args = ['ls-files', '-v', '-z', '--', pathspec];
   const listing = splitAtZeros(await checkpointGit(top, args, { env: { ...index, ...LITERAL_PATHSPECS } }));
-  const marked = listing.filter(entry => /^[a-zS] /.test(entry)).map(entry => entry.slice(2));
-  const { files, replaced } = await findOnDisk(top, marked);
+  const pathsWith = (mark: RegExp) => listing.filter(entry => mark.test(entry)).map(entry => entry.slice(2));
+  const { files, replaced } = await findOnDisk(top, pathsWith(/^[a-zS] /));
   const present = files.map(({ path }) => path);
-  await forgetFiles(top, index, replaced);
+  const found = new Set([...present, ...replaced]);
+  const deleted = pathsWith(/^[a-rt-z] /).filter(path => !found.has(path));
+  await forgetFiles(top, index, [...replaced, ...deleted]);
   await recordFiles(top, index, present);
   return present;
 }
