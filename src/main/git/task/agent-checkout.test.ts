@@ -213,7 +213,9 @@ test("a branch starts from origin's newest base, or from the local one that orig
     await createBranch(repo.folder, task, { base, name, worktree: false });
     expect(repo.git('rev-parse', name)).toBe(start);
   }
-  await expect(createBranch(repo.folder, task, { base: 'nowhere', name: 'x', worktree: false })).rejects.toThrow("'nowhere'");
+  await expect(createBranch(repo.folder, task, { base: 'nowhere', name: 'x', worktree: false })).rejects.toThrow(
+    'There is no branch nowhere.',
+  );
 
   for (const options of [{ name: '@{-1}' }, { name: '-x' }, { base: 'a..b' }])
     await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');

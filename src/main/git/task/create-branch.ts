@@ -31,9 +31,11 @@ async function startPoint(repo: RepositoryFacts, base: string, fetched?: boolean
     if (failure) throw new Error(failure);
     return originRef(base);
   }
-  for (const known of [localRef(base), originRef(base)]) if (await refExists(root, known)) return known;
-  if (await refExists(root, 'HEAD')) return base; // git then says what is wrong with it
-  throw new Error('The repository has no commit yet, so no branch can start from it. Make a first commit.');
+  for (const known of [localRef(base), originRef(base), base]) if (await refExists(root, known)) return known;
+  if (!(await refExists(root, 'HEAD')))
+    throw new Error('The repository has no commit yet, so no branch can start from it. Make a first commit.');
+  const advice = ` In ${repo.mainRoot}, check out the branch that new work starts from, then try again.`;
+  throw new Error(`There is no branch ${base}.${base === repo.defaultBranch ? advice : ''}`);
 }
 
 /**
