@@ -165,14 +165,16 @@ test('files that a sparse checkout leaves out are committed when they are there,
   expect([repo.git('show', 'HEAD:out/b'), repo.git('status', '--porcelain')]).toEqual(['2', '']);
 });
 
-test('a file that git was told to take for unchanged does not get in the way of a commit', async () => {
-  const repo = taskRepository({ marked: '1', b: '1' });
+test('files that git was told to take for unchanged, or for new, do not get in the way of a commit', async () => {
+  const repo = taskRepository({ marked: '1', b: '1', empty: '' });
+  repo.git('rm', '--quiet', '--cached', 'empty');
+  repo.git('add', '--intent-to-add', 'empty');
   repo.write({ marked: '2', b: '2' });
   repo.git('add', 'marked');
   repo.git('update-index', '--assume-unchanged', 'marked');
   repo.write({ marked: '3' });
   await repo.commitOnly('b');
-  expect([repo.committed(), repo.git('status', '--porcelain')]).toEqual([['b'], 'M  marked']);
+  expect([repo.committed(), repo.git('status', '--porcelain')]).toEqual([['b'], 'DA empty\nM  marked']);
 });
 
 test('a commit stands although a hook that runs after it takes too long, and what an agent stages meanwhile stays staged', async () => {

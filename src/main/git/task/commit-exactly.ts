@@ -24,10 +24,11 @@ const writeTree = async (checkout: string, env: IndexEnvironment): Promise<strin
 
 const treeOf = (checkout: string, commit: string): Promise<string> => git(checkout, ['rev-parse', `${commit}^{tree}`]);
 
-async function differencesFrom(checkout: string, tree: string): Promise<TreeChange[]> {
+/** Those of the user's index, unless `env` names another. */
+async function differencesFrom(checkout: string, tree: string, env: Partial<IndexEnvironment> = {}): Promise<TreeChange[]> {
   // Of a file that is only announced (git add -N) nothing is staged. Git would else call it staged, and empty.
   const args = ['diff-index', '--cached', '--ita-invisible-in-index', '--no-renames', '--raw', '-z', tree];
-  return parseTreeChanges(await gitOutput(checkout, args));
+  return parseTreeChanges(await gitOutput(checkout, args, { env }));
 }
 
 /** Gives each path the older or the newer side of its change, in the user's index unless `env` names another. */
@@ -71,6 +72,8 @@ async function applyChoice(
 ): Promise<string> {
   // Without -i git refuses if a file has changed that it was told to take for unchanged.
   await gitOutput(checkout, ['read-tree', '--reset', '-i', 'HEAD'], { env });
+  // A committed file that is empty, and was removed and announced anew, is still only announced, and would be committed as gone.
+  await stageSide(checkout, 'old', await differencesFrom(checkout, 'HEAD', env), env);
   await updateIndex(checkout, env, ['--force-remove'], removed);
   const asStaged = new Set(staged);
   await stageSide(
