@@ -30,7 +30,9 @@ export const StatTile = ({ label, value, icon, hint, tone, color, className, ...
   <div className={cx('min-w-0 border-r border-b px-3 py-2.5', className)} {...props}>
     <dt className="flex items-center gap-1.5 text-sm text-muted-foreground">
       {icon}
-      <span className="truncate">{label}</span>
+      <span className="truncate" title={typeof label === 'string' ? label : undefined}>
+        {label}
+      </span>
     </dt>
     <dd
       className={cx('mt-0.5 truncate text-lg font-semibold tabular-nums', tone && toneClasses[tone].text, color && 'tinted-text')}
