@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Bot, GitFork } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import type { SessionSummary } from '#contract/agents.js';
 import { fetchAgentProfiles, fetchTaskThread } from '../../api/agent-board.js';
 import type { ThreadSession } from '../../api/agent-board-records.js';
@@ -88,9 +89,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
         <>
           {agent && <Badge icon={<AgentIcon id={profileIconId(agent)} className="size-3" />}>{agent.name}</Badge>}
           {count !== undefined && (
-            <span className="text-sm whitespace-nowrap text-muted-foreground">
-              {count === 1 ? '1 session' : `${count} sessions`}
-            </span>
+            <span className="text-sm whitespace-nowrap text-muted-foreground">{counted(count, 'session')}</span>
           )}
         </>
       }

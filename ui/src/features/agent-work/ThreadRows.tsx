@@ -1,5 +1,6 @@
 // The rows of a task's AI work.
 import { CircleDashed, GitFork, PanelRightOpen } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import type { Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import { Badge } from '../../kit/badge.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -27,12 +28,7 @@ interface SessionRowProps {
 export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRowProps) {
   const { cli, model, user_name, status, active_seconds, tokens, branch, subagent_count, child_task_key } = session;
   const factsWith = (tokenCount: string) =>
-    joined([
-      formatSeconds(active_seconds),
-      tokenCount,
-      branch,
-      subagent_count > 0 && `${subagent_count} ${subagent_count === 1 ? 'subagent' : 'subagents'}`,
-    ]);
+    joined([formatSeconds(active_seconds), tokenCount, branch, subagent_count > 0 && counted(subagent_count, 'subagent')]);
   const tokenCount = `${formatTokenCount(tokens)} tokens`;
   return (
     <ListRow

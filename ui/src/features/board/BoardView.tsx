@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { SquareKanban } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import { isV4 } from '../../api/source.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { LanesPlaceholder } from '../../kit/placeholders.js';
@@ -38,7 +39,7 @@ export function BoardView() {
 
   if (!hasProject) return <EmptyState icon={<SquareKanban />} title="Select a project to see its board." className="h-full" />;
   const tasks = columns.flatMap(column => column.tasks);
-  const totals = `${tasks.length} ${tasks.length === 1 ? 'task' : 'tasks'} · ${pointsText(pointsOf(tasks))}`;
+  const totals = `${counted(tasks.length, 'task')} · ${pointsText(pointsOf(tasks))}`;
   return (
     <View>
       <BoardToolbar

@@ -1,4 +1,5 @@
 // The board as the server sends it, and what the columns make of it.
+import { counted } from '#contract/counted.js';
 import { readFilterOption, readMember, readTasksBy, type BacklogTask } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { flagOf, integer, keyed, list, record, type Reader } from '../../api/readers.js';
@@ -132,7 +133,7 @@ export const pointsOf = (tasks: readonly BacklogTask[]): number =>
   tasks.reduce((sum, { story_point }) => sum + (story_point ?? 0), 0);
 
 /** "1 pt", "13 pts" */
-export const pointsText = (points: number): string => `${points} ${points === 1 ? 'pt' : 'pts'}`;
+export const pointsText = (points: number): string => counted(points, 'pt');
 
 const hasTask = ({ tasksByStatus }: BoardPage, id: number) =>
   Object.values(tasksByStatus).some(tasks => tasks.some(task => task.id === id));

@@ -1,3 +1,4 @@
+import { counted } from '#contract/counted.js';
 import { Button } from '../../kit/button.js';
 import { Callout } from '../../kit/callout.js';
 import { readMoreTasks } from '../../stores/my-tasks.js';
@@ -6,8 +7,7 @@ import type { MyTasks } from './my-tasks.js';
 /** What could not be loaded, as text for the user; null when nothing has failed. */
 export function loadProblem({ error, failed }: MyTasks): string | null {
   const names = failed.map(({ project }) => project.name);
-  const missing =
-    names.length > 0 && `Could not load ${names.length} ${names.length === 1 ? 'project' : 'projects'}: ${names.join(', ')}`;
+  const missing = names.length > 0 && `Could not load ${counted(names.length, 'project')}: ${names.join(', ')}`;
   return [error, missing].filter(Boolean).join(' ') || null;
 }
 

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { CircleCheck, Rows3, Search } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import { searchFor } from '#contract/text.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { EmptyState } from '../../kit/empty-state.js';
@@ -41,11 +42,7 @@ export function MyWorkView() {
       <ViewHeader
         title="My Work"
         count={
-          !nothingLoaded && (
-            <span className="@max-[560px]:sr-only">
-              {items.length} open {items.length === 1 ? 'task' : 'tasks'} assigned to you
-            </span>
-          )
+          !nothingLoaded && <span className="@max-[560px]:sr-only">{counted(items.length, 'open task')} assigned to you</span>
         }
         status={
           loading && (

@@ -1,3 +1,4 @@
+import { counted } from '#contract/counted.js';
 import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { formatDate } from '../../kit/dates.js';
 import { daysBetween, localDay, parseServerTime, today } from '../../shared/format/dates.js';
@@ -16,7 +17,7 @@ export function formatCommentTime(value: string | null | undefined): string {
   return time === null ? '' : formatMoment(time);
 }
 
-const days = (count: number) => `${count} ${count === 1 ? 'day' : 'days'}`;
+const days = (count: number) => counted(count, 'day');
 
 export interface DueSummary {
   label: string;

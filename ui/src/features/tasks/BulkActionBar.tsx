@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import { Trash2, X } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
@@ -65,7 +66,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       const failedIds = failed.map(failure => failure.id);
       for (const id of ids) if (!failedIds.includes(id)) notifyTaskUpdated(id, source);
       if (failed[0]) toast.error(`${failed.length} of ${ids.length} failed: ${failed[0].error}`);
-      else toast.success(`${ids.length} ${taskWord(ids.length)} ${verb}`);
+      else toast.success(`${counted(ids.length, 'task')} ${verb}`);
       onSelect(failedIds);
     } catch (e) {
       toast.error((e instanceof Error && sentenceOf(e)) || 'Could not update the selected tasks');
@@ -88,8 +89,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       toast.error('Subtasks move to a sprint with their parent task. Select the parent task instead.');
       return;
     }
-    if (left > 0)
-      toast.info(`${left} ${left === 1 ? 'subtask was' : 'subtasks were'} left out: they move with their parent task.`);
+    if (left > 0) toast.info(`${counted(left, 'subtask was', 'subtasks were')} left out: they move with their parent task.`);
     void run(movable, value === NONE ? 'moved to the backlog' : 'moved to the sprint', ids =>
       bulkMoveToSprint(ids, idOf(value), source),
     );
@@ -161,7 +161,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       <AlertDialog
         open={asking}
         onOpenChange={setAsking}
-        title={`Delete ${count} ${taskWord(count)}?`}
+        title={`Delete ${counted(count, 'task')}?`}
         action={`Delete ${taskWord(count)}`}
         danger
         onAction={() => {

@@ -1,4 +1,5 @@
 import { ChevronRight } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import { cx } from '../../kit/cx.js';
 import type { TaskGroup } from './task-groups.js';
 
@@ -21,8 +22,6 @@ export const GroupToggle = ({ group: { label, count }, collapsed, onToggle, clas
     <span dir="auto" className="truncate font-medium">
       {label}
     </span>
-    <span className="flex-none text-muted-foreground tabular-nums">
-      {count} {count === 1 ? 'task' : 'tasks'}
-    </span>
+    <span className="flex-none text-muted-foreground tabular-nums">{counted(count, 'task')}</span>
   </button>
 );

@@ -1,4 +1,5 @@
 // Sends what a terminal shows to the Home chat, or to its task as a comment or onto its wiki page.
+import { counted } from '#contract/counted.js';
 import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
 import { escapeHtml } from '#contract/escape-html.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -33,7 +34,7 @@ function sendToChat(name: string, output: string): void {
   }
   const text = tailText(output, room);
   const count = lineCount(text);
-  const lines = `${count} ${count === 1 ? 'line' : 'lines'}`;
+  const lines = counted(count, 'line');
   addContextChip({ source: 'terminal', label: `${name} output (${lines})`, text });
   if (text.length < output.length) toast.warning(`Only the newest ${lines} fit in the chat context.`);
   useWorkbench.getState().openTab({ kind: 'home' });

@@ -1,4 +1,5 @@
 // A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
+import { counted } from '#contract/counted.js';
 import { agentHas } from '#contract/agent-tools.js';
 import {
   MAX_HISTORY_CHARS,
@@ -36,7 +37,7 @@ export interface TurnChoices {
 
 /** The images and the context are not kept in the transcript, so the message says that they were there. */
 function shownText({ text, images = [], context = [] }: TurnInput): string {
-  const imageLine = images.length > 0 && `[${images.length} ${images.length === 1 ? 'image' : 'images'} attached]`;
+  const imageLine = images.length > 0 && `[${counted(images.length, 'image')} attached]`;
   const contextLine = context.length > 0 && `[Context: ${context.map(item => item.label).join(', ')}]`;
   return [text, imageLine, contextLine].filter(Boolean).join('\n\n');
 }

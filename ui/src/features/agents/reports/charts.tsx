@@ -1,5 +1,6 @@
 // The report's charts. They are sized boxes, so they follow the theme and the width of the pane by themselves.
 import { useState, type KeyboardEvent } from 'react';
+import { counted } from '#contract/counted.js';
 import type { TokenTotals, UsagePeriod } from '../../../api/agent-report.js';
 import { Dot } from '../../../kit/badge.js';
 import { cx } from '../../../kit/cx.js';
@@ -11,7 +12,7 @@ import { barLength, dayLabel, heatStrength, mostTokens, tokenMix, usageTint, wee
 const AXIS_LABEL_EVERY = 3;
 const HEAT_ROWS = 2;
 
-const usageText = ({ tokens, sessions }: UsagePeriod) => `${formatTokenCount(tokens)} tokens, ${sessions} sessions`;
+const usageText = ({ tokens, sessions }: UsagePeriod) => `${formatTokenCount(tokens)} tokens, ${counted(sessions, 'session')}`;
 
 function moveBetweenValues({ key, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
   const values = [...currentTarget.children] as HTMLElement[];

@@ -21,6 +21,7 @@ function showPanel() {
   fakeQv({
     'tools:list': () => ({ agents }) as ToolCatalogue,
     'tools:start-problem': () => null,
+    'folder:get': () => '/work',
     'api:request': () => ({ ok: true, status: 200, data: { success: true, data: task } }),
   });
   const setNotes = vi.fn();

@@ -1,6 +1,7 @@
 // The open model picker: a rail of agents, and the models of the one that is selected.
 import { useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Check, ChevronRight, Search, Star } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import { CHAT_CLIS, type ChatCli } from '#contract/chat.js';
 import { searchFor } from '#contract/text.js';
 import { cx } from '../../../kit/cx.js';
@@ -152,7 +153,7 @@ export function ModelPanel({ agents, chosen, onPick }: ModelPanelProps) {
           {legacy.length > 0 && (
             <ListRow
               title="Legacy models"
-              detail={legacy.length === 1 ? '1 model' : `${legacy.length} models`}
+              detail={counted(legacy.length, 'model')}
               time={<ChevronRight className={cx('pointer-events-none mr-1 transition-transform', legacyOpen && 'rotate-90')} />}
               buttonProps={{ 'aria-expanded': legacyOpen }}
               onOpen={() => setLegacyOpen(!legacyOpen)}

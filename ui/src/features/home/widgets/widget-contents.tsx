@@ -108,7 +108,7 @@ export function AgentActivityWidget() {
         {totals.map(({ key, value }) => (
           <StatTile
             key={key}
-            label={<span className="capitalize">{key.replaceAll('_', ' ')}</span>}
+            label={<span className="capitalize">{key.replaceAll('_', ' ').replace('usd', 'USD')}</span>}
             value={value.toLocaleString(undefined, { maximumFractionDigits: 2 })}
           />
         ))}

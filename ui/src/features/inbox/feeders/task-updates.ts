@@ -1,4 +1,5 @@
 // Changes and comments on the user's tasks, found by comparing each load with a snapshot of the one before.
+import { counted } from '#contract/counted.js';
 import { isRecord, recordOf } from '#contract/values.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import type { Source } from '../../../api/source.js';
@@ -56,7 +57,7 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null): void {
 
   const added = seen ? comments - seen.comments : 0;
   if (added > 0) {
-    const title = `${added} new ${added === 1 ? 'comment' : 'comments'} on ${taskLabel(task)}`;
+    const title = `${counted(added, 'new comment')} on ${taskLabel(task)}`;
     const at = time ?? Date.now();
     upsert(
       { id: `task-${key}-comments`, source: 'task', title, body: item.projectName, at, attention: true, task },

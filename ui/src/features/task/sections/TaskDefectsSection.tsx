@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { Bug, FlaskConical, Wrench } from 'lucide-react';
+import { counted } from '#contract/counted.js';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { useAnswerInSight } from '../../../api/answer.js';
 import { anyOf } from '../../../api/known-changes.js';
@@ -64,7 +65,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
       <AgentChooserDialog
         open={dialog === 'fix'}
         onOpenChange={close}
-        title={`Fix ${open.length} ${open.length === 1 ? 'defect' : 'defects'} with an agent`}
+        title={`Fix ${counted(open.length, 'defect')} with an agent`}
         description="Starts a developer agent on the task's branch with the open defects. It fixes them, pushes, updates the pull request and marks them Fixed."
         profiles={profiles}
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
