@@ -156,11 +156,12 @@ test('by keyboard alone: a cell keeps the focus when it was saved, and what was 
 
   await tabTo(row(4).getByLabel(/^Due date/));
   await app.xdotool('type', '05102031');
+  await press('Return');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
   const sent = desktop
     .log()
     .flatMap(({ path, body }) => (path.endsWith('/due-date') ? [(body as { due_date: string }).due_date] : []));
-  expect(sent.filter(date => date < '2026')).toEqual([]); // the year goes through 0002, 0020 and 0203
+  expect(sent).toEqual(['2031-05-10']); // and none of the states in between
   await tabTo(row(5).getByRole('button', { name: '#5' })); // the table is scrolled to the right by now
 });
 
