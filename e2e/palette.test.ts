@@ -44,7 +44,7 @@ test('it leads to the New tab menu, over which it does not open, and closes any 
   await search.waitFor({ state: 'detached' });
   expect(await palette().count()).toBe(0);
 
-  await page.getByRole('button', { name: /^Alpha/ }).press('Enter');
+  await page.getByRole('button', { name: /ann.lee@/ }).press('Enter');
   await page.getByRole('menu').waitFor();
   await press('ctrl+k');
   await palette().waitFor();
