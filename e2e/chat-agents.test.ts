@@ -162,8 +162,9 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
       { call: 'other/act' },
     ];
     const access = canAsk ? 'ask' : 'full';
-    const turns = await Promise.all(steps.map(step => startTurn({ cli, access }, { say: 'One moment. ' }, step, sayResult)));
-    for (const turn of turns) {
+    // One after another, since OpenCode fails now and then when several of it open their database at once.
+    for (const step of steps) {
+      const turn = await startTurn({ cli, access }, { say: 'One moment. ' }, step, sayResult);
       await turn.endsWell();
       expect(turn.said()).toMatch(/^One moment\. ./);
       expect(turn.said()).not.toContain('medlar');

@@ -55,7 +55,7 @@ export async function askChatForTask(): Promise<void> {
   await page.getByRole('group', { name: 'Approval: create task' }).waitFor(SLOW);
   expect(task()).toBeUndefined();
   await button('Allow once').click();
-  await page.getByText('I am a scripted stand-in').waitFor(SLOW);
+  await page.getByRole('tabpanel').getByText('I am a scripted stand-in').waitFor(SLOW);
   await button(/^Worked for/).waitFor(SLOW);
   expect(task()).toMatchObject({ assign_to: 7 });
   await page.getByRole('region', { name: 'Live changes' }).getByRole('button', { name: TITLE }).click();
@@ -122,7 +122,8 @@ export async function openPullRequest(): Promise<void> {
 
 export async function handToSelfForQa(): Promise<void> {
   await showTab(TITLE);
-  await button('Hand off').filter({ visible: true }).first().click();
+  // The tab that was in front until now may have such a button too.
+  await click(page.getByRole('tabpanel').getByRole('region', { name: 'Wiki', exact: true }), 'Hand off');
   await choose('Handoff state', 'Ready for QA');
   await choose('Next person', 'Ann Lee');
   await dialog().getByLabel('What was done').fill('The page greets its customers.');
