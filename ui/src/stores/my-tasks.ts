@@ -67,9 +67,10 @@ const questions = new Map<string, object>();
 
 async function readProject(project: ProjectSummary): Promise<void> {
   const own = {};
-  questions.set(project.uniqId, own);
+  const key = `${project.source} ${project.uniqId}`;
+  questions.set(key, own);
   const first = await myFirstTasks(project, entryOf(project)?.items.length ?? 0).catch(() => null);
-  if (questions.get(project.uniqId) !== own) return;
+  if (questions.get(key) !== own) return;
   const before = entryOf(project);
   const after = { ...before, ...first, failed: !first };
   if (!isSameJson(before, after)) changeProject(project, () => after);
