@@ -73,6 +73,33 @@ test('a link with another state is refused and uses the attempt up', async () =>
   await page.getByText('This sign-in link has expired. Please sign in again.').waitFor();
 });
 
+test('an attempt that was given up for another one disturbs nobody who has signed in', async () => {
+  const start = await signIn();
+  /** Begins an attempt, after which the server takes its time over the link. */
+  async function attempt(button: string): Promise<string> {
+    const before = (await app.asked('xdg-open')).length;
+    await start.getByRole('button', { name: button }).click();
+    await until('the browser', async () => (await app.asked('xdg-open')).length > before);
+    return browse(await opened('/desktop-auth/start'));
+  }
+  const exchange = { path: '/desktop-auth/exchange', times: 1 };
+  desktop.delay(exchange, 5000);
+  desktop.fail(exchange, 'drop');
+  await app.launchAgain(await attempt('Sign in with browser'));
+  await until('the first link', () => desktop.log().some(entry => entry.path === exchange.path));
+  desktop.delay(exchange, 2000);
+  await app.launchAgain(await attempt('Open browser again'));
+  await attempt('Open browser again');
+  const page = await workbench();
+  await page.getByText('Ann Lee').first().waitFor();
+
+  await app.launchAgain('quorvel://auth/callback?state=of-a-web-page');
+  await until('the end of the first attempt', () => app.output.includes('[auth] code exchange failed'));
+  await page.evaluate(() => void window.qv.liveSignIn()); // windows open in turn, so this one would come after the sign-in page
+  await app.page('/server.html');
+  expect((await app.windows()).sort()).toEqual(['/index.html', '/server.html']);
+});
+
 test('a session that ended while the app was closed leads back to the sign-in page', async () => {
   await signInByBrowser();
   app.process.kill();

@@ -65,14 +65,16 @@ export function createSessionController(options: {
     inside = true;
     options.tracking.start();
     await workbench.openWorkbench(origin, handleSessionExpired);
-    if (inside) await windows.closeSignInWindow(); // the page's first call may have found the session gone already
+    if (!inside) return; // the page's first call may have found the session gone already
+    auth.cancel(); // whoever saw nothing happen may have begun another attempt meanwhile
+    await Promise.all([windows.closeSignInWindow(), windows.closeMainWindow()]);
   }
 
   async function showMain(how: { grant?: SignInGrant; embeddedLogin?: boolean } = {}): Promise<void> {
     const origin = how.grant?.serverOrigin ?? serverOrigin();
     if (how.embeddedLogin) {
       const onSignedIn = () => {
-        if (!inside) void enterAnew(origin).then(() => windows.closeMainWindow()); // it is told of every further page too
+        if (!inside) void enterAnew(origin); // it is told of every further page too
       };
       await windows.openMainWindow({
         serverOrigin: origin,
@@ -83,7 +85,9 @@ export function createSessionController(options: {
       return windows.closeSignInWindow();
     }
     if (how.grant) {
-      if (!(await options.exchangeCode(how.grant))) return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
+      const isAccepted = await options.exchangeCode(how.grant);
+      if (inside || origin !== serverOrigin()) return; // a later attempt was faster, or is for another server
+      if (!isAccepted) return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
       return enterAnew(origin);
     }
     await openWorkbenchFor(origin);
@@ -118,7 +122,7 @@ export function createSessionController(options: {
 
   async function handleDeepLink(link: string): Promise<void> {
     // Any web page can open such a link, and an old browser tab does: it must not end running work.
-    const result = inside && !auth.isPending() ? undefined : auth.consumeCallback(link);
+    const result = inside ? undefined : auth.consumeCallback(link);
     if (result?.ok) {
       settings.set({ serverUrl: result.serverOrigin });
       await showMain({ grant: result });
