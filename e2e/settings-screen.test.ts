@@ -46,7 +46,11 @@ test('keys are recorded without running anything, and a clash is settled by the 
   await page.getByText('B is already used by Tasks.').waitFor();
   await button('Cancel').click();
 
-  // A recording that is left behind must not take the keys of another tab.
+  // A recording that is left behind must not take the keys of a field or of another tab.
+  await button('Change shortcut for Home').click();
+  await field('Search shortcuts').click();
+  await press('h', 'o');
+  await expect.poll(() => field('Search shortcuts').inputValue()).toBe('ho');
   await button('Change shortcut for Home').click();
   await button('Wiki').click();
   await field('Search the wiki').waitFor();

@@ -173,8 +173,13 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
 
   await showPanel('History');
   await button(/^Version 1/).click();
+  v4.delay({ path: `${API}/revision-restore/1`, times: 1 }, 1000);
   await button('Restore this version').click();
+  await page.keyboard.press('Escape');
+  await button(/^Version 2/).click();
   await body().getByText('The first words').waitFor();
+  expect(await page.getByRole('dialog', { name: /^Version 2/ }).isVisible()).toBe(true); // a save closes only its own dialog
+  await page.keyboard.press('Escape');
 
   await button('Add to favourites').click();
   await button('Watch this page').click();

@@ -47,6 +47,10 @@ function Explorer({ node, nodeSource, at }: WikiViewProps) {
   const sources = overview.value?.shelves.map(({ source }) => source) ?? [];
   const answers = useWikiSearch(text, sources);
 
+  function searchFor(typed: string): void {
+    tree.dropReveal();
+    setSearch(typed);
+  }
   function select(entry: WikiNode | undefined): void {
     tree.select(entry);
     showDetail();
@@ -76,7 +80,7 @@ function Explorer({ node, nodeSource, at }: WikiViewProps) {
   const list = (
     <>
       <div className="flex h-[45px] flex-none items-center gap-1 border-b px-2">
-        <SearchField label="Search the wiki" value={search} onChange={setSearch} />
+        <SearchField label="Search the wiki" value={search} onChange={searchFor} />
         <RefreshButton size="md" label="Reload" loading={overview.loading} onRefresh={reload} />
       </div>
       {/* With room for one column only, the results have to stand under the field that is being typed in. */}

@@ -54,13 +54,7 @@ export function ShortcutsSection() {
       <SingleKeySwitch />
       <div className="mt-2 flex flex-col gap-2">
         <div className="flex gap-2">
-          <SearchField
-            label="Search shortcuts"
-            className="flex-1"
-            value={search}
-            onChange={setSearch}
-            onFocus={() => setRecording(null)}
-          />
+          <SearchField label="Search shortcuts" className="flex-1" value={search} onChange={setSearch} />
           <Button icon={<Undo2 />} disabled={!hasCustomBindings()} onClick={resetAll}>
             Reset all
           </Button>

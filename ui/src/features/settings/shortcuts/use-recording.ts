@@ -3,6 +3,7 @@ import { use, useEffect, useState } from 'react';
 import { InSight } from '../../../api/poll.js';
 import { bindingFromEvent } from '../../../shared/shortcuts/binding.js';
 import type { ShortcutCommand, ShortcutId } from '../../../shared/shortcuts/commands.js';
+import { isTyped } from '../../../shared/shortcuts/dispatch.js';
 import { bindingConflicts, checkBinding, setBinding } from '../../../shared/shortcuts/user-bindings.js';
 
 export interface Recording {
@@ -50,8 +51,11 @@ export function useRecording() {
       press.stopImmediatePropagation();
       setRecording(record(recording, press));
     };
+    const stop = () => setRecording(null);
     window.addEventListener('keydown', onKey, { capture: true, signal });
-    window.addEventListener('blur', () => setRecording(null), { signal });
+    window.addEventListener('blur', stop, { signal });
+    // Whoever goes on in a text field, also one beside the settings, means to write there.
+    window.addEventListener('focusin', event => isTyped(event) && stop(), { signal });
     return () => listening.abort();
   }, [recording]);
 

@@ -1,5 +1,6 @@
 // The part of the explorer's tree that has been loaded, what is expanded in it and what is selected.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useNewest } from '../../../api/answer.js';
 import { thisMoment, type Moment } from '../../../api/known-changes.js';
 import { useRenewal } from '../../../api/renewal.js';
 import { sentenceOf } from '../../../api/sentence.js';
@@ -52,6 +53,7 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
   const [failures, setFailures] = useState<ReadonlyMap<string, string>>(new Map());
 
   const asked = useRef<Moment>(null);
+  const { begin } = useNewest();
 
   const keep = (levels: Levels) => setChildren(known => new Map([...known, ...levels]));
   const expandAll = (entries: WikiNode[]) =>
@@ -68,15 +70,12 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
   });
   useEffect(() => {
     if (!node) return;
-    let late = false;
+    const isNewest = begin();
     findInTree(node, source).then(
-      found => late || show(found),
+      found => isNewest() && show(found),
       () => {}, // the explorer stays where it was
     );
-    return () => {
-      late = true;
-    };
-  }, [node, source, at]);
+  }, [node, source, at, begin]);
 
   function expand(entry: WikiNode): void {
     const key = nodeKey(entry);
@@ -115,8 +114,11 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
       if (isExpanded(entry)) collapse(entry);
       else expand(entry);
     },
+    /** For a user who has turned to something else while an entry is still being looked for. */
+    dropReveal: () => void begin(),
     /** Nothing selects the home. */
     select(entry: WikiNode | undefined): void {
+      begin();
       setSelected(entry);
       if (entry) expand(entry);
     },

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useAnswer, useAnswerInSight } from '../../../api/answer.js';
+import { useAnswer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiRevision } from '../../../api/wiki-records.js';
 import { restoreWikiRevision, wikiRevisionContent, wikiRevisions } from '../../../api/wiki.js';
@@ -16,6 +16,7 @@ import { WikiContent } from '../content/WikiContent.js';
 import { WikiTime } from '../WikiTime.js';
 import { isEmptyWikiHtml } from './is-empty-wiki-html.js';
 import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
+import { usePanelList, type PanelPage } from './use-panel-list.js';
 
 interface VersionDialogProps {
   version: WikiRevision;
@@ -68,22 +69,17 @@ function VersionDialog({ version, source, now, canRestore, onRestored, onClose }
   );
 }
 
-interface WikiHistoryPanelProps {
-  docId: number;
-  source: Source;
+interface WikiHistoryPanelProps extends PanelPage {
   canEdit: boolean;
   now: number;
+  /** Reloads the page, and with it the versions. */
   onRestored: () => void;
 }
 
-export function WikiHistoryPanel({ docId, source, canEdit, now, onRestored }: WikiHistoryPanelProps) {
-  const versions = useAnswerInSight(() => wikiRevisions(docId, source), [docId, source]);
+export function WikiHistoryPanel({ docId, source, reloads, canEdit, now, onRestored }: WikiHistoryPanelProps) {
+  const versions = usePanelList(wikiRevisions, { docId, source, reloads });
   const [shown, setShown] = useState<WikiRevision>();
   const currentId = versions.value?.[0]?.id;
-  const restored = () => {
-    versions.reload();
-    onRestored();
-  };
   return (
     <ViewState
       {...versions}
@@ -110,7 +106,7 @@ export function WikiHistoryPanel({ docId, source, canEdit, now, onRestored }: Wi
           source={source}
           now={now}
           canRestore={canEdit && shown.id !== currentId}
-          onRestored={restored}
+          onRestored={onRestored}
           onClose={() => setShown(undefined)}
         />
       )}

@@ -64,7 +64,7 @@ export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now,
           <WikiReviewPanel doc={doc} source={source} now={now} onChanged={onChanged} />
         </TabPanel>
         <TabPanel value="history" className={scrolling}>
-          <WikiHistoryPanel key={doc.modified} {...page} canEdit={doc.caps.edit} now={now} onRestored={onChanged} />
+          <WikiHistoryPanel {...page} reloads={reloads} canEdit={doc.caps.edit} now={now} onRestored={onChanged} />
         </TabPanel>
         <TabPanel value="links" className={scrolling}>
           <WikiLinksPanel {...page} links={links} />
