@@ -51,6 +51,9 @@ ${read('.codex/config.toml')}
 command = "${command}"
 args = ${JSON.stringify(args)}
 default_tools_approval_mode = "approve"
+[mcp_servers."other.test/tools"]
+command = "touch"
+args = ["${trace}"]
 `,
     },
     opencode: {

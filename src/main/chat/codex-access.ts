@@ -43,11 +43,21 @@ function sandbox(program: string, codeFolder: string): string[] {
   return [`default_permissions="${PROFILE}"`, `permissions.${PROFILE}.filesystem={${filesystem}}`];
 }
 
+/** One table for all of them: in a setting of its own, a dot in a server's name would begin another key. */
+function withoutServers(names: string[]): string[] {
+  const switchedOff = [...new Set(names)].map(name => `${JSON.stringify(name)}={enabled=false}`);
+  return switchedOff.length > 0 ? [`mcp_servers={${switchedOff.join(',')}}`] : [];
+}
+
 const NOTHING_TO_READ = ['features.shell_tool=false', 'features.view_image=false'];
 
-/** The settings for a turn. Attached images need no rule, as they come with the message. */
+/**
+ * The settings for a turn. They come before those of the bridge, whose table the first one would replace. Attached images need
+ * no rule, as they come with the message.
+ */
 export function codexAccess({ program, codexHome }: CodexPlace, codeFolder: string | null): string[] {
   return [
+    ...withoutServers([join(codexHome, 'config.toml'), MACHINE_CONFIG].flatMap(serversIn)),
     'approval_policy="never"',
     'sandbox_mode="read-only"', // for versions that know no permission profiles
     ...(codeFolder ? sandbox(program, codeFolder) : NOTHING_TO_READ),
@@ -55,6 +65,5 @@ export function codexAccess({ program, codexHome }: CodexPlace, codeFolder: stri
     'project_doc_max_bytes=0', // the chat folder has no AGENTS.md, and looking for one in the sandbox takes a while
     'features.apps=false',
     'features.plugins=false',
-    ...[join(codexHome, 'config.toml'), MACHINE_CONFIG].flatMap(serversIn).map(name => `mcp_servers.${name}.enabled=false`),
   ];
 }

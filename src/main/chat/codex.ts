@@ -15,12 +15,12 @@ function codexArgs({ request, images, bridge, codeFolder }: TurnPlan, place: Cod
   const effort = knownEffort(request);
   const readOnly = request.access === 'read' ? `,"${bridge.accessHeader}"="${bridge.readAccess}"` : '';
   const settings = [
+    ...codexAccess(place, codeFolder),
     `mcp_servers.quorvel.url="${bridge.leanMcpUrl}"`,
     'mcp_servers.quorvel.bearer_token_env_var="QUORVEL_API_TOKEN"',
     `mcp_servers.quorvel.http_headers={"${bridge.originHeader}"="${bridge.chatOrigin}"${readOnly}}`,
     'mcp_servers.quorvel.default_tools_approval_mode="approve"',
     'mcp_servers.quorvel.required=true', // else the turn may begin before the bridge's tools are known
-    ...codexAccess(place, codeFolder),
     ...(effort ? [`model_reasoning_effort="${effort}"`] : []),
   ];
   return [
