@@ -119,8 +119,8 @@ async function timeManyStreams(page: Page, tool: ScriptedTool): Promise<BenchRow
   ];
 }
 
-/** The time that the page's thread is busy while a tenth of the reply arrives. */
-async function timeLongReply(page: Page, tool: ScriptedTool): Promise<BenchRow> {
+/** How long the page's thread is busy while a tenth of the reply arrives, and whether the reader sees it grow meanwhile. */
+async function timeLongReply(page: Page, tool: ScriptedTool): Promise<BenchRow[]> {
   const text = MARKDOWN.repeat(Math.ceil(LONG_REPLY_CHARS / MARKDOWN.length));
   const pieces = Array.from({ length: LONG_REPLY_CHARS / PIECE_CHARS }, (_, i) =>
     text.slice(i * PIECE_CHARS, (i + 1) * PIECE_CHARS),
@@ -130,7 +130,7 @@ async function timeLongReply(page: Page, tool: ScriptedTool): Promise<BenchRow> 
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
 
-  async function busyAfter(chars: number): Promise<number> {
+  async function stateAfter(chars: number) {
     await page.evaluate(wanted => {
       let arrived = 0;
       return new Promise<void>(resolve => {
@@ -141,15 +141,29 @@ async function timeLongReply(page: Page, tool: ScriptedTool): Promise<BenchRow> 
       });
     }, chars);
     const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+    const valueOf = (metric: string) => metrics.find(({ name }) => name === metric)!.value;
+    return { busy: valueOf('TaskDuration') * 1000, drawn: valueOf('LayoutCount') };
   }
 
   const tenth = LONG_REPLY_CHARS / 10;
-  const marks = Promise.all([1, tenth + 1, LONG_REPLY_CHARS - tenth, LONG_REPLY_CHARS].map(busyAfter));
+  const states = [
+    stateAfter(1),
+    stateAfter(tenth + 1),
+    stateAfter(LONG_REPLY_CHARS - tenth),
+    stateAfter(LONG_REPLY_CHARS),
+  ] as const;
   await startChat(page, 'Write at length');
-  const [start = 0, first = 0, beforeLast = 0, end = 0] = await marks;
-  const name = 'Last tenth of 50,000 characters (bare: the first)';
-  return { name, unit: 'ms', app: end - beforeLast, bare: first - start, limit: { mostTimes: 2 } };
+  const [start, first, beforeLast, end] = await Promise.all(states);
+  const [busy, bare] = [end.busy - beforeLast.busy, first.busy - start.busy];
+  return [
+    { name: 'Last tenth of 50,000 characters (bare: the first)', unit: 'ms', app: busy, bare, limit: { mostTimes: 2 } },
+    {
+      name: 'How often that tenth is drawn as it arrives',
+      unit: 'times',
+      app: end.drawn - beforeLast.drawn,
+      limit: { least: 10 },
+    },
+  ];
 }
 
 export async function benchHome(): Promise<BenchRow[]> {
@@ -159,7 +173,7 @@ export async function benchHome(): Promise<BenchRow[]> {
   const measure = async (page: Page) => [
     ...(await timeOpening(page)),
     ...(await timeManyStreams(page, tool)),
-    await timeLongReply(page, tool),
+    ...(await timeLongReply(page, tool)),
   ];
   try {
     return await withSignedInPage(server, measure, { HOME: home });

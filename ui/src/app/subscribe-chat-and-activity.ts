@@ -1,6 +1,7 @@
 import { noteChange } from '../api/known-changes.js';
 import { notifyTaskUpdated } from '../api/tasks.js';
 import { flushChats, useHomeChat } from '../stores/chat/home-chat.js';
+import { joinTexts } from '../stores/chat/join-texts.js';
 
 /** These agent tools change tasks that they do not name: the owner of a checklist item, a new subtask's parent, a sprint's tasks. */
 const CHANGES_OTHER_TASKS = /checklist|feature|sprint|subtask/;
@@ -10,8 +11,12 @@ const CHANGES_WIKI = /wiki|handoff/;
 /** Connects what agents do to the page, for as long as it lives. */
 export function subscribeChatAndActivity(): void {
   if (!window.qv) return;
-  window.qv.chat.onEvent(useHomeChat.getState().apply);
-  window.addEventListener('pagehide', flushChats);
+  const texts = joinTexts(useHomeChat.getState().apply);
+  window.qv.chat.onEvent(texts.take);
+  window.addEventListener('pagehide', () => {
+    texts.flush();
+    flushChats();
+  });
   // Screens read again what an agent has changed through the app's tools.
   window.qv.onAgentActivity(({ ok, kind, tool, item, taskId, source }) => {
     if (!ok || kind === 'read' || !source || source === 'both') return;

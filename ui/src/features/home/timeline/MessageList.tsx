@@ -1,5 +1,5 @@
 // One chat's messages. Give it the chat's id as its key: what is open and where it is scrolled belong to one chat.
-import { useDeferredValue, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react';
 import { useInSight } from '../../../api/poll.js';
 import { cx } from '../../../kit/cx.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
@@ -32,8 +32,7 @@ interface MessageListProps {
 }
 
 export function MessageList({ chat, sends, onFork, compact = false }: MessageListProps) {
-  // Keys in the composer go first; pieces that arrive meanwhile are rendered together.
-  const messages = useDeferredValue(chat.messages);
+  const { messages } = chat;
   const backlog = useBacklog(messages.length);
   const inSight = useInSight();
   const source = useWorkbench(sourceOfChat(chat));

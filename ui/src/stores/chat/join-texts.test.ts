@@ -1,0 +1,32 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChatEvent } from '#contract/chat.js';
+import { joinTexts } from './join-texts.js';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('the first piece is handed on at once, fast ones after it together, and everything in its order', () => {
+  const heard: string[] = [];
+  const { take, flush } = joinTexts(event => heard.push(`${event.chatId} ${event.type === 'text' ? event.delta : event.type}`));
+  const text = (delta: string, chatId = 'a'): ChatEvent => ({ chatId, type: 'text', delta });
+  const news = () => heard.splice(0);
+
+  ['One', ' two', ' three'].forEach(delta => take(text(delta)));
+  take(text('Other', 'b'));
+  expect(news()).toEqual(['a One', 'b Other']);
+  vi.advanceTimersByTime(60);
+  expect(news()).toEqual(['a  two three']);
+
+  take(text(' four'));
+  take({ chatId: 'a', type: 'thinking' });
+  take(text('Five'));
+  take(text(' six'));
+  take({ chatId: 'a', type: 'text', delta: 'Whole', whole: true });
+  expect(news()).toEqual(['a  four', 'a thinking', 'a Five', 'a  six', 'a Whole']);
+
+  take(text('Last'));
+  flush();
+  vi.advanceTimersByTime(1000);
+  expect(news()).toEqual(['a Last']);
+  expect(vi.getTimerCount()).toBe(0);
+});
