@@ -98,10 +98,14 @@ export async function gitPrefix(
 export const git = async (folder: string, args: readonly string[], timeLimit = LOCAL_TIMEOUT_MS): Promise<string> =>
   (await gitOutput(folder, args, { timeLimit })).trim();
 
-/** Fails with the CLI's last two error lines. */
+/** After the reason for a refused merge, gh names options of its own that would get around it. */
+const GH_ADVICE = /^To .* add the `--\w+` flag\.$/gm;
+
+/** Fails with the CLI's last two error lines that are more than advice. */
 export async function gh(folder: string, args: readonly string[]): Promise<string> {
   const { ok, stdout, stderr } = await run('gh', folder, args, NETWORK_TIMEOUT_MS);
-  if (!ok) throw new Error(lastLines(stderr, 2) || 'gh failed');
+  const reason = stderr.replace(GH_ADVICE, '').replace(/^X /, ''); // its sign for a failure
+  if (!ok) throw new Error(lastLines(reason, 2) || 'gh failed');
   return stdout;
 }
 

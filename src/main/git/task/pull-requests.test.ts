@@ -69,6 +69,9 @@ test('a pull request is opened after a push, lists its checks and is merged; onl
     { name: 'unit', workflow: 'CI', bucket: 'fail', link: 'https://ci.test/1' },
   ]);
 
+  origin.pulls[0]!.review = 'CHANGES_REQUESTED';
+  await expect(mergePullRequest(folder, mergeOf(origin))).rejects.toThrow(/^Pull request .* policy prohibits the merge\.$/);
+  origin.pulls[0]!.review = 'APPROVED';
   await origin.git('tag', BRANCH, 'main');
   expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'MERGED' });
   expect(await origin.git('log', '-1', '--format=%s', 'main')).toBe('Login (#1)');

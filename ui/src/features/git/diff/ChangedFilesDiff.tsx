@@ -30,7 +30,6 @@ export function ChangedFilesDiff({ files, diff }: ChangedFilesDiffProps) {
           key={file.path}
           file={file}
           parsed={parsed.get(file.path)}
-
           expanded={expanded.get(file.path) ?? true}
           viewType="unified"
           onToggle={toggle}
