@@ -3,9 +3,8 @@ import { join } from 'node:path';
 import { openSettings } from '../src/main/settings.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION, persistSessionCookie } from '../src/main/servers/cookie-stores.js';
 import type { Downloads } from '../src/platform/chromium/downloads.js';
-import { ChromiumSessions } from '../src/platform/chromium/sessions.js';
+import { ChromiumSessions, type ChromiumSession } from '../src/platform/chromium/sessions.js';
 import type { ConnectionOwner } from '../src/main/servers/connection-owner.js';
-import type { Session } from '../src/platform/platform.js';
 
 /** For parts that are tried without a change of person. */
 export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'isKnown'> = { hear: request => request(), isKnown: async () => true };
@@ -17,7 +16,7 @@ export async function openSessions(dataDir: string): Promise<ChromiumSessions> {
 }
 
 /** Signs in on the server's login page, as a person would, and keeps the session as the app does. */
-export async function signIn(session: Session, server: string, email = 'ann.lee@quorvel.test'): Promise<void> {
+export async function signIn(session: ChromiumSession, server: string, email = 'ann.lee@quorvel.test'): Promise<void> {
   const answer = await session.fetch(`${server}/login`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
@@ -26,6 +25,7 @@ export async function signIn(session: Session, server: string, email = 'ann.lee@
   });
   if (answer.status !== 302) throw new Error(`${server} does not let ${email} in: ${answer.status}.`);
   for (const cookie of await session.cookies(server)) await persistSessionCookie(session, cookie, server);
+  await session.flush();
 }
 
 /** A data folder in which the app finds itself signed in, to v4 production too when it is given. */

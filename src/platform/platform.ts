@@ -319,8 +319,6 @@ export interface Session {
   onDownload(f: (d: Download) => void): Off;
   /** Removes cookies at once and everything else that pages stored before the session's next page. */
   clear(): Promise<void>;
-  /** Resolves when all cookies are on disk. */
-  flush(): Promise<void>;
 }
 
 export interface Cookie {

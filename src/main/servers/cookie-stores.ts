@@ -24,7 +24,6 @@ export async function persistSessionCookie(session: Session, cookie: Cookie, ser
       ...(!hostOnly && { domain }),
       expires: Math.floor(Date.now() / 1000) + PERSISTED_SESSION_TTL_S,
     });
-    await session.flush();
   } catch (e) {
     console.warn('[session] could not persist cookie', cookie.name, e);
   }
