@@ -7,8 +7,7 @@ import { LIVE_SESSION_PARTITION, SESSION_PARTITION, configureSession } from './c
 const DAYS_30 = 30 * 24 * 3600;
 const inAnHour = Math.floor(Date.now() / 1000) + 3600;
 
-test('session cookies of each server are kept for 30 days, in their own store; others are left alone', async () => {
-  const folder = newFolder();
+async function openConfigured(folder: string) {
   const sessions = await openSessions(folder);
   configureSession({
     sessions,
@@ -17,6 +16,12 @@ test('session cookies of each server are kept for 30 days, in their own store; o
     liveServer: 'https://v4.example',
     progressWindow: () => null,
   });
+  return sessions;
+}
+
+test('session cookies of each server are kept for 30 days, in their own store; others are left alone', async () => {
+  const folder = newFolder();
+  const sessions = await openConfigured(folder);
   const desktop = sessions.get(SESSION_PARTITION);
   const v4 = sessions.get(LIVE_SESSION_PARTITION);
   expect(desktop.userAgent).toMatch(/ QuorvelDesktop\/1\.2\.3$/);
@@ -49,4 +54,10 @@ test('session cookies of each server are kept for 30 days, in their own store; o
   // What a new start finds.
   const again = (await openSessions(folder)).get(SESSION_PARTITION);
   expect((await again.cookies()).map(c => c.name).sort()).toEqual(['dated', 'own', 'parent']);
+});
+
+test('a session that the server has renewed just before a sign-out ends with it', async () => {
+  const desktop = (await openConfigured(newFolder())).get(SESSION_PARTITION);
+  await Promise.all([desktop.setCookie('https://team.a.example/', { name: 'own', value: '1' }), desktop.clear()]);
+  expect(await desktop.cookies()).toEqual([]);
 });

@@ -144,7 +144,9 @@ export class ChromiumSession implements Session {
     const { hostname, protocol } = new URL(url);
     const own = { domain: hostname, hostOnly: c.domain === undefined, path: '/', secure: protocol === 'https:', httpOnly: false };
     const full: Cookie = { ...own, ...c };
+    const clearings = this.#clearings;
     await this.#inTurn(async () => {
+      if (clearings !== this.#clearings) return; // it waited behind a sign-out, and may be the session that this has ended
       await this.#jar.store.putCookie(toJar(full));
       await this.#tell(full, false);
       this.#note(full, false);
