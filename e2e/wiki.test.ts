@@ -114,7 +114,7 @@ test('hostile text runs nothing, loads nothing and breaks nothing, wherever it s
   expect(await body().locator('.wkd-inc-head').textContent()).toBe(`Included excerpt: ${markup}`);
   for (const link of await page.locator('.wiki-body a').all()) await link.dispatchEvent('click');
 
-  expect(await page.locator('.wiki-body :is(script, iframe, form, [onerror], [href*="script"])').count()).toBe(0);
+  expect(await page.locator('.wiki-body :is(script, iframe, form, [onerror], [href*="script"], img:not([src]))').count()).toBe(0);
   expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
   expect(await openTabs()).toHaveLength(1);
   expect(await app.asked('xdg-open')).toBe('');

@@ -23,7 +23,10 @@ async function loadAttachment(image: HTMLImageElement, id: number, { source, can
 export function loadWikiImages(container: HTMLElement, context: WikiRenderContext): void {
   for (const image of container.querySelectorAll('img')) {
     image.addEventListener('error', () => showMissing(image), { once: true });
-    const id = ATTACHMENT_IMAGE_SRC.exec(image.getAttribute('src') ?? '')?.[1];
-    if (id) void loadAttachment(image, Number(id), context);
+    const address = image.getAttribute('src');
+    const id = ATTACHMENT_IMAGE_SRC.exec(address ?? '')?.[1];
+    if (!address)
+      showMissing(image); // the sanitizer has refused it, and nothing will ever load
+    else if (id) void loadAttachment(image, Number(id), context);
   }
 }

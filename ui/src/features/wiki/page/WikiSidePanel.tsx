@@ -39,10 +39,10 @@ export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now,
       aria-label="Page details"
       hidden={hidden}
       onClickCapture={dropSecondClick}
-      className="w-[336px] flex-none border-l @max-[720px]:h-2/5 @max-[720px]:w-auto @max-[720px]:border-t @max-[720px]:border-l-0"
+      className="w-[352px] flex-none border-l @max-[720px]:h-2/5 @max-[720px]:w-auto @max-[720px]:border-t @max-[720px]:border-l-0"
     >
       <Tabs value={panel} onValueChange={name => isPanelName(name) && onPanel(name)} className="flex h-full flex-col">
-        <TabList className="flex-none flex-wrap gap-x-3! gap-y-0! px-3 pt-1">
+        <TabList className="flex-none flex-wrap gap-x-2.5! gap-y-0! px-3 pt-1">
           <Tab value="comments" count={openComments}>
             Comments{' '}
           </Tab>
