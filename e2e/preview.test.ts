@@ -41,6 +41,8 @@ const SHOP = {
     };`,
   'broken.html': '<!doctype html><a href="http://127.0.0.1:2/">Dead end</a><button onclick="for (;;);">Hang</button>',
   'welcome.html': '<!doctype html><title>Welcome</title>',
+  'bill.html': `<!doctype html><script>
+    onload = () => (document.title = confirm('Pay?') ? 'Paid' : (print(), 'Printed'))</script>`,
 };
 
 let vite: ViteDevServer;
@@ -102,6 +104,16 @@ test('a terminal gets all that is typed for it, while it loads and while an agen
   await enter(`${words}" | wc -w`);
   await shows(/^14$/m);
   expect((await openTabs()).slice(2)).toEqual(['Agent preview']);
+});
+
+test('a preview that is not in sight asks its user nothing and opens no print dialog', async () => {
+  await agent.call('browser_open', { url: `${site}bill.html` });
+  expect(await say('snapshot')).toContain('Page: Printed');
+  expect(await app.asked('zenity')).toBe('');
+  await app.answer('zenity', 'OK');
+  await page.getByRole('tab', { name: 'Agent preview' }).click();
+  await button('Reload').click();
+  await until('the question', async () => (await app.asked('zenity')).includes('Pay?'));
 });
 
 test('an agent is told when the dev server is down, and goes on in the same tab once it is up', async () => {

@@ -108,7 +108,14 @@ function listenScript(countsClicks: boolean): void {
 }
 
 /** For the page's own script context: the browser ignores `close()` in a page that no script has opened. */
-export const HEAR_CLOSE = `window.close = () => void dispatchEvent(new Event('qv-close'))`;
+export const HEAR_CLOSE = `window.close = () => void dispatchEvent(new Event('qv-close'));`;
+
+export const MAY_PRINT = 'May this page print?';
+/**
+ * For the same context: the print dialog covers the whole window and takes its keys, also when the page is not in sight. Only a
+ * question holds up the page's script until the main process has decided; the user never sees this one.
+ */
+export const ASK_TO_PRINT = `{ const open = print; window.print = () => void (confirm('${MAY_PRINT}') && open()) }`;
 
 export interface PageListener {
   /** The page wanted to go to an address for another program, and has stayed. */

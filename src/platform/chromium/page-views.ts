@@ -104,6 +104,9 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     override focus() {
       (this.#root.firstElementChild as HTMLElement | null)?.focus();
     }
+    get key() {
+      return this.#key;
+    }
     get viewId() {
       return this.#now().id;
     }

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { ViewEvents } from '../../contract/view.js';
 import type { ConsoleEntry, EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
 import { watchConsole } from './console.js';
-import { HEAR_CLOSE, listenToPage } from './listen.js';
+import { ASK_TO_PRINT, HEAR_CLOSE, MAY_PRINT, listenToPage } from './listen.js';
 import { PageTurns } from './page-turns.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
@@ -80,8 +80,8 @@ export class ChromiumView implements View {
     /** The debugging target's id, which is also that of the page's top frame. */
     readonly targetId: string,
     readonly key: string,
-    /** `asker` is the origin of the page, or of a frame in it. */
-    ask: (kind: string, text: string, asker: string) => Promise<boolean>,
+    /** Asks the user. `asker` is the origin of the page, or of a frame in it. */
+    private readonly ask: (kind: string, text: string, asker: string) => Promise<boolean>,
   ) {
     page.on('Fetch.requestPaused', p => this.#judge(p));
     page.on('Page.frameStartedNavigating', p => {
@@ -123,8 +123,7 @@ export class ChromiumView implements View {
     );
     page.on('Page.javascriptDialogOpening', async p => {
       const dialog = ++this.#dialogs;
-      const isAsked = p.type !== 'prompt' && this.#ownScripts === 0;
-      const accept = p.type === 'beforeunload' || (isAsked && (await ask(p.type, p.message, originOf(p.url)).catch(() => false)));
+      const accept = p.type === 'beforeunload' || (await this.#answer(p));
       // The page may have been left meanwhile, and the next one have a question of its own.
       if (dialog === this.#dialogs) this.#closeDialog(accept);
     });
@@ -172,7 +171,7 @@ export class ChromiumView implements View {
       page.send('Page.addScriptToEvaluateOnNewDocument', {
         source: `if (window === top) for (const [k, v] of Object.entries(${JSON.stringify(setup.globals ?? {})})) Object.defineProperty(window, k, { value: Object.freeze(v) })`,
       }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: HEAR_CLOSE }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: HEAR_CLOSE + ASK_TO_PRINT }),
       this.#listen(page),
       cookieStore.join(page),
     ]);
@@ -301,6 +300,19 @@ export class ChromiumView implements View {
   async #loaded(): Promise<void> {
     if (this.loading) await next(this.#stopped);
     else await this.#refresh();
+  }
+
+  /** A tab that is not in sight is inert. Its page goes on, and an agent may be at work in it. */
+  async #isInBackground(): Promise<boolean> {
+    const expression = `[...document.querySelectorAll('[inert] qv-view')].some(view => view.key === '${this.key}')`;
+    const answer = await this.window.page.send('Runtime.evaluate', { expression }).catch(() => null);
+    return answer?.result.value === true;
+  }
+
+  /** Whoever types elsewhere is not disturbed: where nobody can see what it is about, the answer is no. */
+  async #answer({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    if (type === 'prompt' || this.#ownScripts > 0 || (await this.#isInBackground())) return false;
+    return message === MAY_PRINT || this.ask(type, message, originOf(url)).catch(() => false);
   }
 
   #closeDialog(accept: boolean): void {
