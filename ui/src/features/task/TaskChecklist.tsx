@@ -1,5 +1,6 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
+import { flipTo } from '#contract/flip-to.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
@@ -32,7 +33,7 @@ export interface TaskChecklistProps {
 
 interface NewItemProps {
   draftKey: string;
-  onAdd: (title: string) => Promise<void>;
+  onAdd: (title: string) => Promise<unknown>;
 }
 
 /** Stands alone, so that typing does not draw hundreds of items anew. */
@@ -75,21 +76,31 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   const lastChange = useRef<Promise<unknown>>(Promise.resolve());
 
   /** Changes are sent one at a time: each answer is the whole checklist, and an older one must not arrive last. */
-  const send = (method: string, subpath = '', body?: object): Promise<void> => {
+  const send = (method: string, subpath = '', body?: object): Promise<TaskChecklistData> => {
     const change = lastChange.current.then(async () => {
       const path = `/scrum/api/tasks/${taskId}/checklist-items${subpath}`;
-      onChange(readChecklist(requireRecord(await requestApi({ method, path, source, ...(body && { body }) }))));
+      const changed = readChecklist(requireRecord(await requestApi({ method, path, source, ...(body && { body }) })));
+      onChange(changed);
       notifyTaskUpdated(taskId, source);
+      return changed;
     });
     lastChange.current = change.catch(() => {});
     return change;
   };
-  const change = async (id: number, method: string) => {
+  const change = async (id: number, request: () => Promise<unknown>) => {
     if (busy !== null) return;
     setBusy(id);
-    await saveWithToast(() => send(method, `/${id}`));
+    await saveWithToast(request);
     setBusy(null);
   };
+  const tick = (id: number, done: boolean) =>
+    change(id, () =>
+      flipTo(done, async () => {
+        const { groups } = await send('PATCH', `/${id}`);
+        const item = groups.flatMap(({ items }) => items).find(item => item.id === id);
+        return item?.is_completed ?? done;
+      }),
+    );
 
   const { total, done, groups } = checklist;
   const named = groups.length > 1 && groups.some(({ items }) => items.length > 0);
@@ -119,7 +130,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
                     disabled={readOnly}
                     aria-disabled={busy !== null || undefined}
                     className={cx(busy === id && 'opacity-0')}
-                    onCheckedChange={() => void change(id, 'PATCH')}
+                    onCheckedChange={() => void tick(id, !is_completed)}
                   />
                   {busy === id && <Spinner className="absolute inset-0 text-muted-foreground" />}
                 </span>
@@ -138,7 +149,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
                     size="sm"
                     icon={<Trash2 />}
                     aria-disabled={busy !== null || undefined}
-                    onClick={() => void change(id, 'DELETE')}
+                    onClick={() => void change(id, () => send('DELETE', `/${id}`))}
                     className="mt-0.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
                   />
                 )}
