@@ -20,7 +20,6 @@ interface Board {
 
 /** A card that is shown in its new column while the server has not answered yet. */
 interface Move {
-  projectUniqId: string;
   card: BacklogTask;
   saved: Promise<unknown>;
 }
@@ -57,15 +56,15 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
 
   async function move(task: BacklogTask, status: TaskStatus) {
     if (!board) return;
-    const { uniqId: projectUniqId, source } = board.project;
+    const { source } = board.project;
     const card = inStatus(task, status);
     // Moves of one card are sent in turn, or the first could arrive last.
-    const before = moves.findLast(other => other.projectUniqId === projectUniqId && other.card.id === task.id);
+    const before = moves.findLast(other => other.card.source === source && other.card.id === task.id);
     const saved = Promise.allSettled([before?.saved]).then(() => setTaskStatus(task.id, status.id, source));
-    setMoves(now => [...now, { projectUniqId, card, saved }]);
+    setMoves(now => [...now, { card, saved }]);
     try {
       await saved;
-      setBoard(now => (now?.project.uniqId === projectUniqId ? { ...now, page: placeTask(now.page, card) } : now));
+      setBoard(now => (now?.project.source === source ? { ...now, page: placeTask(now.page, card) } : now));
       patch(now => now); // an answer that is on its way may be from before the move
       notifyTaskUpdated(task.id, source);
     } catch (e) {
@@ -76,8 +75,8 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
 
   const page = useMemo(() => {
     if (!board) return undefined;
-    const own = moves.filter(({ projectUniqId }) => projectUniqId === board.project.uniqId);
-    return own.map(({ card }) => card).reduce(placeTask, board.page);
+    const cards = moves.map(({ card }) => card).filter(({ source }) => source === board.project.source);
+    return cards.reduce(placeTask, board.page);
   }, [board, moves]);
   // After a failed load with new filters the old board is hidden, or it would look like their result.
   return { page: error && !value ? undefined : page, error, loading, reload, loadMore, loadingGroup, move };

@@ -21,7 +21,7 @@ export const LoadReport = ({ more, loading }: MyTasks) =>
       </Button>
     );
     return (
-      <Callout key={project.uniqId} strip action={next}>
+      <Callout key={`${project.source} ${project.uniqId}`} strip action={next}>
         Showing the first {items.length} tasks in {project.name}.
       </Callout>
     );

@@ -123,7 +123,7 @@ export function MyWorkGroupTable({ group: { label, hint, items }, search, urgent
           {widths}
           <tbody>
             {items.slice(0, rows).map(item => (
-              <TaskRow key={`${item.projectUniqId} ${item.task.id}`} item={item} />
+              <TaskRow key={`${item.source} ${item.task.id}`} item={item} />
             ))}
           </tbody>
         </Table>

@@ -5,11 +5,11 @@ import { groupMyTasks, type MyWorkGroupBy } from './groups.js';
 const WEDNESDAY = new Date(2026, 4, 6, 15).getTime();
 const SUNDAY = new Date(2026, 4, 10, 0, 1).getTime();
 
-const item = (title: string, o: { due?: string; priority?: number | string; project?: string; sprint?: object } = {}) => {
-  const { due = null, priority = 1, project = 'qd-5', sprint = null } = o;
-  const projectName = project.startsWith('v4') ? 'Vega' : 'Alpha';
+const item = (title: string, o: { due?: string; priority?: number | string; source?: string; sprint?: object } = {}) => {
+  const { due = null, priority = 1, source = 'qd', sprint = null } = o;
+  const projectName = source === 'v4' ? 'Vega' : 'Alpha';
   const task = { title, due_date: due, priority };
-  return { task, projectId: 5, projectUniqId: project, projectName, sprint } as unknown as MyTaskItem;
+  return { task, projectId: 5, projectName, source, sprint } as unknown as MyTaskItem;
 };
 /** "Label: titles" of each group. */
 const grouped = (items: MyTaskItem[], by: MyWorkGroupBy, now = WEDNESDAY) =>
@@ -31,7 +31,7 @@ describe('tasks are grouped', () => {
       item('none'),
       item('next', { sprint: { ...sprint('2026-05-20', 0), id: 4, title: 'S2' } }),
       item('undated', { sprint: { ...sprint(null, 0), id: 6, title: 'S0' } }),
-      item('v4', { project: 'v4-5', sprint: sprint('2026-05-04', 1) }),
+      item('v4', { source: 'v4', sprint: sprint('2026-05-04', 1) }),
       item('desktop', { sprint: sprint('2026-05-01', 1) }),
     ];
     expect(grouped(items, 'sprint')).toEqual(['S1: desktop', 'S1: v4', 'S2: next', 'S0: undated', 'Backlog: none']);
@@ -45,7 +45,7 @@ describe('tasks are grouped', () => {
   });
 
   test('by project, though both servers count theirs from one', () => {
-    expect(grouped([item('v4', { project: 'v4-5' }), item('desktop')], 'project')).toEqual(['Alpha: desktop', 'Vega: v4']);
+    expect(grouped([item('v4', { source: 'v4' }), item('desktop')], 'project')).toEqual(['Alpha: desktop', 'Vega: v4']);
   });
 
   test('by priority, within a group by due day and then by priority', () => {

@@ -46,10 +46,10 @@ export interface MyWorkGroup extends Heading {
   items: readonly MyTaskItem[];
 }
 
-function sprintHeading({ projectUniqId, projectName, sprint }: MyTaskItem): Heading {
+function sprintHeading({ source, projectId, projectName, sprint }: MyTaskItem): Heading {
   if (!sprint) return { key: 'backlog', label: 'Backlog', hint: 'Not in a sprint', rank: [2, 0] };
   return {
-    key: `${projectUniqId}:${sprint.id}`,
+    key: `${source} ${projectId}:${sprint.id}`,
     label: sprint.title,
     hint: projectName,
     rank: [sprint.is_started ? 0 : 1, localDay(sprint.start_date)?.getTime() ?? Infinity],
@@ -62,7 +62,7 @@ const headings: Record<MyWorkGroupBy, (item: MyTaskItem, today: Date) => Heading
     return { key: bucket, label: MY_WORK_DUE_BUCKETS[bucket], rank: [dueBuckets.indexOf(bucket)] };
   },
   sprint: sprintHeading,
-  project: ({ projectUniqId, projectName }) => ({ key: projectUniqId, label: projectName, rank: [0] }),
+  project: ({ source, projectId, projectName }) => ({ key: `${source} ${projectId}`, label: projectName, rank: [0] }),
   priority: item => ({
     key: String(priorityOf(item)),
     label: `${priorityStyle(item.task.priority).label} priority`,

@@ -31,7 +31,7 @@ interface SheetProps extends Omit<NewTaskDialogProps, 'open' | 'onOpenChange'> {
 
 /** Mounted only while the dialog is open. */
 function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, project, ...lists }: SheetProps) {
-  const draftKey = `new task project ${project.uniqId}`;
+  const draftKey = `new task project ${project.source} ${project.id}`;
   const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
   const { add, unsaved } = useEntries(draftKey, NEW_TASK_DEFAULTS, create);
   const title = useRef<HTMLInputElement>(null);

@@ -87,7 +87,7 @@ export function TasksView() {
       )}
       {project && (
         <NewTaskDialog
-          key={project.uniqId}
+          key={`${source} ${project.id}`}
           open={creating}
           onOpenChange={setCreating}
           project={project}
