@@ -68,6 +68,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   };
   // A form whose submit button is disabled ignores Enter, and the user would not learn what is wrong.
   const submitByKey = (event: KeyboardEvent) => {
+    if (event.defaultPrevented) return; // it has chosen from a field's list
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement)) return;
     event.preventDefault();
     void submit();
