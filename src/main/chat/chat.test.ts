@@ -30,6 +30,10 @@ describe('a tool that misbehaves ends its turn once, and leaves no process and n
   const cases: Record<string, { script: ToolStep[]; error: string | null; said?: string; stop?: true }> = {
     'a crash': { script: [{ act: 'start a child' }, say('So'), { stderr: ' Panic\n' }, { exit: 2 }], error: 'Panic', said: 'So' },
     'a crash without a word': { script: [{ exit: 3 }], error: 'Claude Code exited with code 3.' },
+    'a missing login': {
+      script: [{ print: { type: 'result', is_error: true, result: 'Not logged in · Please run /login' } }],
+      error: 'Not logged in · Sign in with `claude` in a terminal first.',
+    },
     'an exit without a result': { script: [{ exit: 0 }], error: null },
     'a failure after the result': { script: [RESULT, { exit: 1 }], error: null },
     'an endless line': {

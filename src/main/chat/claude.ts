@@ -17,6 +17,8 @@ const CLAUDE_ENV = {
 /** The model of what Claude Code says itself. */
 const NO_MODEL = '<synthetic>';
 const SESSION_GONE = 'resume_target_not_found';
+/** Its advice to whoever is not signed in. The chat does not have this command. */
+const LOGIN_ADVICE = 'Please run /login';
 /** What "/compact" answers. */
 const COMMAND_OUTPUT = /^<local-command-stdout>(.+)<\/local-command-stdout>$/s;
 
@@ -77,7 +79,8 @@ function result(record: OutputRecord, sessionId: string, emit: Emit): void {
   if (contextWindow > 0) emit({ type: 'usage', inputTokens: null, outputTokens: null, cacheRead: null, contextWindow });
   const ok = record['is_error'] !== true;
   const cost = record['total_cost_usd'];
-  const error = ok ? null : errorText(record['result'] || record['subtype']);
+  const reason = errorText(record['result'] || record['subtype']);
+  const error = ok ? null : reason.replace(LOGIN_ADVICE, 'Sign in with `claude` in a terminal first.');
   emit({ type: 'done', ok, error, ...(sessionId && { sessionId }), costUsd: typeof cost === 'number' ? cost : null });
 }
 

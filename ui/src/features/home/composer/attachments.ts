@@ -53,8 +53,14 @@ export const clipboardImages = (clipboard: DataTransfer): File[] =>
 export const toRequestImages = (images: readonly AttachedImage[]): ChatImage[] | undefined =>
   images.length > 0 ? images.map(({ type, data }) => ({ type, data })) : undefined;
 
-/** By id. They are too large to be kept as drafts, so they last until the page ends. */
+/** By id. They are too large to be kept as drafts, so they do not outlast the page. */
 const useReadImages = create<Record<string, AttachedImage>>(() => ({}));
+
+/** For images that are sent or taken out. The memory would else hold every picture of a long day. */
+function forgetImages(gone: readonly string[]): void {
+  const kept = Object.entries(useReadImages.getState()).filter(([id]) => !gone.includes(id));
+  useReadImages.setState(Object.fromEntries(kept), true);
+}
 
 type ListedImage = Pick<AttachedImage, 'id' | 'name'>;
 const NO_IMAGES: readonly ListedImage[] = [];
@@ -91,8 +97,14 @@ export function useAttachedImages(chatId: string | undefined) {
     lost: listed.filter(({ id }) => !kept[id]),
     reading: reads > 0,
     add: (files: readonly File[]) => void add(files),
-    remove: (id: string) => setListed(before => before.filter(image => image.id !== id)),
-    clear: () => setListed(NO_IMAGES),
+    remove(id: string) {
+      setListed(before => before.filter(image => image.id !== id));
+      forgetImages([id]);
+    },
+    clear() {
+      setListed(NO_IMAGES);
+      forgetImages(listed.map(({ id }) => id));
+    },
   };
 }
 
