@@ -36,6 +36,22 @@ test('it closes with its own key and gives the keyboard back', async () => {
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Wiki');
 });
 
+test('the entry that Enter takes is in sight, also when a search begins at the end of the list', async () => {
+  await press('ctrl+k');
+  const entry = (name: string) => palette().getByRole('option', { name, selected: true });
+  await entry('Go to Home').waitFor();
+  await press('End');
+  await entry('Home').getByText('Current tab').waitFor();
+  await type('e');
+  const isInSight = () =>
+    entry('Go to Home').evaluate(option => {
+      const { top, bottom } = option.getBoundingClientRect();
+      const list = option.closest('[role="listbox"]')!.getBoundingClientRect();
+      return top >= list.top && bottom <= list.bottom;
+    });
+  await expect.poll(isInSight).toBe(true);
+});
+
 test('it leads to the New tab menu, over which it does not open, and closes any other menu', async () => {
   await choose('launcher', 'New tab menu');
   const search = page.getByPlaceholder('Search tabs, terminals, agents...');

@@ -14,12 +14,17 @@ function rank(_value: string, typed: string, keywords: string[] = []): number {
   return searchForm(keywords[0] ?? '').startsWith(searchForm(typed.trim())) ? 1 : 0.5;
 }
 
-/** The library names the option that Enter takes only after an arrow key, and forgets it when a search brings other options. */
+/**
+ * The library names the option that Enter takes only after an arrow key, and forgets it when a search brings other options. When a
+ * search begins in a list that was scrolled, it also leaves that option out of sight.
+ */
 function tellMarkedOption(root: HTMLDivElement) {
   const tell = () => {
-    const marked = root.querySelector('[role="option"][aria-selected="true"]')?.id ?? '';
+    const marked = root.querySelector('[role="option"][aria-selected="true"]');
     const field = root.querySelector('input');
-    if (field && field.getAttribute('aria-activedescendant') !== marked) field.setAttribute('aria-activedescendant', marked);
+    const id = marked?.id ?? '';
+    if (field && field.getAttribute('aria-activedescendant') !== id) field.setAttribute('aria-activedescendant', id);
+    if (!marked?.matches(':hover')) marked?.scrollIntoView({ block: 'nearest' }); // nothing moves under the pointer
   };
   const changes = new MutationObserver(tell);
   changes.observe(root, { subtree: true, childList: true, attributeFilter: ['aria-selected', 'aria-activedescendant'] });

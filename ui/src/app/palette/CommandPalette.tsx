@@ -16,10 +16,6 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   const { tabs, activeTabId, project } = useWorkbench();
   const bindings = useBindings();
   const { hits, error, searching } = useTaskSearch(project, query);
-  // Search results are inserted above the highlighted entry, which has to stay in sight because Enter chooses it.
-  useEffect(() => {
-    document.querySelector('[role="dialog"] [role="option"][aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
-  }, [hits]);
   const isFound = searchForWords(query);
   const sections = [
     project ? hits.map(hit => taskEntry(hit, project)) : [],
