@@ -101,6 +101,14 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   expect(await card.locator(':focus').count()).toBe(0);
   await click(dialog, 'Add as task comment');
   await expect.poll(comments).toContain('1. src/cart.ts:4\\n   > return round(items.length);\\n   Sum the prices.');
+
+  worktree.write({ 'README.md': `# Shop\n${'Later.\n'.repeat(200)}` });
+  await click(dialog, 'Refresh changes');
+  const added = (line: number) => dialog().getByRole('button', { name: `Add a note on added line ${line}`, exact: true });
+  await added(9).press('End');
+  await added(201).waitFor();
+  await page.keyboard.press('ArrowDown'); // the line that scrolled away kept the focus
+  await expect.poll(() => hasFocus(added(10))).toBe(true);
   await click(dialog, 'Close');
 });
 

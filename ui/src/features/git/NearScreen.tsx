@@ -14,10 +14,12 @@ interface NearScreenProps {
   children: ReactNode;
 }
 
-/** Mounts its children only while they are on or near the screen, and keeps their room otherwise. */
+/** Mounts its children only while they are on or near the screen or have the focus, and keeps their room otherwise. */
 export function NearScreen({ estimate, keep = false, children }: NearScreenProps) {
   const box = useRef<HTMLDivElement>(null);
   const [near, setNear] = useState(false);
+  // What the keyboard is on stays where it is while the user scrolls.
+  const [hasFocus, setHasFocus] = useState(false);
   // A measured height holds only for the content that was measured, and the estimate changes with the content.
   const [measured, setMeasured] = useState<{ height: number; estimate: number }>();
   // The observer reports only after the next frame, in which the content would be missing.
@@ -39,11 +41,17 @@ export function NearScreen({ estimate, keep = false, children }: NearScreenProps
     return () => observer?.unobserve(element);
   }, [estimate]);
 
-  const drawn = near || keep;
+  const drawn = near || keep || hasFocus;
   const height = measured?.estimate === estimate ? measured.height : estimate;
   // Contained, what was painted once is kept when a neighbour comes or goes.
   return (
-    <div ref={box} className="contain-paint" style={drawn ? undefined : { height }}>
+    <div
+      ref={box}
+      onFocus={() => setHasFocus(true)}
+      onBlur={event => setHasFocus(event.currentTarget.contains(event.relatedTarget ?? document.activeElement))}
+      className="contain-paint"
+      style={drawn ? undefined : { height }}
+    >
       {drawn && children}
     </div>
   );
