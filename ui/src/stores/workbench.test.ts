@@ -53,6 +53,8 @@ test('closing a tab shows its left neighbour, and the last one to close leaves H
   state().activateTab('home');
   state().closeTab('home');
   expect(state().activeTabId).toBe('tasks');
+  state().activateTab('board'); // by a toast that is older than its end
+  expect(state().activeTabId).toBe('tasks');
   for (const id of ['tasks', 'wiki', 'inbox', 'home', 'home']) state().closeTab(id);
   expect(state()).toMatchObject({ tabs: [{ id: 'home', kind: 'home', title: 'Home' }], activeTabId: 'home' });
 });

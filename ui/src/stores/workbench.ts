@@ -156,7 +156,11 @@ export const useWorkbench = create<Workbench>()(
         });
       },
 
-      activateTab: id => set(({ splitTabId }) => ({ activeTabId: id, splitTabId: splitTabId === id ? null : splitTabId })),
+      activateTab(id) {
+        const { tabs, splitTabId } = get();
+        if (!tabs.some(tab => tab.id === id)) return; // a toast may offer a tab that has been closed since
+        set({ activeTabId: id, splitTabId: splitTabId === id ? null : splitTabId });
+      },
       renameTab: (id, title) => set(({ tabs }) => ({ tabs: tabs.map(tab => (tab.id === id ? { ...tab, title } : tab)) })),
       updateTabParams: (id, patch) =>
         set(({ tabs }) => ({
