@@ -52,7 +52,7 @@ async function startsOf(id: number, source: Source = 'qd') {
 
 const others = [
   ['Orca', 'Own window', false],
-  ['1 more agents supported', undefined, true],
+  ['1 more agent supported', undefined, true],
 ];
 
 test("the task's own agent starts with one click when its tool is installed", async () => {

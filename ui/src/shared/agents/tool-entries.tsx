@@ -1,4 +1,5 @@
 // Agents and workspace apps as entries of a list that starts them.
+import { counted } from '#contract/counted.js';
 import type { AgentTool, WorkspaceTool } from '#contract/tools.js';
 import { AgentIcon } from './AgentIcon.js';
 import type { CommandEntry } from '../search/CommandSections.js';
@@ -28,7 +29,7 @@ export function missingAgents(agents: readonly AgentTool[]): CommandEntry[] {
   return [
     {
       id: 'agents-missing',
-      label: `${missing} more agents supported`,
+      label: `${counted(missing, 'more agent')} supported`,
       icon: <span className="size-4" />,
       disabled: true,
       muted: true,
