@@ -22,6 +22,8 @@ export interface Automation {
   updatedAt: number;
   armedAt: number;
   lastSlotAt: number | null;
+  /** A server and an email: for everybody else it is paused. Null in earlier versions' records, which run for anybody. */
+  owner: string | null;
 }
 
 export const LIVE_STATUSES = ['starting', 'running', 'attention'] as const;
@@ -80,7 +82,10 @@ export const TIME_PATTERN = /^([01]\d|2[0-3]):([0-5]\d)$/;
 export const ID_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
 
 /** The fields of an automation that the user sets. */
-export type AutomationFields = Omit<Automation, 'id' | 'enabled' | 'createdAt' | 'updatedAt' | 'armedAt' | 'lastSlotAt'>;
+export type AutomationFields = Omit<
+  Automation,
+  'id' | 'enabled' | 'createdAt' | 'updatedAt' | 'armedAt' | 'lastSlotAt' | 'owner'
+>;
 /** With an id it changes that automation, without one it makes a new one. */
 export type AutomationDraft = AutomationFields & { id?: string };
 

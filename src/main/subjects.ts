@@ -263,6 +263,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     projectFolders: folders.projectFolders,
     projectServer: bridge.projectServer,
     listModels: () => chat.chatModels(),
+    person: owner.person,
     hasWindow: () => getWorkbench() !== null,
     env: process.env,
     home: homedir(),

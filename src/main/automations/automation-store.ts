@@ -21,18 +21,26 @@ export interface StoreOptions {
   /** From project uniq id to linked code folder. */
   projectFolders: () => Record<string, string>;
   listModels?: () => ChatModelLists;
+  /** Who is signed in, as the owner of an automation; null while nobody knows. */
+  person: () => string | null;
 }
 
 /** No slot at or before this moment is ever due. */
 export const armed = (now: number) => ({ armedAt: now, lastSlotAt: null });
 
-export function createAutomationStore({ settings, push, now, projectFolders, listModels }: StoreOptions) {
+export function createAutomationStore({ settings, push, now, projectFolders, listModels, person }: StoreOptions) {
   const automations = () => readAutomations(settings.get(AUTOMATIONS_KEY), now());
   const runs = () => readRuns(settings.get(RUNS_KEY));
   const limits = () => ({ ...DEFAULT_AUTOMATION_LIMITS, models: knownModels(listModels) });
 
+  // Agents act in the name of whoever is signed in, so for everybody but its owner an automation is paused.
+  const isActive = ({ enabled, owner }: Automation) => enabled && (owner === null || owner === person());
+  const asSeen = (automation: Automation): Automation => ({ ...automation, enabled: isActive(automation) });
+
   const automationState = (): AutomationState => ({
-    automations: automations().map(automation => ({ ...automation, nextRunAt: nextRunAt(automation, now()) })),
+    automations: automations()
+      .map(asSeen)
+      .map(automation => ({ ...automation, nextRunAt: nextRunAt(automation, now()) })),
     runs: runs(),
     now: now(),
     limits: limits(),
@@ -51,13 +59,14 @@ export function createAutomationStore({ settings, push, now, projectFolders, lis
     return automation;
   }
 
+  /** Whoever changes an automation takes it over. */
   function change(id: string, patch: Partial<Automation>): AutomationState {
-    const changed = automations().map(each => (each.id === id ? { ...each, ...patch } : each));
+    const changed = automations().map(each => (each.id === id ? { ...asSeen(each), owner: person(), ...patch } : each));
     return write(changed, runs());
   }
 
   return {
-    automations,
+    activeAutomations: () => automations().filter(isActive),
     runs,
     automationState,
     existing,
@@ -74,7 +83,8 @@ export function createAutomationStore({ settings, push, now, projectFolders, lis
       }
       const problem = countProblem(automations().length, DEFAULT_AUTOMATION_LIMITS);
       if (problem) throw new Error(problem);
-      const made = { id: randomUUID(), ...fields, enabled: true, createdAt: time, updatedAt: time, ...armed(time) };
+      const dates = { createdAt: time, updatedAt: time, ...armed(time) };
+      const made = { id: randomUUID(), ...fields, enabled: true, ...dates, owner: person() };
       return write([...automations(), made], runs());
     },
 

@@ -78,6 +78,7 @@ export const readAutomations = (stored: unknown, now: number): Automation[] =>
       updatedAt: numberOf(entry['updatedAt']) ?? now,
       armedAt: numberOf(entry['armedAt']) ?? now,
       lastSlotAt: numberOf(entry['lastSlotAt']),
+      owner: textOf(entry['owner']) || null,
     }));
 
 function isRun(value: unknown): value is AutomationRun {

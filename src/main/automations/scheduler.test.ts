@@ -31,7 +31,7 @@ function setUp(draft: Partial<AutomationDraft> = {}) {
   const folder = newFolder();
   const settings = openSettings(join(newFolder(), 'settings.json'));
   const projectServer = async (): Promise<Source | undefined> => undefined;
-  const world = { now: Date.UTC(2026, 0, 5), hasWindow: true, projectServer };
+  const world = { now: Date.UTC(2026, 0, 5), hasWindow: true, projectServer, person: 'ann' as string | null };
   const fired: AutomationFire[] = [];
   const create = () =>
     createScheduler({
@@ -39,6 +39,7 @@ function setUp(draft: Partial<AutomationDraft> = {}) {
       push: async (channel, payload) => void (channel === 'automations:fire' && fired.push(payload as AutomationFire)),
       now: () => world.now,
       projectFolders: () => ({ 'p-alpha': folder }),
+      person: () => world.person,
       hasWindow: () => world.hasWindow,
       projectServer: () => world.projectServer(),
       env: {},
@@ -82,6 +83,28 @@ test.each<[answer: () => Promise<Source | undefined>, told: string]>([
   world.projectServer = answer;
   await tickAfter(HOUR);
   expect(fired[0]!.prompt).toContain(`"Alpha"; project uniq id p-alpha${told}\n`);
+});
+
+test('an automation is paused while another person is signed in, or nobody knows who, and caught up when its owner is back', async () => {
+  const { scheduler, world, tickAfter, fired, id } = setUp();
+  const isPaused = () => scheduler.automationState().automations.map(({ enabled, nextRunAt }) => !enabled && nextRunAt === null);
+  for (const person of [null, 'bo']) {
+    world.person = person;
+    await tickAfter(HOUR);
+    expect(isPaused()).toEqual([true]);
+  }
+  expect(fired).toEqual([]);
+
+  world.person = 'ann';
+  expect(isPaused()).toEqual([false]);
+  await tickAfter(0);
+  expect(fired).toMatchObject([{ automation: { id }, run: { trigger: 'catchup' } }]);
+
+  world.person = 'bo';
+  scheduler.saveAutomation({ ...DRAFT, id, name: 'Read by Bo' });
+  expect(isPaused()).toEqual([true]);
+  scheduler.setAutomationEnabled(id, true);
+  expect(isPaused()).toEqual([false]);
 });
 
 test('a slot that falls due while the page is still loading waits for it', async () => {

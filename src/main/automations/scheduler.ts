@@ -110,7 +110,7 @@ export function createScheduler(options: SchedulerOptions) {
     if (env['TZ'] === undefined) delete env['TZ'];
     if (!hasWindow() || !pageListens) return;
     store.changeRuns(run => failedWhenOverdue(run, now()));
-    for (const automation of store.automations().filter(({ enabled }) => enabled)) {
+    for (const automation of store.activeAutomations()) {
       try {
         tickOne(automation);
       } catch (e) {

@@ -70,6 +70,8 @@ export function createConnectionOwner({
   return {
     hear,
     forgetAll,
+    /** The server and the email of the signed-in person; null while the server has not said who it is. */
+    person: (): string | null => (isConfirmed() && textOf(settings.get(OWNER_KEY))) || null,
     /** Somebody has signed in, perhaps another person than before. */
     signedInAnew(): void {
       signIns++;

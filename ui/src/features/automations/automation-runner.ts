@@ -7,7 +7,9 @@ import { startPoll } from '../../api/poll.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { liveResumeTarget, sessionTokenTotal } from '../../shared/agents/agent-sessions.js';
 import { useAutomationsState } from '../../stores/automations.js';
+import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
+import { isOwnerKnown } from '../../stores/own-values.js';
 import { terminalEnd } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import {
@@ -111,12 +113,19 @@ function applyState(state: AutomationState): void {
 }
 
 /** Fills the store, or notes there why it could not. */
-export const loadAutomations = (): Promise<void> =>
-  window.qv.automations.list().then(applyState, (e: unknown) => useAutomationsState.getState().setError(sentenceOf(e)));
+export async function loadAutomations(): Promise<void> {
+  try {
+    // After a sign-in, only the server can say whose automations to show.
+    if (!isOwnerKnown()) await inboxClaim.load();
+    applyState(await window.qv.automations.list());
+  } catch (e) {
+    useAutomationsState.getState().setError(sentenceOf(e));
+  }
+}
 
 async function watchRuns(): Promise<void> {
   const { state } = useAutomationsState.getState();
-  if (state) await reconcileAutomationRuns(state);
+  await (state ? reconcileAutomationRuns(state) : loadAutomations());
 }
 
 /** Mount this once, for as long as the workbench lives. */
