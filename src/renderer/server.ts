@@ -16,6 +16,9 @@ if (start) {
   const view = document.createElement('qv-view') as ViewElement;
   const on = <E extends keyof ViewEvents>(event: E, take: (detail: ViewEvents[E]) => void) =>
     view.addEventListener(event, e => take((e as CustomEvent<ViewEvents[E]>).detail));
+  const waiting = element('waiting');
+  waiting.textContent = `Waiting for ${host}...`;
+  waiting.hidden = false;
   const offline = element('offline');
   const again = element('again') as HTMLButtonElement;
   let target = start;
@@ -33,13 +36,14 @@ if (start) {
     if (offline.hidden) view.focus(); // people come here to type
   });
   on('navigated', () => {
-    offline.hidden = true;
+    waiting.hidden = offline.hidden = true;
     view.inert = false;
   });
   on('failed', ({ mainFrame, aborted, name, url }) => {
     if (!mainFrame || aborted) return;
     target = retryTarget(url, origin);
     element('code').textContent = name;
+    waiting.hidden = true;
     offline.hidden = again.disabled = false;
     view.inert = true; // it is covered, so Tab must not stop in it
     again.focus();
