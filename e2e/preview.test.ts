@@ -269,3 +269,17 @@ test('a picked element is not clicked, and goes to the task or into a new one wi
   await page.getByText(/^Created #\d+ UI issue: <button> on \/$/).waitFor();
   expect(screenshots()).toHaveLength(2);
 });
+
+test('a restored preview whose server is down says so once somebody looks at it', async () => {
+  const tabs = [
+    { id: 'home', kind: 'home', title: 'Home' },
+    { id: 'preview-1', kind: 'preview', title: 'Old preview', params: { url: 'http://127.0.0.1:2/' } },
+  ];
+  await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'home' }, version: 0 }) });
+  await page.getByText('This page could not be loaded').waitFor({ state: 'attached' });
+  const notice = page.getByText('Could not load the preview');
+  await page.getByRole('tab', { name: 'Old preview' }).click();
+  expect(await notice.count()).toBe(0);
+  await button('Try again').click();
+  await notice.waitFor();
+});
