@@ -6,6 +6,7 @@ import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { IconButton } from '../../kit/icon-button.js';
+import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
 import { takeFromPage } from '../shortcuts/dispatch.js';
 import { openExternal } from './open-external.js';
@@ -115,7 +116,13 @@ export const EmbeddedPageView = ({
 }: EmbeddedPageViewProps) => (
   <div className={cx('relative', className)} {...props}>
     <qv-view ref={view} src={src} partition={partition} inert={failure !== null} className="absolute inset-0 bg-white" />
-    {blank && <div className="pointer-events-none absolute inset-0 bg-background" />}
+    {blank && !failure && (
+      <div className="pointer-events-none absolute inset-0 grid place-items-center bg-background text-muted-foreground">
+        <div className="[animation:appear_120ms_500ms_backwards]">
+          <Spinner label="Loading the page" className="size-5" />
+        </div>
+      </div>
+    )}
     {failure && (
       <EmptyState
         className="absolute inset-0 bg-background"
