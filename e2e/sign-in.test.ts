@@ -137,7 +137,7 @@ test('by e-mail and password in the app, then out again', async () => {
   await page.getByLabel('Server address').fill(desktop.url);
   await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')]);
   await page.getByText('Continue in your browser.').waitFor();
-  await opened('/desktop-auth/start');
+  const oldLink = await browse(await opened('/desktop-auth/start'));
   expect((await app.asked('xdg-open')).trimEnd().split('\n')).toHaveLength(1);
   await rm(join(app.folder, 'xdg-open.answer')); // it fails from now on
   await page.getByRole('button', { name: 'Open browser again' }).click();
@@ -145,6 +145,7 @@ test('by e-mail and password in the app, then out again', async () => {
   desktop.delay({ path: '/login', times: 1 }, 3000);
   await clickAway(page.getByRole('button', { name: 'Trouble signing in?' }));
   await (await app.page('/server.html')).getByText(`Waiting for ${new URL(desktop.url).host}...`).waitFor();
+  await app.launchAgain(oldLink); // a forgotten browser tab must not close the window in which somebody logs in
   await logIn(app, desktop, 'bo.ray@quorvel.test');
   await (await workbench()).getByText('Bo Ray').first().waitFor();
   await until('the workbench alone', async () => String(await app.windows()) === '/index.html');

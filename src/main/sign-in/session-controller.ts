@@ -121,8 +121,9 @@ export function createSessionController(options: {
   }
 
   async function handleDeepLink(link: string): Promise<void> {
-    // Any web page can open such a link, and an old browser tab does: it must not end running work.
-    const result = inside ? undefined : auth.consumeCallback(link);
+    // Any web page can open such a link, and an old browser tab does: it must end neither running work nor a login under way.
+    const isUnasked = inside || windows.getMainWindow() !== null;
+    const result = isUnasked ? undefined : auth.consumeCallback(link);
     if (result?.ok) {
       settings.set({ serverUrl: result.serverOrigin });
       await showMain({ grant: result });
