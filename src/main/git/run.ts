@@ -1,4 +1,5 @@
 // Runs git and the GitHub CLI, which work in a folder, never ask anything and always end.
+import { stripVTControlCharacters } from 'node:util';
 import { run as runProgram, type RunOptions, type RunResult } from '../../system/run.js';
 
 const LOCAL_TIMEOUT_MS = 15_000;
@@ -134,6 +135,19 @@ const AFTER_THE_REASON = new RegExp(
 /** The reason of a failure, which is git's last error line that is more than advice. */
 export const gitErrorLine = (stderr: string): string =>
   lastLines(stderr.replace(AFTER_THE_REASON, ''), 1) || lastLines(stderr, 1);
+
+/** Linters print at the end what they have found. */
+const MAX_REFUSAL_LINES = 10;
+
+/** Why git did not do it. A hook or the server may have refused it, and the last line alone seldom tells their reason. */
+export function refusalOf(action: 'commit' | 'push', { out, err, stopped }: RunResult): string {
+  // By then a hook may have printed a lot, of which nothing is the reason.
+  if (stopped === 'time')
+    return `The ${action} took longer than ${NETWORK_TIMEOUT_MS / 1000} seconds. A hook may need more: ${action} in a terminal.`;
+  const printed = out === err ? out : `${out}\n${err}`; // they are the same when there was no error output
+  const said = stripVTControlCharacters(printed).replace(AFTER_THE_REASON, '').trim();
+  return linesOf(said).slice(-MAX_REFUSAL_LINES).join('\n') || gitErrorLine(err);
+}
 
 /** The fields of a listing made with `-z`. A last field without its zero byte was cut off, and is dropped. */
 export const splitAtZeros = (output: string): string[] => output.split('\0').slice(0, -1);

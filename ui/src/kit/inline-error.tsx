@@ -3,7 +3,7 @@ import { Button } from './button.js';
 import { Callout, type CalloutProps } from './callout.js';
 
 export interface InlineErrorProps extends Omit<CalloutProps, 'children' | 'tone' | 'icon' | 'action'> {
-  /** One whole sentence. */
+  /** One whole sentence, or the lines of another program. */
   message: string;
   onRetry?: (() => void) | undefined;
   retrying?: boolean | undefined;
@@ -18,7 +18,7 @@ export function InlineError({ message, onRetry, retrying = false, ...props }: In
   );
   return (
     <Callout tone="danger" icon={<CircleAlert />} action={retry} {...props}>
-      {message}
+      <p className="whitespace-pre-line">{message}</p>
     </Callout>
   );
 }

@@ -45,7 +45,7 @@ export function Toaster() {
               'flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float',
             icon: 'flex h-5 flex-none items-center',
             loader: 'static! transform-none!', // in the icon's place, not in the middle of the toast
-            content: 'min-w-0 flex-1',
+            content: 'min-w-0 flex-1 whitespace-pre-line',
             description: 'text-sm text-muted-foreground',
             actionButton: 'flex-none rounded-sm px-1.5 font-medium hover:bg-hover',
             cancelButton: 'flex-none rounded-sm px-1.5 text-muted-foreground hover:bg-hover',

@@ -203,12 +203,12 @@ test('what a hook has formatted is committed, and no longer counts as changed', 
 
 test('a file that is partly staged stays so when a hook refuses the commit, and is committed whole', async () => {
   const repo = taskRepository({ a: '1' });
-  repo.write({ a: '2', '.git/hooks/pre-commit': '#!/bin/sh\necho Untidy. >&2\nexit 1' });
+  repo.write({ a: '2', '.git/hooks/pre-commit': '#!/bin/sh\necho a: Untidy.\necho Done. >&2\nexit 1' });
   chmodSync(join(repo.folder, '.git/hooks/pre-commit'), 0o755);
   repo.git('add', 'a');
   repo.write({ a: '3', announced: 'x' });
   repo.git('add', '--intent-to-add', 'announced');
-  await expect(repo.commitOnly('a', 'announced')).rejects.toThrow('Untidy.');
+  await expect(repo.commitOnly('a', 'announced')).rejects.toThrow(/^a: Untidy\.\nDone\.$/);
   expect([repo.git('show', ':a'), repo.read('a')]).toEqual(['2', '3']);
   expect(repo.git('diff', '--cached', '--name-only')).toBe('a');
   rmSync(join(repo.folder, '.git/hooks/pre-commit'));

@@ -1,12 +1,9 @@
 // Commits the chosen changes and nothing else. `git commit -- PATH` cannot: it takes what lies on the disk for a file that is to go,
 // takes a path for all that lies below it too, and refuses files outside a sparse checkout. So the commit is put together in an
 // index of the app's own, as git itself does it for chosen paths.
-import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, linesOf, runRaw } from '../run.js';
+import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, linesOf, refusalOf, runRaw } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
-
-/** By then a hook may have printed a lot, of which nothing is the reason. */
-const TOOK_TOO_LONG = `Git has not committed within ${NETWORK_TIMEOUT_MS / 1000} seconds. A hook may take longer: commit in a terminal.`;
 
 export interface CommitChoice {
   /** Paths that the commit removes, whatever is on the disk. */
@@ -97,10 +94,10 @@ async function findCommit(checkout: string, env: IndexEnvironment, before: strin
 async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<string> {
   // Git tidies up now and then. As it sees this index in place of the user's, it would delete what only the user's refers to.
   const args = ['-c', 'gc.auto=0', 'commit', '-m', message];
-  const { ok, err, stopped } = await runRaw('git', checkout, args, { env, timeLimit: NETWORK_TIMEOUT_MS });
+  const done = await runRaw('git', checkout, args, { env, timeLimit: NETWORK_TIMEOUT_MS });
   const made = await findCommit(checkout, env, before);
   // A slow hook that runs after the commit takes git past its time limit, and the commit stands.
-  if (!made && !ok) throw new Error(stopped === 'time' ? TOOK_TOO_LONG : gitErrorLine(err));
+  if (!made && !done.ok) throw new Error(refusalOf('commit', done));
   return made ?? git(checkout, ['rev-parse', 'HEAD']); // a hook has amended it
 }
 

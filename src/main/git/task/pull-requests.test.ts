@@ -142,6 +142,11 @@ test('a push from a shallow clone, which follows only main, is noticed, and a re
   colleague.git('push', '--quiet');
   shallow.commit('Ours');
   await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow(/missing here\. .*: git pull --rebase origin \S+$/);
+
+  const hook = join(shallow.folder, '.git/hooks/pre-push');
+  writeFileSync(hook, '#!/bin/sh\necho FAIL cart\necho 1 test failed >&2\nexit 1', { mode: 0o755 });
+  shallow.git('pull', '--quiet', '--rebase', 'origin', BRANCH);
+  await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow(/^FAIL cart\n1 test failed$/);
 });
 
 test('GitHub is not asked while gh is signed out or missing, which is remembered for a minute', async () => {

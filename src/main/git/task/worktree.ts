@@ -55,7 +55,7 @@ async function canBeForgotten(commonFolder: string, { path, branch }: Worktree):
   for (const name of folders) {
     const gitFolder = join(commonFolder, 'worktrees', name);
     const checkout = dirname((await readFile(join(gitFolder, 'gitdir'), 'utf8').catch(() => '')).trim());
-    if (resolve(checkout) !== path) continue;
+    if (resolve(gitFolder, checkout) !== path) continue; // newer versions of git may write a relative path
     const args = [`--git-dir=${gitFolder}`, 'diff-index', '--cached', '--quiet', 'HEAD', '--'];
     return branch !== null && (await run('git', commonFolder, args, GIT_TIMEOUT_MS)).ok;
   }
