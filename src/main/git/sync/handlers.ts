@@ -56,7 +56,6 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
       ),
       githubState(repo, numberOf(seenTimes()[root]) ?? 0, now()),
     ]);
-    const localNames = rows.map(row => row.name);
     const facts: OverviewFacts = {
       repo: shownRepo,
       fetchedAt,
@@ -65,7 +64,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
       defaultBranch,
       branches: rows.map(row => ({ ...row, pr: pullRequestOf(row.name, pulls) })),
       branchesError,
-      remoteOnly: branchesError ? { names: [], total: 0 } : await remoteOnlyBranches(root, localNames),
+      remoteOnly: branchesError ? { names: [], total: 0 } : await remoteOnlyBranches(root),
       github,
       builtAt: now(),
     };

@@ -2,7 +2,7 @@
 import { sentenceOf } from '../../../contract/channel.js';
 import type { BranchRow, CurrentBranchState, RepoOverview, WorkingTreeCounts } from '../../../contract/reposync.js';
 import type { StatusEntry } from '../../../contract/taskgit.js';
-import { originBranches } from '../branches.js';
+import { branches } from '../branches.js';
 import { UNCOUNTED, aheadBehind, localRef, refExists, type AheadBehind } from '../refs.js';
 import { gitOutput, linesOf, run } from '../run.js';
 import { MAX_STATUS_FILES, readStatus } from '../status.js';
@@ -100,7 +100,9 @@ export async function localBranches(clone: Clone): Promise<Omit<BranchRow, 'pr'>
   });
 }
 
-export async function remoteOnlyBranches(root: string, localNames: string[]): Promise<RepoOverview['remoteOnly']> {
-  const names = (await originBranches(root)).filter(name => !localNames.includes(name));
+export async function remoteOnlyBranches(root: string): Promise<RepoOverview['remoteOnly']> {
+  const { local, remote } = await branches(root);
+  const copies = new Set(local);
+  const names = remote.filter(name => !copies.has(name));
   return { names: names.slice(0, MAX_REMOTE_ONLY), total: names.length };
 }

@@ -108,6 +108,17 @@ test("a branch whose upstream is gone is not called unpushed, and a stranger's p
   expect(advice(overview)).toEqual([]);
 });
 
+test('a branch that is too old for the list still counts as a local copy', async () => {
+  const { repo } = await githubRepository();
+  repo.git('switch', '--quiet', '-c', 'newer');
+  repo.commit('Newer');
+  const copies = Array.from({ length: 60 }, (_, n) => `newer:refs/heads/copy-${n}`);
+  repo.git('push', '--quiet', '.', ...copies);
+  const { branches, remoteOnly } = await gitSync({ shop: repo.folder }).overview();
+  expect(branches).toHaveLength(50);
+  expect(remoteOnly).toEqual({ names: [], total: 0 });
+});
+
 test('branches and a working tree that git cannot read are not taken for none and a clean one', async () => {
   const repo = localRepository({ a: 'start' });
   repo.write({ '.git/refs/heads/broken': `${'1'.repeat(40)}\n` });
