@@ -115,7 +115,7 @@ export const MAY_PRINT = 'May this page print?';
  * For the same context: the print dialog covers the whole window and takes its keys, also when the page is not in sight. Only a
  * question holds up the page's script until the main process has decided; the user never sees this one.
  */
-export const ASK_TO_PRINT = `{ const open = print; window.print = () => void (confirm('${MAY_PRINT}') && open()) }`;
+export const ASK_TO_PRINT = `{ const { confirm, print } = window; window.print = () => void (confirm('${MAY_PRINT}') && print()) }`;
 
 export interface PageListener {
   /** The page wanted to go to an address for another program, and has stayed. */
