@@ -32,6 +32,7 @@ test('a run belongs to the first session of its tool and folder from its start o
 
 test('a session goes on under its title, its model or a plain name, and as a fork while it runs elsewhere', () => {
   expect(liveResumeTarget(session({ resumeId: null }))).toBeNull();
+  expect(liveResumeTarget(session({ cli: 'opencode' }))).toBeNull();
   expect(liveResumeTarget(session({}))).toMatchObject({ toolId: 'claude', title: 'Agent session', fork: false });
   expect(liveResumeTarget(session({ model: 'opus', status: 'working' }))).toMatchObject({ title: 'Opus 5.5', fork: true });
 });

@@ -6,7 +6,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tick } from '../../kit/tick.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { SessionStatusTick } from '../../shared/agents/SessionStatus.js';
-import { liveResumeTarget } from '../../shared/agents/agent-sessions.js';
+import { canResumeSession, liveResumeTarget } from '../../shared/agents/agent-sessions.js';
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
@@ -25,7 +25,7 @@ function openCli(session: CardAgentSession, terminalId: string | undefined) {
 function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSession; terminalId?: string; onOpened: () => void }) {
   const { userName, cli, model, status, lastEventAt, local } = session;
   const { label } = sessionStatusLabels[knownStatus(status)];
-  const resumable = Boolean(terminalId ?? local?.resumeId);
+  const resumable = Boolean(terminalId || (local && canResumeSession(local)));
   const whyNot = local ? ', not resumable here' : ', on their machine';
   const open = () => {
     onOpened();

@@ -33,11 +33,11 @@ export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'm
   title || modelLabel(model) || 'Agent session';
 
 /**
- * Null for a session that its tool cannot reopen. One that still runs elsewhere is forked: two programs in one session would
- * not see each other's work.
+ * Null for a session that the details pane cannot go on with. One that still runs elsewhere is forked: two programs in one
+ * session would not see each other's work.
  */
 export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
   const { uuid, resumeId, cli, cwd, status } = session;
-  if (!resumeId) return null;
+  if (!resumeId || !canResumeSession(session)) return null;
   return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: sessionLabel(session), fork: isLiveStatus(status) };
 }
