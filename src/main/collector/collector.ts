@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import type { AgentAccount } from '../../contract/accounts.js';
 import { AGENTS, agentOf, type KnownAgent } from '../../contract/agent-tools.js';
 import type { LocalSessionList } from '../../contract/agents.js';
-import { realPath } from '../../system/real-path.js';
 import { TOKEN_FILE } from './constants.js';
 import { clearToken } from './device-token.js';
 import { allSources } from './sources/all-sources.js';
@@ -43,9 +42,7 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
       if (run?.serverOrigin === serverOrigin) return;
       stop();
       lastOrigin = serverOrigin;
-      const chat = chatFolder();
-      // Tools report their folder with its links resolved.
-      run = startTrackingRun({ ...runOptions, serverOrigin, sources, accountFolders, ignoreDirs: [chat, realPath(chat)] });
+      run = startTrackingRun({ ...runOptions, serverOrigin, sources, accountFolders, ignoreDirs: [chatFolder()] });
     },
     stop,
     /** Deletes the stored device token. A run under way keeps its own. */
@@ -60,7 +57,7 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
     hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null): void {
       const agent = AGENTS.find(({ id, startIsHinted }) => id === toolId && startIsHinted);
       if (!agent || !cwd) return;
-      run?.engine.hint({ cli: sessionNameOf(agent), cwd: realPath(cwd), taskRef, spinoffRef });
+      run?.engine.hint({ cli: sessionNameOf(agent), cwd, taskRef, spinoffRef });
     },
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),

@@ -433,6 +433,16 @@ describe('links', () => {
     expect(sent[0]!.sessions[0]!.project_ref).toBe(project);
   });
 
+  test('a session belongs to its project also where the linked folder is reached by a link', async () => {
+    const { engine, home, claude, sent } = trackedHome({ projectFolders: () => ({ p1: join(home, 'work/shop') }) });
+    mkdirSync(join(home, 'disk/shop'), { recursive: true });
+    symlinkSync('disk', join(home, 'work'));
+    claude('s1', asked('Go', { cwd: join(home, 'disk/shop') }));
+    await engine.scan();
+    await engine.flush();
+    expect(sent[0]!.sessions[0]!.project_ref).toBe('p1');
+  });
+
   test('the worktrees of one repository share its name', async () => {
     const repo = localRepository({ 'src/a.txt': 'a' });
     const worktree = `${repo.folder}-worktrees/ABC-1`;

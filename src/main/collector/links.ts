@@ -1,5 +1,6 @@
 // Links a session to its task, or failing that to a project, and to the spin-off that it was launched for.
 import { resolve, sep } from 'node:path';
+import { realPath } from '../../system/real-path.js';
 import { worktreesFolder } from '../git/worktrees.js';
 import { LAUNCH_HINT_SKEW_MS, LAUNCH_HINT_WINDOW_MS } from './constants.js';
 import { cachedByFolder } from './folder-cache.js';
@@ -16,9 +17,9 @@ export interface LaunchHint {
   spinoffRef?: string | null | undefined;
 }
 
-/** For comparing folders, never for what is uploaded. */
+/** For comparing folders, never for what is uploaded. Tools report theirs with its links resolved. */
 export function normalizeDir(folder: string): string {
-  const path = resolve(folder).replace(/[/\\]+$/, '');
+  const path = realPath(resolve(folder)).replace(/[/\\]+$/, '');
   return process.platform === 'win32' ? path.toLowerCase() : path;
 }
 
