@@ -7,7 +7,11 @@ import { ChromiumSessions, type ChromiumSession } from '../src/platform/chromium
 import type { ConnectionOwner } from '../src/main/servers/connection-owner.js';
 
 /** For parts that are tried without a change of person. */
-export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'isKnown'> = { hear: request => request(), isKnown: async () => true };
+export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'isKnown' | 'forThisSignIn'> = {
+  hear: request => request(),
+  isKnown: async () => true,
+  forThisSignIn: callback => callback,
+};
 
 export async function openSessions(dataDir: string): Promise<ChromiumSessions> {
   const sessions = new ChromiumSessions(join(dataDir, 'cookies'), null as unknown as Downloads, 'Node');

@@ -70,6 +70,13 @@ export function createConnectionOwner({
   return {
     hear,
     forgetAll,
+    /** The same callback, which does nothing once somebody has signed in anew: a late answer can belong to the session before. */
+    forThisSignIn(callback: () => void): () => void {
+      const signIn = signIns;
+      return () => {
+        if (signIn === signIns) callback();
+      };
+    },
     /** The server and the email of the signed-in person; null while the server has not said who it is. */
     person: (): string | null => (isConfirmed() && textOf(settings.get(OWNER_KEY))) || null,
     /** Somebody has signed in, perhaps another person than before. */

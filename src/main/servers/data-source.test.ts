@@ -93,6 +93,16 @@ test('the end of a v4 session is told, and leaves the desktop server alone', asy
   expect((await ask(PROJECTS)).ok).toBe(true);
 });
 
+test('a late answer to the last session does not end that of somebody who has signed in again', async () => {
+  desktop.endSessions();
+  const late = ask(PROJECTS);
+  owner.signedInAnew();
+  expect(await late).toMatchObject({ signedOut: true });
+  expect(ended).toEqual([]);
+  await ask(PROJECTS);
+  expect(ended).toEqual(['desktop']);
+});
+
 test('an answer that comes after v4 was disconnected does not connect it again', async () => {
   await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
   v4.clearLog();

@@ -53,7 +53,7 @@ export function createDataSource(options: {
   sessions: Pick<Sessions, 'get'>;
   settings: Settings;
   liveServer: string;
-  owner: Pick<ConnectionOwner, 'hear' | 'isKnown'>;
+  owner: Pick<ConnectionOwner, 'hear' | 'isKnown' | 'forThisSignIn'>;
   now?: () => number;
 }): DataSource {
   const { apiRequest, sessions, settings, liveServer, owner, now = Date.now } = options;
@@ -116,7 +116,8 @@ export function createDataSource(options: {
     },
     async dataRequest(localOrigin, { source, ...call }, onLocalSignedOut) {
       if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix))) {
-        const request = () => apiRequest(localOrigin, call, onLocalSignedOut, { partition: SESSION_PARTITION });
+        const onSignedOut = owner.forThisSignIn(onLocalSignedOut);
+        const request = () => apiRequest(localOrigin, call, onSignedOut, { partition: SESSION_PARTITION });
         return call.path === PROFILE_PATH ? owner.hear(request) : request();
       }
       if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP };
@@ -126,7 +127,11 @@ export function createDataSource(options: {
     },
     async fileServer(localOrigin, source, onLocalSignedOut) {
       if (source !== SOURCE_V4)
-        return { origin: localOrigin, session: sessions.get(SESSION_PARTITION), onSignedOut: onLocalSignedOut };
+        return {
+          origin: localOrigin,
+          session: sessions.get(SESSION_PARTITION),
+          onSignedOut: owner.forThisSignIn(onLocalSignedOut),
+        };
       if (await isWaiting()) throw new Error(V4_WAITS);
       return { origin: liveServer, session: sessions.get(LIVE_SESSION_PARTITION), onSignedOut: () => signedOut() };
     },
