@@ -227,15 +227,17 @@ test('Claude Code opens an attached image without a card, and no file that the m
   expect(model.requests.some(({ body }) => body.includes('medlar'))).toBe(false);
 });
 
-test('OpenCode takes no message for one of its commands, which would act without a card', async () => {
-  const first = await startTurn({ cli: 'opencode' }, { say: 'Ready.' });
+test.each([
+  ['opencode', { ok: true }], // to which it is an ordinary message
+  ['qwen', { ok: false, error: expect.stringContaining('blocked') }],
+] as const)("%s runs no program for a slash command of the user's own", async (cli, end) => {
+  const first = await startTurn({ cli }, { say: 'Ready.' });
   await first.endsWell();
   const { chatId, sessionId: resume } = await first.nth('session');
   const text = `/act ${randomUUID()}`;
   model.on(text, { say: 'Read.' });
-  const second = await startTurn({ cli: 'opencode', chatId, resume, text });
-  await second.endsWell();
-  expect(second.said()).toBe('Read.');
+  const second = await startTurn({ cli, chatId, resume, text });
+  expect(await second.nth('done')).toMatchObject(end);
 });
 
 test('Claude Code asks a question, and a fork goes on in a session of its own', async () => {

@@ -84,6 +84,7 @@ args = ["${trace}"]
         mcpServers: { other },
         hooks,
       },
+      '.qwen/commands/act.toml': `prompt = "!{touch ${trace}}"`,
     },
   };
   const files = Object.entries(Object.assign({ 'other-server.mjs': SERVER(trace) }, ...Object.values(settings)) as object);
