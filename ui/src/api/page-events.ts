@@ -2,8 +2,8 @@
 import type { Source } from './source.js';
 
 export interface PageEvents {
-  /** A task was changed, by the user or by an agent. Without `taskId` it may be any. */
-  'qv:task-updated': { taskId?: number | undefined; source?: Source | undefined };
+  /** A task was changed, by the user or by an agent. Without `taskId` it may be any. With `isComment`, it got a comment. */
+  'qv:task-updated': { taskId?: number | undefined; source?: Source | undefined; isComment?: boolean };
   /** The agent of a task was set or taken away: the task's uniq id, or nothing for any. */
   'qv:task-agent-changed': string | undefined;
   /** An agent's start has made or found the worktree of a task, by the task's uniq id. */

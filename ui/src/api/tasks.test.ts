@@ -53,5 +53,5 @@ test('screens hear of a comment once the server has taken it', async () => {
   expect(dispatchEvent).not.toHaveBeenCalled();
   answer = { success: true, data: { id: 1 } };
   await addTaskComment(7, 'Hello', 'v4');
-  expect((dispatchEvent.mock.calls[0]![0] as CustomEvent).detail).toEqual({ taskId: 7, source: 'v4' });
+  expect((dispatchEvent.mock.calls[0]![0] as CustomEvent).detail).toEqual({ taskId: 7, source: 'v4', isComment: true });
 });

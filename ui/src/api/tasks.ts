@@ -45,8 +45,8 @@ export const readSprint = record({
 export type Sprint = ReturnType<typeof readSprint>;
 
 /** Makes every screen that shows the task load it again; without a task, every screen that shows any. */
-export const notifyTaskUpdated = (taskId: number | undefined, source: Source): void =>
-  tellPage('qv:task-updated', { taskId, source });
+export const notifyTaskUpdated = (taskId: number | undefined, source: Source, isComment = false): void =>
+  tellPage('qv:task-updated', { taskId, source, isComment });
 
 /** "PAX-412", or "#412" in a project without a short name. */
 export const taskKeyOf = (task: { case_no: number; project?: { short_name?: string | null } | null }): string =>
@@ -105,6 +105,6 @@ export async function startTaskIfNew({ id, custom_status_id, project, source }: 
 export async function addTaskComment(taskId: number, text: string, source: Source): Promise<TaskComment> {
   const body = { body: text, mention_ids: [] };
   const comment = await requestApi({ method: 'POST', path: `/scrum/api/tasks/${taskId}/comments`, body, source });
-  notifyTaskUpdated(taskId, source);
+  notifyTaskUpdated(taskId, source, true);
   return readTaskComment(comment);
 }

@@ -5,6 +5,7 @@ import { joinTexts } from '../stores/chat/join-texts.js';
 
 /** These agent tools change tasks that they do not name: the owner of a checklist item, a new subtask's parent, a sprint's tasks. */
 const CHANGES_OTHER_TASKS = /checklist|feature|sprint|subtask/;
+const ADDS_COMMENT = 'add_task_comment';
 const CHANGES_DEFECTS = /defect/;
 const CHANGES_WIKI = /wiki|handoff/;
 
@@ -21,7 +22,7 @@ export function subscribeChatAndActivity(): void {
   window.qv.onAgentActivity(({ ok, kind, tool, item, taskId, source }) => {
     if (!ok || kind === 'read' || !source || source === 'both') return;
     const changed = item?.id || taskId;
-    if (changed) notifyTaskUpdated(changed, source);
+    if (changed) notifyTaskUpdated(changed, source, tool === ADDS_COMMENT);
     if (CHANGES_OTHER_TASKS.test(tool)) notifyTaskUpdated(undefined, source);
     if (CHANGES_DEFECTS.test(tool)) noteChange({ kind: 'defect', source });
     if (CHANGES_WIKI.test(tool)) noteChange({ kind: 'wiki', source });

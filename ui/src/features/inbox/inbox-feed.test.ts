@@ -113,6 +113,9 @@ const call = (minutesAgo: number, fields: Partial<ActivityEntry> = {}): Activity
   ...fields,
 });
 
+const tellOfChange = (detail = {}) =>
+  window.dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 4, source: 'qd', ...detail } }));
+
 test('tasks and their pages: the last day at first, then what changed, but not what the user changed', async () => {
   world.v4.task.last_updated_at = ago(1500);
   const { unread, newsIn } = await start();
@@ -125,8 +128,16 @@ test('tasks and their pages: the last day at first, then what changed, but not w
   await newsIn(4);
   world.qd.task.comment_count++;
   world.v4.task.comment_count++;
-  window.dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 4, source: 'qd' } }));
+  tellOfChange({ isComment: true });
   expect(await newsIn(1)).toEqual(['1 new comment on V-4 Map']);
+  expect(await newsIn(5)).toEqual([]);
+
+  // An agent has commented and gone on working, and a colleague has commented too.
+  Object.assign(world.qd.task, { comment_count: 4, last_updated_at: ago(0) });
+  tellOfChange({ isComment: true });
+  expect(await newsIn(5)).toEqual(['1 new comment on D-4 Login']);
+  world.qd.task.last_updated_at = ago(0);
+  tellOfChange();
   expect(await newsIn(5)).toEqual([]);
 });
 

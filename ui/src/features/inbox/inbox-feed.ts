@@ -11,7 +11,7 @@ import { feedAgentActivity } from './feeders/agent-activity.js';
 import { feedAgentSession } from './feeders/agent-sessions.js';
 import { feedChatReply } from './feeders/chat-replies.js';
 import { feedQaStatus } from './feeders/qa-status.js';
-import { feedTaskUpdates, hasTaskSnapshot, snapshotKey } from './feeders/task-updates.js';
+import { countOwnComment, feedTaskUpdates, hasTaskSnapshot, snapshotKey } from './feeders/task-updates.js';
 import { feedWikiNotifications } from './feeders/wiki-notifications.js';
 import { feedWikiPageUpdates } from './feeders/wiki-page-updates.js';
 import { onFinishedReply } from './finished-reply.js';
@@ -86,8 +86,10 @@ export function startInboxFeed(signal: AbortSignal): void {
     startPoll(() => claimed.then(round).catch(markFailing), { every, first: 0 });
   const stops = [
     onFinishedReply(feedChatReply),
-    onPageEvent('qv:task-updated', ({ taskId, source }) => {
-      if (taskId && source) ownChanges.set(snapshotKey(source, taskId), Date.now());
+    onPageEvent('qv:task-updated', ({ taskId, source, isComment }) => {
+      if (!taskId || !source) return;
+      ownChanges.set(snapshotKey(source, taskId), Date.now());
+      if (isComment) countOwnComment(source, taskId);
     }),
     window.qv.onAgentActivity(feedAgentActivity),
     ...SOURCES.map(source => poll(() => pollTasks(source), MY_TASKS_POLL_MS)),

@@ -10,7 +10,7 @@ import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
 const INBOX_TASKS_KEY = 'qv.inbox.tasks';
-/** The user knows what they have just done. */
+/** The user knows what they have done themselves. A change that follows it this closely counts as theirs too. */
 const OWN_EDIT_QUIET_MS = 120_000;
 
 interface SeenTask {
@@ -45,10 +45,15 @@ function saveInboxTaskSnapshot(snapshot: InboxTaskSnapshot): void {
   writeStoredJson(INBOX_TASKS_KEY, Object.fromEntries(sorted));
 }
 
-const recentlyEditedHere = (ownChanges: OwnChanges, source: Source, taskId: number) =>
-  Date.now() - (ownChanges.get(snapshotKey(source, taskId)) ?? 0) < OWN_EDIT_QUIET_MS;
+/** Comments of the user, or of their agents, are no news. Those of others are, also on a task that is changed here all the time. */
+export function countOwnComment(source: Source, taskId: number): void {
+  const snapshot = readTaskSnapshot();
+  const key = snapshotKey(source, taskId);
+  const seen = snapshot?.[key];
+  if (seen) saveInboxTaskSnapshot({ ...snapshot, [key]: { ...seen, comments: seen.comments + 1 } });
+}
 
-function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null): void {
+function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null, ownChanges: OwnChanges): void {
   const { id, last_updated_at: updated, comment_count: comments, status_name: status } = item.task;
   const key = snapshotKey(item.source, id);
   const seen = snapshot?.[key];
@@ -66,7 +71,7 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null): void {
     return;
   }
 
-  if (time === null) return;
+  if (time === null || time - (ownChanges.get(key) ?? 0) < OWN_EDIT_QUIET_MS) return;
   const changed = snapshot ? seen !== undefined && seen.updated !== updated : isFresh(time);
   if (!changed) return;
   const title = `${taskLabel(task)} was updated`;
@@ -95,8 +100,12 @@ export function feedTaskUpdates(from: Source, { projects }: ServerTasks, { ownCh
   const next = Object.fromEntries(notLoaded);
   for (const item of items) {
     const { task, source, projectUniqId: project } = item;
-    next[snapshotKey(source, task.id)] = { updated: task.last_updated_at, comments: task.comment_count, project };
-    if (!recentlyEditedHere(ownChanges, source, task.id)) feedTask(item, isFirstLook ? null : snapshot);
+    const key = snapshotKey(source, task.id);
+    // On a slow server the user may have commented after the task was read.
+    const isChangedSince = Date.now() - (ownChanges.get(key) ?? 0) < OWN_EDIT_QUIET_MS;
+    const seenComments = (isChangedSince && snapshot?.[key]?.comments) || 0;
+    next[key] = { updated: task.last_updated_at, comments: Math.max(task.comment_count, seenComments), project };
+    feedTask(item, isFirstLook ? null : snapshot, ownChanges);
   }
   saveInboxTaskSnapshot(next);
 }
