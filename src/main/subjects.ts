@@ -310,6 +310,12 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
 
   const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });
 
+  /** As the user asks for it. A session that the server has ended asks nothing. */
+  async function signOut(options?: { focusServer: boolean }): Promise<void> {
+    const window = getWorkbench();
+    if (!window || (await quitGuard.maySignOut(window))) await session.signOut(options);
+  }
+
   // Everything is made: now it is connected and started
   if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });
   else if (command) void system.registerScheme(PROTOCOL, command, icon);
@@ -325,7 +331,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   retireClaudeRelay({ settings, dataDir: app.dataDir, env: process.env, home: homedir() });
   registerIpc(channels, getWorkbench, {
     ...serverHandlers({ data, taskFiles, serverOrigin, onSignedOut: session.handleSessionExpired }),
-    ...signInHandlers({ data, owner, windows, workbench, serverOrigin, signOut: () => session.signOut() }),
+    ...signInHandlers({ data, owner, windows, workbench, serverOrigin, signOut }),
     ...windowHandlers({ workbench, notifications, info, openExternalSafely }),
     ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
     ...updateHandlers(updater, quitGuard),
@@ -358,8 +364,8 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     openExternalSafely,
     version,
     setAgentTracking,
-    signOut: () => session.signOut(),
-    changeServer: () => session.signOut({ focusServer: true }),
+    signOut,
+    changeServer: () => signOut({ focusServer: true }),
     agentTracking: () => settings.get('agentTracking') === true,
     isWorkbench: w => w === getWorkbench(),
     reloadWorkbench: workbench.reloadUi,
