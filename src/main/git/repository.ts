@@ -30,8 +30,9 @@ const withoutUser = (remoteUrl: string): string => remoteUrl.replace(/^([a-z][a-
 export const mainRootOf = (root: string, commonFolder: string): string =>
   basename(commonFolder) === '.git' ? dirname(commonFolder) : root;
 
-/** Names the repository behind origin to the GitHub CLI, which might otherwise pick another remote. */
-export const repoFlag = ({ github }: RepositoryFacts): string[] => (github ? ['-R', `${github.owner}/${github.repo}`] : []);
+/** Names the repository behind origin to the GitHub CLI, which might otherwise pick another remote, or a company's own GitHub. */
+export const repoFlag = ({ github }: RepositoryFacts): string[] =>
+  github ? ['-R', `github.com/${github.owner}/${github.repo}`] : [];
 
 /** As far as the clone knows. A fetch makes sure that it does, so only offline is there anything to guess. */
 async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolean): Promise<string> {

@@ -51,6 +51,7 @@ test.each([
 
 test('a pull request is opened after a push, lists its checks and is merged; only its branch goes', async () => {
   const { folder, repo, origin } = await branchWithWork();
+  vi.stubEnv('GH_HOST', 'github.company.test'); // where the user mostly works
   await expect(createPullRequest(folder, { ...input, title: ' ' })).rejects.toThrow('Give the pull request a title.');
   expect(await createPullRequest(folder, input)).toMatchObject({ number: 1, title: 'Login', base: 'main', state: 'OPEN' });
   origin.pulls[0]!.checks = [
@@ -191,7 +192,7 @@ test("a newer gh's checks are read although it exits with a failure", async () =
   const { folder, git } = localRepository({});
   git('remote', 'add', 'origin', 'git@github.com:acme/shop.git');
   useScriptedGh(`case "$*" in
-    "pr checks 1 -R acme/shop "*) echo '[{"name":"unit","bucket":"fail"},{"name":"odd","bucket":"new"}]'; exit 1;;
+    "pr checks 1 -R github.com/acme/shop "*) echo '[{"name":"unit","bucket":"fail"},{"name":"odd","bucket":"new"}]'; exit 1;;
     "pr checks 2 "*) echo 'no checks reported on the branch' >&2; exit 1;;
     "pr checks "*) printf 'first\\nsecond\\nthird\\n' >&2; exit 1;;
     *) echo 'Logged in to github.com account ann';;
