@@ -51,9 +51,10 @@ test('a chat resumes its session in its own project, until another agent is chos
   expect(active()).toMatchObject({ title: 'Image', messages: [{ parts: [{ text: '[2 images attached]' }] }, { pending: true }] });
   tell({ type: 'session', sessionId: 'session-1' }, DONE);
   store().send('more', { uniqId: 'p-beta', name: 'Beta', source: 'qd' });
-  tell(DONE);
+  tell({ type: 'usage', inputTokens: 9000, outputTokens: 10, cacheRead: 0, contextWindow: 200_000 }, DONE);
   store().setAgent('codex', '');
   store().send('and you', null);
+  expect(active().usage).toBeUndefined();
   expect(sent.map(({ cli, resume, project }) => [cli, resume, project?.name, project?.source])).toEqual([
     ['claude', undefined, 'Alpha', 'v4'],
     ['claude', 'session-1', 'Alpha', 'v4'],

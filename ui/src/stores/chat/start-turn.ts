@@ -75,8 +75,8 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
   ];
   const chat: HomeChat = {
     ...before,
-    // One agent cannot go on with the session of another.
-    ...(before.cli !== cli && { sessionId: null, forkFrom: undefined }),
+    // One agent cannot go on with the session of another, whose context says nothing of its own.
+    ...(before.cli !== cli && { sessionId: null, forkFrom: undefined, usage: undefined }),
     cli,
     model,
     account,
