@@ -142,10 +142,11 @@ test('by e-mail and password in the app, then out again', async () => {
   await rm(join(app.folder, 'xdg-open.answer')); // it fails from now on
   await page.getByRole('button', { name: 'Open browser again' }).click();
   await page.getByText('Your browser could not be opened.').waitFor();
-  desktop.delay({ path: '/login', times: 1 }, 3000);
+  desktop.fail({ path: '/login', times: 1 }, 'hang');
   await clickAway(page.getByRole('button', { name: 'Trouble signing in?' }));
   await (await app.page('/server.html')).getByText(`Waiting for ${new URL(desktop.url).host}...`).waitFor();
   await app.launchAgain(oldLink); // a forgotten browser tab must not close the window in which somebody logs in
+  await app.xdotool('key', 'ctrl+r');
   await logIn(app, desktop, 'bo.ray@quorvel.test');
   await (await workbench()).getByText('Bo Ray').first().waitFor();
   await until('the workbench alone', async () => String(await app.windows()) === '/index.html');

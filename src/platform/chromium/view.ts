@@ -40,6 +40,8 @@ export class ChromiumView implements View {
   #loads = 0;
   destroyed = false;
   failure: View['failure'] = null;
+  /** What the app has asked for last. */
+  #asked = '';
   /** The address that the app itself is about to load. */
   #ownUrl: string | null = null;
   /** The navigation that the guard isn't asked about. */
@@ -335,6 +337,7 @@ export class ChromiumView implements View {
     const address = new URL(url).href;
     this.turns.renew();
     await this.#endHungScript();
+    this.#asked = address;
     this.#ownUrl = withoutHash(address);
     const { errorText } = await this.page.send('Page.navigate', { url: address });
     if (errorText) throw new Error(errorName(errorText));
@@ -361,6 +364,11 @@ export class ChromiumView implements View {
   /** Page.reload would reload the window around the view. */
   async reload(): Promise<void> {
     if (this.failure) return this.load(this.failure.url);
+    if (!this.url) {
+      // The server has not answered yet, so the page that would reload is our own empty one.
+      await this.page.send('Page.stopLoading'); // the browser ignores a second request for what it is loading
+      return this.load(this.#asked);
+    }
     this.turns.renew();
     await this.#endHungScript();
     const began = next(this.#started);
