@@ -177,6 +177,9 @@ describe('what the tool is started with and told', () => {
     await send({ access: 'read', project: { uniqId: 'p-alpha', name: 'Alpha' } });
     await closed();
     expect(tool.input()).toMatch(new RegExp(`^You are the Quorvel.*read-only.*"Alpha".*${codeFolder}.*\n\nHello$`, 's'));
+    // The program may lie in the user's home folder, which its commands must not see.
+    const readable = [':minimal', tool.path, codeFolder].map(path => `"${path}"="read"`).join(',');
+    expect(tool.starts()[0]!.args).toContain(`permissions.quorvel-chat.filesystem={${readable}}`);
     await send({ resume: 'thread-12345', model: 'gpt-x', effort: 'high' });
     await closed();
     expect(tool.input()).toBe('Hello');

@@ -10,13 +10,18 @@ const MACHINE_CONFIG = '/etc/codex/config.toml';
 /** In the same folder, npm keeps the command's package and that of the program itself. */
 const NPM_SCOPE = /^.*[\\/]@openai(?=[\\/])/;
 
-/** Codex runs each command by way of its own program, so a sandbox without that runs none. */
-function programFolders(path: string): string[] {
+/** Beside the folder of its program, an installation without npm keeps the programs that its commands use. */
+const RESOURCES = ['codex-resources', 'codex-path'];
+
+/**
+ * Codex runs each command by way of its own program, so a sandbox without that runs none. Outside npm it may lie among the user's
+ * own files, even in the home folder, so no folder counts there but its own.
+ */
+function programPaths(path: string): string[] {
   const program = realpathSync(path);
   const scope = NPM_SCOPE.exec(program)?.[0];
   if (scope) return [scope, ...readdirSync(scope).map(name => realpathSync(join(scope, name)))]; // pnpm keeps links there
-  const folder = dirname(program);
-  return [existsSync(join(folder, '../codex-package.json')) ? dirname(folder) : folder];
+  return [program, ...RESOURCES.map(name => join(dirname(program), '..', name)).filter(existsSync)];
 }
 
 /** The MCP servers that a configuration names. A name that is in none would keep Codex from starting. */
@@ -38,7 +43,7 @@ export interface CodexPlace {
 
 /** Its commands see nothing but the code and what they need to run, and cannot write or reach the network. */
 function sandbox(program: string, codeFolder: string): string[] {
-  const readable = new Set([':minimal', ...programFolders(program), codeFolder]);
+  const readable = new Set([':minimal', ...programPaths(program), codeFolder]);
   const filesystem = [...readable].map(path => `${JSON.stringify(path)}="read"`).join(',');
   return [`default_permissions="${PROFILE}"`, `permissions.${PROFILE}.filesystem={${filesystem}}`];
 }
