@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Source } from '../../contract/data.js';
 import type { V4Connection } from '../servers/data-source.js';
 import { ServerError, type ToolClient } from './client.js';
@@ -133,6 +133,21 @@ test('a v4 that hangs is waited for once a minute, counted from its answer', asy
   await read();
   expect((await read()).result).toEqual({ items: [], note: 'v4 production could not be read: Too long.' });
   expect(checks).toBe(1);
+});
+
+test('a write finds its server before its agent gives up, although the other one is silent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const silence = new Promise<never>(() => {});
+  const row = { id: 11, uniqId: 'p-alpha' };
+  const client = { projectList: async () => ({ rows: [row], complete: true }) } as unknown as ToolClient;
+  const silent = { projectList: () => silence } as unknown as ToolClient;
+  const clientFor = (source: Source) => (source === 'qd' ? client : silent);
+  for (const v4Connection of [() => silence, async () => ({ connected: true })]) {
+    const target = createRouter({ clientFor, v4Connection }).resolve({ kind: 'create' }, { project_id: 'p-alpha' });
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await Promise.race([target, 'none yet'])).toBe('qd');
+  }
+  vi.useRealTimers();
 });
 
 test('answers name their server, and two become one', async () => {

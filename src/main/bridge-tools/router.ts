@@ -2,6 +2,7 @@
 import { sentenceOf } from '../../contract/channel.js';
 import { isSource, SOURCE_DESKTOP, SOURCE_V4, SOURCES, type Source } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
+import { within } from '../../system/signal.js';
 import type { V4Connection } from '../servers/data-source.js';
 import { isRefusal, NUMERIC_ID, type ToolClient } from './client.js';
 import type { ProjectRow } from './records.js';
@@ -16,6 +17,9 @@ const PROJECTS_TTL_MS = 120_000;
 /** Project lists that lack a project are read again, unless they are younger than this. */
 const RECHECK_AFTER_MS = 1000;
 const V4_STATUS_TTL_MS = 60_000;
+/** Agents give up on a call after a minute and make it again. A write that waited that long for an owner would be done twice. */
+const LOOK_UP_LIMIT_MS = 10_000;
+const TOO_LATE = 'The server took too long to respond.';
 const PROJECT_KEYS = ['project_id', 'project_uniq_id'];
 const TASK_KEYS = ['task_id', 'work_item_id', 'parent_task_id'];
 /** People and settings: their numbers say nothing about a server. */
@@ -63,6 +67,16 @@ function aged<T>(ttl: number, now: () => number, ask: () => Promise<T>) {
   };
 }
 
+async function soon<T>(answer: Promise<T>): Promise<T> {
+  const came = await within(
+    LOOK_UP_LIMIT_MS,
+    answer.then(value => ({ value })),
+    null,
+  );
+  if (!came) throw new Error(TOO_LATE);
+  return came.value;
+}
+
 export function createRouter({
   clientFor,
   v4Connection,
@@ -72,7 +86,9 @@ export function createRouter({
   v4Connection: () => Promise<V4Connection>;
   now?: () => number;
 }): ToolRouter {
-  const v4State = aged(V4_STATUS_TTL_MS, now, v4Connection);
+  const v4State = aged(V4_STATUS_TTL_MS, now, () =>
+    within<V4Connection, V4Connection>(LOOK_UP_LIMIT_MS, v4Connection(), { connected: true, trouble: TOO_LATE }),
+  );
 
   /** The user can connect v4 or sign in to it at any moment, so a state that only waits for that is not kept. */
   async function v4Now(): Promise<V4Connection> {
@@ -91,7 +107,7 @@ export function createRouter({
   }
 
   const projects = aged(PROJECTS_TTL_MS, now, async () =>
-    (await askBoth(client => client.projectList())).map(look =>
+    (await askBoth(client => soon(client.projectList()))).map(look =>
       look.status === 'fulfilled' ? look.value : { rows: [], complete: isRefusal(look.reason) },
     ),
   );
@@ -115,7 +131,7 @@ export function createRouter({
     const kept = owners.get(ref);
     if (kept && now() - kept.at < maxAge) return kept.owner;
     owners.delete(ref);
-    const looks = await askBoth(client => client.task(ref));
+    const looks = await askBoth(client => soon(client.task(ref)));
     const verdicts = looks.map(look => look.status === 'fulfilled' || (isRefusal(look.reason) ? false : undefined));
     const owner = onlyOwner('Task', ref, verdicts);
     if (owner) owners.set(ref, { owner, at: now() });
