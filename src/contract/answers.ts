@@ -1,5 +1,12 @@
-// How both sides tell an answer that they do not understand from one without rows: read as it is, it would pass for "none".
+// What both sides make of a server's answer. One that they do not understand must not pass for "none", nor a lost one for "no".
 import { recordOf } from './values.js';
+
+/** What a gateway answers when the server behind it was silent. */
+const GATEWAY_TIMEOUTS = [502, 504];
+
+/** Whether the answer to a failed call never came. A write may have been carried out all the same. */
+export const isAnswerLost = ({ status, isUnsent }: { status: number; isUnsent: boolean }): boolean =>
+  status === 0 ? !isUnsent : GATEWAY_TIMEOUTS.includes(status);
 
 /** For rows that lie in a field. An empty answer has none; one with other fields only is a problem. */
 export function rowsProblem(answer: unknown, field: string, path: string): string | null {

@@ -71,6 +71,13 @@ const templateView = async (client: ToolClient, row: TemplateRow) => ({
   items: await itemsOf(client, row.id).catch(() => []),
 });
 
+/** Reads a template back after a change. This never fails, or the agent would make the change a second time. */
+async function savedTemplate(client: ToolClient, isIt: (row: TemplateRow) => boolean) {
+  const rows = await templateRows(client).catch(() => []);
+  const row = rows.find(isIt);
+  return row ? templateView(client, row) : { ok: true };
+}
+
 const flag = z.boolean().optional();
 const name = text(1);
 const items = z.array(text(1)).optional();
@@ -146,8 +153,7 @@ export const checklistCatalogueTools = [
     async run({ checklist_group_id: groupId, name, items = [], auto_attach: autoAttach = false, is_active = true }, client) {
       const body = { name, groupId, items, autoAttach, active: is_active };
       await client.call({ method: 'POST', path: `${FRAMEWORK}/save-template`, body });
-      const row = (await templateRows(client)).find(t => t.name === name);
-      return row ? templateView(client, row) : { ok: true };
+      return savedTemplate(client, t => t.name === name);
     },
   }),
   tool({
@@ -163,8 +169,8 @@ export const checklistCatalogueTools = [
     },
     async run({ template_id: id, ...fields }, client) {
       return client.inTurn(`checklist template ${id}`, async () => {
-        const find = async () => (await templateRows(client)).find(t => Number(t.id) === id);
-        const old = await find();
+        const isIt = (t: TemplateRow) => Number(t.id) === id;
+        const old = (await templateRows(client)).find(isIt);
         if (!old) throw new Error(`Checklist template ${id} was not found.`);
         const body = {
           id,
@@ -176,8 +182,7 @@ export const checklistCatalogueTools = [
           active: fields.is_active ?? old.active !== false,
         };
         await client.call({ method: 'POST', path: `${FRAMEWORK}/save-template`, body });
-        const saved = await find();
-        return saved && templateView(client, saved);
+        return savedTemplate(client, isIt);
       });
     },
   }),

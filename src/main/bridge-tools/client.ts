@@ -38,6 +38,8 @@ export class ServerError extends Error {
     readonly status: number,
     /** The answer was the server's own JSON, and not the page of a proxy or of a maintenance. */
     readonly inJson = false,
+    /** The server was never reached. */
+    readonly isUnsent = false,
   ) {
     super(message);
   }
@@ -100,7 +102,8 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
   async function call<T>({ rows, ...request }: ServerRequest): Promise<T | null> {
     const result = await send(request);
     const body = Object(result.data) as Body;
-    if (!result.ok || body.success === false) throw new ServerError(sentence(result, body), result.status, isRecord(result.data));
+    if (!result.ok || body.success === false)
+      throw new ServerError(sentence(result, body), result.status, isRecord(result.data), result.unsent);
     const data = ('success' in body ? body.data : result.data) ?? null;
     if (rows) understand(rowsProblem(data, rows, request.path));
     return data as T | null;
@@ -119,14 +122,14 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
   }
 
   async function lab<T>({ rows, ...request }: ServerRequest): Promise<T> {
-    const { ok, status, data, error } = await send(request);
+    const { ok, status, data, error, unsent } = await send(request);
     const body: Body | null = isRecord(data) ? data : null;
     if (ok && body && body.success !== false) {
       if (rows) understand(rowsProblem(body, rows, request.path));
       return body as T;
     }
     const own = typeof body?.error === 'string' ? body.error : '';
-    throw new ServerError(own || error || `Quorvel request failed (${status})`, status, body !== null);
+    throw new ServerError(own || error || `Quorvel request failed (${status})`, status, body !== null, unsent);
   }
 
   /** The number itself, or what `resolve` finds for a uniq id. */

@@ -2,7 +2,7 @@
 import { rm } from 'node:fs/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connectAgent, openBridge, type Agent } from '../../../dev/bridge.js';
-import type { Failure } from '../../../dev/server/core/rules.js';
+import type { Failure, Rule } from '../../../dev/server/core/rules.js';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 
@@ -84,6 +84,30 @@ test('calls that read, change and write one record at the same time lose nothing
     content: 'B',
   });
   expect(pages[0].space_id).toBe(pages[1].space_id);
+});
+
+test.each<[tool: string, args: object, failing: Rule, failure?: Failure]>([
+  ['create_task', { project_id: 'p-alpha', title: 'New' }, { method: 'POST', path: '/scrum/api/tasks', after: true }],
+  ['add_task_comment', { task_id: '4', body: 'Hi' }, { path: '/scrum/api/tasks/*/comments' }, { status: 504, text: 'Late' }],
+  ['create_subtask', { parent_task_id: '4', title: 'New', priority: 'low' }, { path: '/scrum/api/tasks/*/priority' }],
+  ['create_defect', { project_id: '11', title: 'New', task_id: '4' }, { path: '/test-lab/api/links/add' }, { status: 403 }],
+])('%s says that it may have been done when it fails too late', async (tool, args, failing, failure = 'drop') => {
+  desktop.fail(failing, failure);
+  await expect(onDesktop(tool, args)).rejects.toThrow('may be done already');
+  desktop.clearRules();
+  desktop.fail(ALL, { status: 403, error: 'No' });
+  await expect(onDesktop(tool, args)).rejects.toThrow(/^No$/);
+});
+
+test.each([
+  ['update_task', { task_id: '4', title: 'New' }, '/scrum/api/tasks/*/detail'],
+  ['create_subtask', { parent_task_id: '4', title: 'New' }, '/scrum/api/tasks/*/detail'],
+  ['assign_task_to_sprint', { task_id: '4' }, '/scrum/api/tasks/*/detail'],
+  ['create_project', { name: 'New' }, '/scrum/api/projects/resolve'],
+  ['create_checklist_template', { checklist_group_id: 1, name: 'New' }, '/settings/api/checklist-framework/templates'],
+])('%s has not failed when only its result cannot be read back', async (tool, args, path) => {
+  desktop.fail({ method: 'GET', path }, 'drop');
+  expect(await onDesktop(tool, args)).toMatchObject({ source: 'qd' });
 });
 
 test('an answer that is not understood does not pass for none', async () => {

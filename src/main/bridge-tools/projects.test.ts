@@ -75,7 +75,7 @@ const cases: ToolCall[] = [
         `${ACTION} {"action":"create","name":"Mobile app (new)","shortName":"MAN","description":"","status":2}`,
         'GET /scrum/api/projects/resolve?uniq_id=qd-project-13',
       ],
-      error: 'Too short.',
+      answer: { uniq_id: 'qd-project-13', short_name: 'MAN' },
     },
     server => server.fail({ path: '/scrum/api/projects/resolve' }, { status: 500, error: 'Too short.' }),
   ],

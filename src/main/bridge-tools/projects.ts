@@ -205,7 +205,9 @@ export const projectTools = [
         }
       };
       const { uniqId, shortName } = await create();
-      return { uniq_id: uniqId, id: await client.projectId(uniqId), name, short_name: shortName };
+      // Without its number the project is there all the same, and a failure would have the agent make another.
+      const id = await client.projectId(uniqId).catch(() => undefined);
+      return { uniq_id: uniqId, id, name, short_name: shortName };
     },
   }),
   tool({

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { requireRecord, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
-import { patchTask } from './task-fields.js';
+import { changedTask, patchTask } from './task-fields.js';
 import { readBacklog } from './task-search.js';
 import { typesOf } from './tasks.js';
 import { tool } from './tool.js';
@@ -155,7 +155,7 @@ export const scrumTools = [
       });
       const { id } = requireRecord(made);
       await patchTask(client, id, fields);
-      return taskView(await client.task(id));
+      return changedTask(client, id);
     },
   }),
   tool({
@@ -264,7 +264,7 @@ export const scrumTools = [
       const id = await client.taskId(task_id);
       const body = { milestone_id: sprint_id ? sprintId(sprint_id) : null, position };
       await client.call({ method: 'PATCH', path: `/scrum/api/tasks/${id}/sprint`, body });
-      return taskView(await client.task(id));
+      return changedTask(client, id);
     },
   }),
 ];

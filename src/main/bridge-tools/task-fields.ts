@@ -1,7 +1,7 @@
 // Changing a task: the servers take one field per call, so each given field is a step of its own, in this order.
 import type { ToolClient } from './client.js';
 import type { Status } from './records.js';
-import { hoursToClock, priorityCode, SECONDS_PER_HOUR } from './views.js';
+import { hoursToClock, priorityCode, SECONDS_PER_HOUR, taskView } from './views.js';
 
 export interface TaskFields {
   title?: string | undefined;
@@ -63,6 +63,10 @@ async function patchFields(client: ToolClient, id: number, fields: TaskFields): 
   else if (status !== undefined) await patch('status', 'status', { custom_status_id: await statusIdByName(client, id, status) });
   return changed;
 }
+
+/** Reads a task back after a change. This never fails, or the agent would make the change a second time. */
+export const changedTask = (client: ToolClient, id: number) =>
+  client.task(id).then(taskView, () => ({ id, note: 'This was done, but the task could not be read back.' }));
 
 /** Only the full edit takes a start date, and it resets every field that it is not given: the others go along as they are. */
 async function setStartDate(client: ToolClient, id: number, date: string): Promise<void> {

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow, TaskType } from './records.js';
-import { patchTask, statusesOf } from './task-fields.js';
+import { changedTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
 import { tool } from './tool.js';
@@ -181,7 +181,7 @@ export const taskTools = [
       const id = await client.taskId(task_id);
       const changed = await patchTask(client, id, fields);
       if (changed.length === 0) throw new Error('Nothing to change: pass at least one field.');
-      return { ...taskView(await client.task(id)), changed };
+      return { ...(await changedTask(client, id)), changed };
     },
   }),
   tool({
@@ -207,7 +207,7 @@ export const taskTools = [
       });
       const { id } = requireRecord(made);
       await patchTask(client, id, fields);
-      return taskView(await client.task(id));
+      return changedTask(client, id);
     },
   }),
   tool({

@@ -14,6 +14,7 @@ import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
 import type { ToolClient } from './client.js';
+import { tellingWhatWasDone } from './what-was-done.js';
 
 export interface ToolDefinition {
   readonly name: string;
@@ -41,7 +42,14 @@ export function tool<S extends z.ZodRawShape>(written: {
   input: S;
   run(input: z.infer<z.ZodObject<S>>, client: ToolClient): Promise<unknown>;
 }): ToolDefinition {
-  return { ...written, kind: toolKind(written.name), input: z.object({ ...written.input, source }), run: written.run };
+  const kind = toolKind(written.name);
+  const run: ToolDefinition['run'] = written.run;
+  return {
+    ...written,
+    kind,
+    input: z.object({ ...written.input, source }),
+    run: kind === 'read' ? run : tellingWhatWasDone(run),
+  };
 }
 
 const PROBLEMS_SHOWN = 20;

@@ -120,9 +120,9 @@ export function createDataSource(options: {
         const request = () => apiRequest(localOrigin, call, onSignedOut, { partition: SESSION_PARTITION });
         return call.path === PROFILE_PATH ? owner.hear(request) : request();
       }
-      if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP };
+      if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP, unsent: true };
       if (await isWaiting()) return { ok: false, status: 0, error: V4_WAITS, unsent: true };
-      if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
+      if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED, unsent: true };
       return apiRequest(liveServer, call, () => signedOut(), { partition: LIVE_SESSION_PARTITION });
     },
     async fileServer(localOrigin, source, onLocalSignedOut) {

@@ -1,4 +1,4 @@
-import { listProblem, rowsProblem } from '#contract/answers.js';
+import { isAnswerLost, listProblem, rowsProblem } from '#contract/answers.js';
 import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
 import { list, type Reader } from './readers.js';
@@ -19,12 +19,8 @@ export class ApiError extends Error {
   }
 }
 
-/** What a gateway answers when the server behind it was silent. */
-const GATEWAY_TIMEOUTS = [502, 504];
-
 /** Whether a failed write may have been carried out all the same, as its answer never came. */
-export const mayHaveArrived = (error: unknown): boolean =>
-  error instanceof ApiError && (error.status === 0 ? !error.isUnsent : GATEWAY_TIMEOUTS.includes(error.status));
+export const mayHaveArrived = (error: unknown): boolean => error instanceof ApiError && isAnswerLost(error);
 
 /** Whether a call failed only because the user has not connected v4 production. It has nothing to show then, and nothing is wrong. */
 export const isNotConnected = (error: unknown): boolean => [V4_IS_DESKTOP, V4_NOT_CONNECTED].includes(sentenceOf(error));

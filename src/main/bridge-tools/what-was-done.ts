@@ -1,0 +1,37 @@
+// An agent that hears only of a failure does everything again: a second task, a second e-mail to a colleague.
+import { isAnswerLost } from '../../contract/answers.js';
+import { ServerError, type ServerRequest, type ToolClient } from './client.js';
+
+type Run = (input: Record<string, unknown>, client: ToolClient) => Promise<unknown>;
+
+const MAY_BE_DONE = 'Some or all of this may be done already: see what is there before you try again.';
+
+/** Adds that sentence when a server fails a tool that has written something, or whose write went without an answer. */
+export function tellingWhatWasDone(run: Run): Run {
+  return async (input, client) => {
+    let mayBeDone = false;
+    const noting = async <Answer>({ method = 'GET' }: ServerRequest, answer: Promise<Answer>): Promise<Answer> => {
+      const isWrite = method !== 'GET';
+      try {
+        const came = await answer;
+        mayBeDone ||= isWrite;
+        return came;
+      } catch (e) {
+        mayBeDone ||= isWrite && e instanceof ServerError && isAnswerLost(e);
+        throw e;
+      }
+    };
+    const noted: ToolClient = {
+      ...client,
+      api: request => noting(request, client.api(request)),
+      call: request => noting(request, client.call(request)),
+      lab: request => noting(request, client.lab(request)),
+    };
+    try {
+      return await run(input, noted);
+    } catch (e) {
+      if (mayBeDone && e instanceof ServerError) e.message += ` ${MAY_BE_DONE}`;
+      throw e;
+    }
+  };
+}
