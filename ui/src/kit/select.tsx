@@ -14,7 +14,7 @@ import { Spinner } from './spinner.js';
 export type { Option };
 
 /** From this many choices on, one is found by typing. */
-const SEARCHED_FROM = 11;
+export const SEARCHED_FROM = 11;
 
 type Choices = Pick<SearchListProps, 'options' | 'value' | 'searchPlaceholder' | 'emptyText' | 'onSearch'>;
 
