@@ -42,8 +42,12 @@ export interface BranchList {
 export interface GhCliState {
   installed: boolean;
   authenticated: boolean;
+  /** There is a sign-in, of which GitHub has said nothing, or nothing good: the CLI does not tell these apart. */
+  unconfirmed?: true;
   account: string | null;
 }
+export const SIGN_IN_UNCONFIRMED =
+  'GitHub has not confirmed the sign-in of the GitHub CLI. Check your connection, or run "gh auth login" in a terminal.';
 
 export interface LastCommit {
   /** Abbreviated. */

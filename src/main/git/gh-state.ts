@@ -8,16 +8,30 @@ const GH_AUTH_CACHE_MS = 60_000;
 
 let cached: { at: number; state: Promise<GhCliState> } | undefined;
 
+/** How the CLI says that nobody has signed in to github.com. */
+const NO_SIGN_IN = /not logged in|not found among authenticated/;
+
 async function askGh(): Promise<GhCliState> {
   const folder = tmpdir(); // the app's own working folder may be gone
   if (!(await run('gh', folder, ['--version'])).ok) return { installed: false, authenticated: false, account: null };
   const { ok, stdout, stderr } = await run('gh', folder, ['auth', 'status', '--hostname', 'github.com'], NETWORK_TIMEOUT_MS);
+  const printed = `${stdout}\n${stderr}`;
   // Some versions exit with 0 although the token is invalid, and older ones write "as" for "account".
-  const account = /Logged in to \S+ (?:account|as)\s+([\w-]+)/.exec(`${stdout}\n${stderr}`)?.[1] ?? null;
-  return { installed: true, authenticated: ok && `${stdout}${stderr}`.includes('Logged in to'), account };
+  if (ok && printed.includes('Logged in to')) {
+    const account = /Logged in to \S+ (?:account|as)\s+([\w-]+)/.exec(printed)?.[1] ?? null;
+    return { installed: true, authenticated: true, account };
+  }
+  return { installed: true, authenticated: false, account: null, ...(!NO_SIGN_IN.test(printed) && { unconfirmed: true }) };
+}
+
+/** Once the computer is online again, nobody should have to wait. */
+async function forgetUnconfirmed(state: GhCliState): Promise<GhCliState> {
+  if (state.unconfirmed) cached = undefined;
+  return state;
 }
 
 export function ghState(): Promise<GhCliState> {
-  if (!cached || Math.abs(Date.now() - cached.at) >= GH_AUTH_CACHE_MS) cached = { at: Date.now(), state: askGh() };
+  if (!cached || Math.abs(Date.now() - cached.at) >= GH_AUTH_CACHE_MS)
+    cached = { at: Date.now(), state: askGh().then(forgetUnconfirmed) };
   return cached.state;
 }

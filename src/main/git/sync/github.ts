@@ -1,7 +1,7 @@
 // A repository's pull requests, from one call of the GitHub CLI.
 import { sentenceOf } from '../../../contract/channel.js';
 import type { GithubOverview, OverviewPullRequest } from '../../../contract/reposync.js';
-import type { RepositoryFacts } from '../../../contract/taskgit.js';
+import { SIGN_IN_UNCONFIRMED, type RepositoryFacts } from '../../../contract/taskgit.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
 import { ghState } from '../gh-state.js';
 import { isFromOrigin, prView } from '../pull-request-view.js';
@@ -53,9 +53,9 @@ const unavailable = (reason: string, account: string | null): GithubState => ({
 
 /** `lastSeen` is the time of the previous overview, or 0. */
 export async function githubState(repo: RepositoryFacts, lastSeen: number, now: number): Promise<GithubState> {
-  const { installed, authenticated, account } = await ghState();
+  const { installed, authenticated, unconfirmed, account } = await ghState();
   if (!installed) return unavailable(REASON_NO_GH, null);
-  if (!authenticated) return unavailable(REASON_NO_AUTH, null);
+  if (!authenticated) return unavailable(unconfirmed ? SIGN_IN_UNCONFIRMED : REASON_NO_AUTH, null);
   if (!repo.github) return unavailable(REASON_NO_ORIGIN, account);
 
   let rows: unknown[];

@@ -1,4 +1,10 @@
-import type { CheckBucket, PullRequestCheck, PullRequestChecksResult, RepositoryFacts } from '../../../contract/taskgit.js';
+import {
+  SIGN_IN_UNCONFIRMED,
+  type CheckBucket,
+  type PullRequestCheck,
+  type PullRequestChecksResult,
+  type RepositoryFacts,
+} from '../../../contract/taskgit.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
 import { ghState } from '../gh-state.js';
 import { checkOutcome, jsonOf } from '../pull-request-view.js';
@@ -47,8 +53,9 @@ export async function pullRequestChecks(folder: string, number: number): Promise
   if (!isPositiveInteger(number)) throw new Error('Unknown pull request.');
   const repo = await repository(folder);
   if (!repo?.github) return unavailable('The origin remote is not on GitHub.');
-  const { installed, authenticated } = await ghState();
+  const { installed, authenticated, unconfirmed } = await ghState();
   if (!installed) return unavailable('Install the GitHub CLI (gh) to see checks.');
+  if (unconfirmed) return unavailable(SIGN_IN_UNCONFIRMED);
   if (!authenticated) return unavailable('Sign the GitHub CLI in (gh auth login) to see checks.');
   return { available: true, reason: null, checks: (await checkRows(repo, number)).slice(0, MAX_PR_CHECKS).map(checkOf) };
 }

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../../dev/test-folder.js';
 import type { Repository } from '../../../../dev/github/repository.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
+import type { GhCliState } from '../../../contract/taskgit.js';
 import { ghState } from '../gh-state.js';
 import { pushBranch } from '../push.js';
 import { pullRequestChecks } from './checks.js';
@@ -178,14 +179,15 @@ test('without origin there are no pull requests, and a token in its address stay
   expect(await taskGitState(folder, task)).toMatchObject({ repo: { github: null, remoteUrl: 'https://git.test/shop.git' } });
 });
 
-test.each([
+test.each<[string, boolean, string | null, Partial<GhCliState>?]>([
   ['Logged in to github.com as ann-lee (oauth_token)', true, 'ann-lee'],
   ['Logged in to github.com account ann-lee (keyring)', true, 'ann-lee'],
-  ['Failed to log in to github.com account ann-lee', false, null],
-])('gh succeeds with "%s"', async (line, authenticated, account) => {
+  ['You are not logged into any GitHub hosts.', false, null],
+  ['Failed to log in to github.com account ann-lee', false, null, { unconfirmed: true }],
+])('gh succeeds with "%s"', async (line, authenticated, account, more = {}) => {
   localRepository();
   useScriptedGh(`echo '${line}'`);
-  expect(await ghState()).toEqual({ installed: true, authenticated, account });
+  expect(await ghState()).toEqual({ installed: true, authenticated, account, ...more });
 });
 
 test("a newer gh's checks are read although it exits with a failure", async () => {

@@ -80,6 +80,12 @@ test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
     ['Terminal', 'Changes', 'Commit', 'Open terminal'],
     { gh: { installed: true, authenticated: false, account: null } },
   ],
+  [
+    'GitHub has not confirmed the sign-in',
+    stateWith(),
+    ['Terminal', 'Changes', 'Commit'],
+    { gh: { installed: true, authenticated: false, unconfirmed: true, account: null } },
+  ],
   ['Draft', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: { ...pr, state: 'DRAFT' } }],
 ])('where it says "%s", only what can be done is offered', async (text, state, offered, change) => {
   show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...github, ...change }) });

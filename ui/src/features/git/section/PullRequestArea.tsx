@@ -1,6 +1,12 @@
 import { useState } from 'react';
 import { GitPullRequestCreate } from 'lucide-react';
-import type { PullRequestInput, TaskBranchState, TaskRepositoryState } from '#contract/taskgit.js';
+import {
+  SIGN_IN_UNCONFIRMED,
+  type PullRequestInput,
+  type PullRequestView,
+  type TaskBranchState,
+  type TaskRepositoryState,
+} from '#contract/taskgit.js';
 import { addTaskComment } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { InlineError } from '../../../kit/inline-error.js';
@@ -20,13 +26,15 @@ function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
   const { task, projectKey, identity } = git;
   const [open, setOpen] = useState(false);
 
+  async function postLinkTo(pr: PullRequestView | null) {
+    if (!pr) throw new Error('GitHub does not show the pull request yet.');
+    await addTaskComment(task.id, `Opened pull request #${pr.number}${pr.url ? `: ${pr.url}` : ''}`, task.source);
+  }
+
   async function create(input: PullRequestInput, postLink: boolean) {
     const created = await git.run('pr', async () => {
       const pr = await window.qv.taskGit.createPullRequest(projectKey, input);
-      if (postLink && pr)
-        await addTaskComment(task.id, `Opened pull request #${pr.number}${pr.url ? `: ${pr.url}` : ''}`, task.source).catch(() =>
-          toast.error('The pull request was created, but the task comment failed.'),
-        );
+      if (postLink) await postLinkTo(pr).catch(() => toast.error('The pull request was created, but the task comment failed.'));
       toast.success('Pull request created');
     });
     if (created) setOpen(false);
@@ -61,6 +69,7 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
     return <p className={hint}>The origin remote is not on GitHub, so pull requests are not available here.</p>;
   if (!github) return <p className={hint}>Asking GitHub about the pull request...</p>;
   if (!github.gh.installed) return <p className={hint}>Install the GitHub CLI (gh) to open and merge pull requests from here.</p>;
+  if (github.gh.unconfirmed) return <p className={hint}>{SIGN_IN_UNCONFIRMED}</p>;
   if (!github.gh.authenticated)
     return (
       <>
