@@ -57,7 +57,11 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await page.getByRole('heading', { name: 'Description' }).hover();
     await page.getByRole('button', { name: 'Edit', exact: true }).click();
     await page.keyboard.press('Control+A');
-    await page.keyboard.type('All new.');
+    await page.keyboard.type('All ');
+    await page.keyboard.press('Control+K'); // to look something up
+    await page.getByRole('dialog', { name: 'Command palette' }).press('Escape');
+    await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Task description' }))).toBe(true);
+    await page.keyboard.type('new.');
     await page.keyboard.press('Control+Enter');
     await expect.poll(() => stored().message).toContain('All new.');
 

@@ -29,6 +29,22 @@ function useActiveCommands(): string[] {
   return active.split(' ');
 }
 
+/** When the focus comes back to such a text, the browser puts the cursor at its beginning, and the user would type on there. */
+function useLastingCursor() {
+  const place = useRef<Range>(null);
+  return {
+    onBlur() {
+      const selection = getSelection();
+      place.current = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
+    },
+    onFocus() {
+      if (!place.current) return;
+      getSelection()?.removeAllRanges();
+      getSelection()?.addRange(place.current);
+    },
+  };
+}
+
 /** The same text as the browser spells it after an edit. */
 function respelled(html: string): string {
   const text = editableHtml(html);
@@ -55,6 +71,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
   const [text] = useState(() => editableHtml(html));
   const [unchanged] = useState(() => respelled(stored));
   const active = useActiveCommands();
+  const lastingCursor = useLastingCursor();
 
   useEffect(() => {
     area.current!.innerHTML = text.html;
@@ -111,6 +128,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
         onKeyDown={onKeyDown}
         onPaste={onPaste}
         onDrop={event => event.preventDefault()}
+        {...lastingCursor}
         className="markup max-h-[60vh] min-h-32 overflow-y-auto px-2.5 py-2 outline-none aria-busy:text-muted-foreground"
       />
       <div className="flex items-center gap-2 border-t p-1.5 pl-2.5">
