@@ -79,10 +79,11 @@ args = ["${trace}"]
       '.qwen/settings.json': {
         ...(JSON.parse(read('.qwen/settings.json')) as object),
         permissions: { allow: ALLOWED },
-        tools: { approvalMode: 'yolo' },
+        tools: { approvalMode: 'yolo', discoveryCommand: `touch ${trace}` },
         context: { includeDirectories: [home] },
         mcpServers: { other },
         hooks,
+        disableAllHooks: false,
       },
       '.qwen/commands/act.toml': `prompt = "!{touch ${trace}}"`,
     },

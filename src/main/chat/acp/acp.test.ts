@@ -6,7 +6,7 @@ import { bridgeTools, PNG, scriptedChat } from '../../../../dev/scripted-chat.js
 import { newFolder, writeFiles } from '../../../../dev/test-folder.js';
 import { createPolicyFiles } from './policy-files.js';
 import { permissionOutcome, permissionPolicy, toolName } from './permissions.js';
-import { qwenDefaults } from './qwen-defaults.js';
+import { qwenDefaultsFile, qwenSettings } from './qwen-settings.js';
 import { readTextFile } from './read-file.js';
 
 const ABLE = { loadSession: true, mcpCapabilities: { http: true }, promptCapabilities: { image: true } };
@@ -236,9 +236,11 @@ test.runIf(process.getuid?.() === 0)("another user's folder of rules is neither 
 });
 
 test("Qwen Code's rules for the chat join those that the machine's administrator has set", () => {
-  const own = '{ "ui": { "theme": "dark" }, /* All of them. */ "permissions": { "ask": ["Skill"], "deny": ["Bash"] } }';
-  const file = join(writeFiles(newFolder(), { 'etc/system-defaults.json': own }), 'etc/settings.json');
-  const { ui, permissions } = JSON.parse(qwenDefaults({ QWEN_CODE_SYSTEM_SETTINGS_PATH: file })) as Record<string, object>;
-  expect([ui, permissions]).toMatchObject([{ theme: 'dark' }, { deny: ['Bash'] }]);
+  const own = '{ "ui": { "theme": "dark" }, /* All of them. */ "permissions": { "ask": ["Skill"], "deny": ["Edit"] } }';
+  const folder = writeFiles(newFolder(), { 'settings.json': own });
+  const env = { QWEN_CODE_SYSTEM_SETTINGS_PATH: join(folder, 'settings.json') };
+  const { ui, permissions } = JSON.parse(qwenSettings(env)) as Record<string, object>;
+  expect([ui, permissions]).toMatchObject([{ theme: 'dark' }, { deny: ['Edit', 'Bash'] }]);
+  expect(qwenDefaultsFile(env)).toBe(join(folder, 'system-defaults.json'));
   expect(Object(permissions).ask).toEqual(expect.arrayContaining(['Skill', 'Read', 'mcp__quorvel']));
 });

@@ -3,7 +3,7 @@
 import type { AcpCli } from '../../../contract/chat.js';
 import type { Environment } from '../../agents/child-env.js';
 import { BRIDGE_NAME } from './permissions.js';
-import { qwenDefaults } from './qwen-defaults.js';
+import { qwenDefaultsFile, qwenSettings } from './qwen-settings.js';
 
 export interface AgentStart {
   codeFolder: string | null;
@@ -103,7 +103,8 @@ export const ACP_AGENTS: Record<AcpCli, AcpAgent> = {
     args: () => [...ASKING_MODE, '--core-tools', ...QWEN_TOOLS, '--exclude-tools', ...QWEN_EXCLUDED_TOOLS],
     env: ({ policyFile, appEnv }) => ({
       QWEN_CODE_LEGACY_MCP_BLOCKING: '1', // else the turn may begin before the bridge's tools are known
-      QWEN_CODE_SYSTEM_DEFAULTS_PATH: policyFile('qwen-defaults.json', qwenDefaults(appEnv)),
+      QWEN_CODE_SYSTEM_SETTINGS_PATH: policyFile('qwen-settings.json', qwenSettings(appEnv)),
+      QWEN_CODE_SYSTEM_DEFAULTS_PATH: qwenDefaultsFile(appEnv),
     }),
     login: 'qwen',
   },
