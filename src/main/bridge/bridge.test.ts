@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { connectAgent, openBridge, type LocalBridge } from '../../../dev/bridge.js';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
+import type { StandIn } from '../../../dev/server/stand-in.js';
 import type { BridgeInfo } from './info.js';
 
 let local: LocalBridge;
@@ -230,11 +231,12 @@ test('the log tells what was done where, also to a listener that fails', async (
   warn.mockRestore();
 });
 
-test('a slow tool has its headers out before it is done, and is done although the agent hangs up', async () => {
-  desktop.delay({ method: 'POST', path: '/scrum/api/tasks' }, 300);
+/** Makes a call whose answer takes a while, and hangs up once the server has been asked for `path`. */
+async function hangUpDuring(server: StandIn, path: string, name: string, args: object): Promise<string> {
+  server.clearLog();
+  server.delay({ path }, 300);
   const done = new Promise<string>(resolve => local.bridge.onActivity(entry => resolve(entry.summary)));
   const stop = new AbortController();
-  const params = { name: 'create_task', arguments: { project_id: 'p-alpha', title: 'Left alone' } };
   const answer = await fetch(info.mcpUrl, {
     method: 'POST',
     headers: {
@@ -242,14 +244,26 @@ test('a slow tool has its headers out before it is done, and is done although th
       'Content-Type': 'application/json',
       Accept: 'application/json, text/event-stream',
     },
-    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }),
     signal: stop.signal,
   });
   expect(answer.status).toBe(200);
+  await vi.waitFor(() => expect(server.counts({ path }).mostOpen).toBe(1));
   expect(await Promise.race([done, 'still at it'])).toBe('still at it');
   stop.abort();
-  expect(await done).toBe('Created task "Left alone"');
+  return done;
+}
+
+test('a slow tool has its headers out before it is done, and is done although the agent hangs up', async () => {
+  const task = { project_id: 'p-alpha', title: 'Left alone' };
+  expect(await hangUpDuring(desktop, '/scrum/api/tasks', 'create_task', task)).toBe('Created task "Left alone"');
   expect(desktop.world.tasks.find(t => t.title === 'Left alone')).toBeDefined();
+});
+
+test('nothing is changed for an agent that was stopped while the server of its task was looked up', async () => {
+  const change = { task_id: 'qd-task-5', title: 'Too late' };
+  expect(await hangUpDuring(v4, '/view/resolve/qd-task-5', 'update_task', change)).toContain('The agent has gone');
+  expect(desktop.world.tasks.find(t => t.title === 'Too late')).toBeUndefined();
 });
 
 test('an ended session is told to the app', async () => {

@@ -35,6 +35,7 @@ export function requestCaller(request: IncomingMessage, url: URL): BridgeCaller 
     readOnly: request.headers[ACCESS_HEADER] === READ_ACCESS,
     needsStructuredResults: request.headers[RESULTS_HEADER] === STRUCTURED_RESULTS,
     toolset: toolset === LEAN_TOOLSET || toolset === MIN_TOOLSET ? toolset : '',
+    hasGone: () => request.socket.destroyed,
   };
 }
 

@@ -17,6 +17,8 @@ export interface BridgeCaller {
   needsStructuredResults?: boolean;
   /** Which tools its MCP connection lists; empty for all. */
   toolset: 'lean' | 'min' | '';
+  /** It was stopped, or has given up on the call. */
+  hasGone?: () => boolean;
 }
 
 type Input = Record<string, unknown>;
@@ -54,7 +56,7 @@ export function createToolRuns(options: {
 }): ToolRuns {
   const byName = new Map(options.catalog.map(t => [t.name, t]));
 
-  const runTool: ToolRuns['runTool'] = async (via, name, input = {}, { origin, readOnly }) => {
+  const runTool: ToolRuns['runTool'] = async (via, name, input = {}, { origin, readOnly, hasGone }) => {
     const tool = byName.get(name);
     if (!tool) throw new Error(`Unknown tool: ${name}`);
     if (readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
@@ -69,7 +71,11 @@ export function createToolRuns(options: {
         return id;
       },
     });
-    const run: ToolDefinition['run'] = (given, client) => tool.run(given, notingTask(client));
+    const run: ToolDefinition['run'] = async (given, client) => {
+      // With a slow server, finding the right one takes a while. Nobody expects a change any more that begins after a stop.
+      if (tool.kind !== 'read' && hasGone?.()) throw new Error('The agent has gone, so nothing was changed.');
+      return tool.run(given, notingTask(client));
+    };
     try {
       const { source, result } = await options.router.run({ ...tool, run }, input);
       const item = itemOf(result);
