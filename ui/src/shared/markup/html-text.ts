@@ -1,8 +1,15 @@
 // Texts of people and agents are stored as HTML, or as they were typed: the server takes both.
 import { escapeHtml } from '#contract/escape-html.js';
 
-const HTML_TAG = /<\/?(p|div|br|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote|img)(\s[^>]*)?\/?>/i;
-export const isHtml = (text: string): boolean => HTML_TAG.test(text);
+const CODE = /```[^]*?(?:```|$)|`[^`\n]+`/g;
+const END_TAG = /<\/(p|div|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote)\s*>/i;
+const EMPTY_TAG = /<(br|img)(\s[^>]*)?\/?>/i;
+
+/** In "the <div> is missing" a tag is only spoken of, and would vanish from the screen. HTML also ends its elements. */
+export function isHtml(text: string): boolean {
+  const written = text.replace(CODE, '');
+  return END_TAG.test(written) || EMPTY_TAG.test(written);
+}
 
 /** For what was typed as plain text and is stored as HTML: it reads as it was typed, each line as a paragraph. */
 export function typedToHtml(text: string): string {

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { isHtml } from './html-text.js';
+
+test.each([
+  ['<p>Hello</p>', true],
+  ['Hello<br>you', true],
+  ['See <a href="https://shop.test">the shop</a>', true],
+  ['The <div> around the button is missing, use <b> or <strong>.', false],
+  ['- Close `<ul><li>a</li></ul>`\n```html\n<p>a</p>\n```', false],
+  ['Return Promise<string>', false],
+])('%j is HTML: %s', (text, expected) => {
+  expect(isHtml(text)).toBe(expected);
+});
