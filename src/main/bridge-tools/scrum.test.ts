@@ -115,6 +115,12 @@ const cases: ToolCall[] = [
     server => server.fail({ path: `${SPRINTS}/21/start` }, { status: 400, error: 'Give it dates first.' }),
   ],
   [
+    'start_sprint',
+    { sprint_id: '22' },
+    { sent: [`PATCH ${SPRINTS}/22/start`], error: expect.stringContaining('may be done already') },
+    server => server.fail({ path: `${SPRINTS}/22/start` }, 'drop'),
+  ],
+  [
     'complete_sprint',
     { sprint_id: '21' },
     {

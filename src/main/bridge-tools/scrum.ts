@@ -1,6 +1,6 @@
 // The backlog's hierarchy (an Epic holds Features, a Feature Stories, a Story Tasks) and sprints.
 import { z } from 'zod';
-import { requireRecord, type ToolClient } from './client.js';
+import { isRefusal, requireRecord, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
 import { changedTask, patchTask } from './task-fields.js';
@@ -230,6 +230,8 @@ export const scrumTools = [
       try {
         return await patchSprint(client, id, fields, '/start');
       } catch (e) {
+        // Without an answer the sprint may have started, and no other is to be completed for it.
+        if (!isRefusal(e)) throw e;
         // The servers do not say which sprint is in the way.
         const sprints = await sprintsBeside(client, id).catch(() => []);
         const running = sprints.find(s => s.id !== id && s.state === 'active');
