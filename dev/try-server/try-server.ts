@@ -63,7 +63,13 @@ export async function tryServers(dataDir: string, liveServer: string): Promise<S
           return { ...answer, data: answer.ok ? fields.watch(answer.data, nameOf(request)) : answer.data };
         },
       });
-      const attempt: Attempt = ask => ask().catch((error: unknown) => void failures.add(sentenceOf(error)));
+      const attempt: Attempt = ask =>
+        ask().catch((error: unknown) => {
+          const sentence = sentenceOf(error);
+          const isNoted = [...failures].some(failure => failure.endsWith(sentence)); // then its request stands before it
+          if (!isNoted) failures.add(sentence);
+          return undefined;
+        });
       await readEverything(attempt, source);
       reports.push({
         origin: source === SOURCE_V4 ? liveServer : origin,
