@@ -38,7 +38,7 @@ async function takeTour(page: Page): Promise<void> {
   await save('chat');
 
   await showScreen('Board');
-  await page.getByTestId('main').getByText(BUG).filter({ visible: true }).first().click();
+  await page.getByRole('tabpanel').getByText(BUG).filter({ visible: true }).first().click();
   await page.getByText('Round once, at the end').waitFor();
   await save('board');
   await button('Open').click();
@@ -50,7 +50,7 @@ async function takeTour(page: Page): Promise<void> {
   await until(
     'the agent to finish',
     async () => {
-      await showTab('Claude Code'); // the preview comes to the front when the agent opens it
+      await showTab('Work #'); // the preview comes to the front when the agent opens it
       const screen = (await terminal.allInnerTexts()).join().replaceAll('\u00a0', ' ');
       if (screen.includes('Do you want to')) await terminal.locator('textarea').press('Enter');
       await sleep(500);
