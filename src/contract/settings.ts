@@ -5,6 +5,13 @@ export const WIKI_PAGE_LIMIT_MIN = 5000;
 export const WIKI_PAGE_LIMIT_MAX = 200_000;
 export const WIKI_PAGE_LIMIT_DEFAULT = 20_000;
 
+/** The limit when it is allowed, in characters. Text counts as the decimal number that it spells. */
+export function validWikiPageLimit(value: unknown): number | undefined {
+  const limit = typeof value === 'string' && /^\s*[\d.]+\s*$/.test(value) ? Number(value) : value;
+  const valid = Number.isInteger(limit) && Number(limit) >= WIKI_PAGE_LIMIT_MIN && Number(limit) <= WIKI_PAGE_LIMIT_MAX;
+  return valid ? Number(limit) : undefined;
+}
+
 export const AGENT_TOOLSETS = ['off', 'on_demand', 'full'] as const;
 export type AgentToolset = (typeof AGENT_TOOLSETS)[number];
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { effectiveWikiPageLimit, toolsetFor, validWikiPageLimit } from './agent-settings.js';
+import { validWikiPageLimit } from '../../contract/settings.js';
+import { effectiveWikiPageLimit, toolsetFor } from './agent-settings.js';
 
 test('an agent on picked work gets all tools, any other what the user has set', () => {
   expect([{ taskUniqId: 'a' }, { taskId: 4 }, { autoApprove: true }].map(r => toolsetFor(r, 'off'))).toEqual([

@@ -1,11 +1,5 @@
 // What the user lets agents have of the local bridge: which of its tools, and how much of a wiki page.
-import {
-  AGENT_TOOLSETS,
-  WIKI_PAGE_LIMIT_DEFAULT,
-  WIKI_PAGE_LIMIT_MAX,
-  WIKI_PAGE_LIMIT_MIN,
-  type AgentToolset,
-} from '../../contract/settings.js';
+import { AGENT_TOOLSETS, WIKI_PAGE_LIMIT_DEFAULT, validWikiPageLimit, type AgentToolset } from '../../contract/settings.js';
 
 const AGENT_TOOLSET_DEFAULT: AgentToolset = 'on_demand';
 
@@ -28,13 +22,6 @@ export interface ToolsetRequest {
 export function toolsetFor(request: ToolsetRequest, stored: unknown): AgentToolset {
   const { taskId, taskUniqId, spinoff, autoApprove } = request;
   return taskId || taskUniqId || spinoff || autoApprove ? 'full' : effectiveAgentToolset(stored);
-}
-
-/** The limit when it is allowed, in characters. Text counts as the decimal number that it spells. */
-export function validWikiPageLimit(value: unknown): number | undefined {
-  const limit = typeof value === 'string' && /^\s*[\d.]+\s*$/.test(value) ? Number(value) : value;
-  const valid = Number.isInteger(limit) && Number(limit) >= WIKI_PAGE_LIMIT_MIN && Number(limit) <= WIKI_PAGE_LIMIT_MAX;
-  return valid ? Number(limit) : undefined;
 }
 
 /** Checked at each use, so that no edited settings file widens it past what the server takes. */

@@ -1,7 +1,7 @@
 import type { CreateHandoffResult } from '../../contract/bridge.js';
 import type { Handlers } from '../../contract/channels.js';
-import { AGENT_TOOLSETS, WIKI_PAGE_LIMIT_MAX, WIKI_PAGE_LIMIT_MIN } from '../../contract/settings.js';
-import { validAgentToolset, validWikiPageLimit } from '../bridge-tools/agent-settings.js';
+import { AGENT_TOOLSETS, WIKI_PAGE_LIMIT_MAX, WIKI_PAGE_LIMIT_MIN, validWikiPageLimit } from '../../contract/settings.js';
+import { validAgentToolset } from '../bridge-tools/agent-settings.js';
 import type { Settings } from '../settings.js';
 import type { Bridge } from './bridge.js';
 

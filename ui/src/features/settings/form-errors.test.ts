@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentProfile } from '../../api/agent-board-records.js';
-import { accountFormError, agentProfileFormError, wikiLimitError, type AgentProfileForm } from './form-errors.js';
+import { accountFormError, agentProfileFormError, type AgentProfileForm } from './form-errors.js';
 
 test.each([
   ['Work', 9, null],
@@ -9,11 +9,6 @@ test.each([
   ['x'.repeat(41), 0, 'Keep the label to 40 characters.'],
 ])('the account label "%s" beside %i others', (label, count, error) => {
   expect(accountFormError(label, count, { maxAccounts: 10, maxLabel: 40 })).toBe(error);
-});
-
-test('the wiki page limit is a whole number in its range', () => {
-  const typed = ['', '4999', '5000', '20000 ', '12000.5', 'many', '200000', '200001'];
-  expect(typed.filter(text => !wikiLimitError(text))).toEqual(['5000', '20000 ', '200000']);
 });
 
 const custom = { id: 5, name: 'Reviewer', is_builtin: false } as AgentProfile;

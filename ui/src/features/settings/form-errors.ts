@@ -1,6 +1,6 @@
 // What the forms of the settings refuse before anything is sent. Each function gives one sentence, or null.
 import type { AccountLimits } from '#contract/accounts.js';
-import { WIKI_PAGE_LIMIT_MAX, WIKI_PAGE_LIMIT_MIN } from '#contract/settings.js';
+import { WIKI_PAGE_LIMIT_MAX, WIKI_PAGE_LIMIT_MIN, validWikiPageLimit } from '#contract/settings.js';
 import type { AgentProfile, AgentProfileLimits } from '../../api/agent-board-records.js';
 
 /** `count` is that of the saved accounts of all kinds. */
@@ -12,11 +12,8 @@ export function accountFormError(label: string, count: number, { maxAccounts, ma
 
 export const WIKI_LIMIT_RANGE = `${WIKI_PAGE_LIMIT_MIN.toLocaleString()} to ${WIKI_PAGE_LIMIT_MAX.toLocaleString()}`;
 
-export function wikiLimitError(text: string): string | null {
-  const limit = Number(text);
-  const fits = Number.isInteger(limit) && limit >= WIKI_PAGE_LIMIT_MIN && limit <= WIKI_PAGE_LIMIT_MAX;
-  return fits ? null : `Enter a whole number from ${WIKI_LIMIT_RANGE}.`;
-}
+export const wikiLimitError = (text: string): string | null =>
+  validWikiPageLimit(text) ? null : `Enter a whole number from ${WIKI_LIMIT_RANGE}.`;
 
 /** Stands for the CLI of an agent that is only tracked. */
 export const NO_CLI = 'none';

@@ -42,6 +42,4 @@ export const TAB_ICONS: Record<TabKind, LucideIcon> = {
   preview: AppWindow,
 };
 
-/** A restored tab may be of a kind that this version does not know. */
-export const TabIcon = ({ kind, ...props }: LucideProps & { kind: TabKind }) =>
-  createElement(TAB_ICONS[kind] ?? TAB_ICONS.terminal, props);
+export const TabIcon = ({ kind, ...props }: LucideProps & { kind: TabKind }) => createElement(TAB_ICONS[kind], props);
