@@ -145,7 +145,7 @@ test('without such programs the app asks in windows of its own', async () => {
   app = await TestPlatform.start({ args: ['--ui=ui/out'] });
   await program(join(app.folder, 'bin/zenity'), 'exit 127');
   await mkdir(join(app.folder, 'files/inner'), { recursive: true });
-  for (const name of ['one.txt', 'two.txt']) await writeFile(join(app.folder, 'files', name), '');
+  await writeFile(join(app.folder, 'files/one.txt'), '');
   let page!: Page;
   const dialog = async () => {
     await app.forgetPages(); // or the last one might be found again
@@ -165,12 +165,6 @@ test('without such programs the app asks in windows of its own', async () => {
   await page.getByText('Well?').waitFor();
   await page.keyboard.press('Escape').catch(() => {}); // the window is gone before the key comes up
   expect(await dismissed).toBe(0);
-
-  const files = app.run((p, _, start) => p.dialogs.openFiles({ start }), join(app.folder, 'files'));
-  await dialog();
-  await page.getByLabel('Contents').selectOption(['one.txt', 'two.txt']);
-  await clickAway(page.getByRole('button', { name: 'Open' }));
-  expect(await files).toEqual(['one.txt', 'two.txt'].map(name => join(app.folder, 'files', name)));
 
   const folder = app.run((p, _, start) => p.dialogs.openFolder({ start }), app.folder);
   await dialog();

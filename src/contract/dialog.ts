@@ -10,7 +10,7 @@ export type DialogQuestion =
       buttons: string[];
       defaultId: number;
     }
-  | { what: 'folder' | 'files' | 'save'; title: string; folder: string; name: string; showHidden: boolean };
+  | { what: 'folder' | 'save'; title: string; folder: string; name: string; showHidden: boolean };
 
 /** The position of the pressed button, or what was chosen within a folder; null when dismissed. */
 export type DialogAnswer = number | { folder: string; names: string[] } | null;

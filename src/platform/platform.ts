@@ -128,7 +128,6 @@ export interface WindowOptions {
   bridge?: PageBridge;
   bounds?: Partial<Rect>;
   maximized?: boolean;
-  resizable?: boolean;
   minSize?: { width: number; height: number };
   /** The window lies over this one and closes with it. */
   parent?: AppWindow;
@@ -249,8 +248,6 @@ export interface View extends MenuPage {
   /** The visible part, scaled down when it has more pixels across than `maxWidth`; null when nothing is drawn. */
   capture(options?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
   onNavigated(f: (url: string, inPage: boolean) => void): Off;
-  /** Called at every load, when the document is ready. */
-  onReady(f: () => void): Off;
   onStopped(f: () => void): Off;
   onFailed(f: (e: LoadError) => void): Off;
   onConsole(f: (entry: ConsoleEntry) => void): Off;
@@ -367,7 +364,6 @@ export interface Dialogs {
   }): Promise<number>;
   /** `showHidden` is a wish: the desktop's own chooser may leave that to the user. */
   openFolder(options?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
-  openFiles(options?: { title?: string; start?: string; parent?: AppWindow }): Promise<string[]>;
   saveFile(options: { name: string; parent?: AppWindow }): Promise<string | null>;
 }
 

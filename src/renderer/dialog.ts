@@ -1,4 +1,4 @@
-// Asks what the desktop has no dialog for: one of a few buttons, or files and folders.
+// Asks what the desktop has no dialog for: one of a few buttons, a folder, or where to save a file.
 import { sentenceOf } from '../contract/channel.js';
 import type { DialogAnswer, DialogQuestion, QvDialog } from '../contract/dialog.js';
 
@@ -41,7 +41,6 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
   element('chooser').hidden = false;
   name.hidden = q.what !== 'save';
   name.value = q.name;
-  entries.multiple = q.what === 'files';
   let path = '';
   let parent: string | null = null;
 
@@ -77,21 +76,16 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
   const choose = () => {
     const names = chosen().map(o => o.value);
     if (q.what === 'folder') answer({ folder: path, names: names.length ? names : ['.'] });
-    else if (q.what === 'files') answer({ folder: path, names });
     else answer({ folder: path, names: [name.value.trim()] });
   };
 
   addButton('Cancel', () => answer(null), false);
-  const done = addButton('', () => (q.what === 'files' && chosen().some(isFolder) ? void open() : choose()), true);
+  const done = addButton(q.what === 'save' ? 'Save' : 'Choose', choose, true);
   const label = () => {
-    if (q.what === 'save') {
-      const taken = [...entries.options].some(o => o.value === name.value.trim());
-      done.textContent = taken ? 'Replace' : 'Save';
-      done.disabled = !name.value.trim();
-    } else {
-      done.textContent = q.what === 'files' ? 'Open' : 'Choose';
-      done.disabled = q.what === 'files' && chosen().length === 0;
-    }
+    if (q.what !== 'save') return;
+    const taken = [...entries.options].some(o => o.value === name.value.trim());
+    done.textContent = taken ? 'Replace' : 'Save';
+    done.disabled = !name.value.trim();
   };
   entries.addEventListener('change', () => {
     const [first] = chosen();

@@ -95,7 +95,7 @@ export const linux: Desktop = {
   },
 
   async choosePaths({ what, title, start, name }, overActiveWindow) {
-    const kind = { folder: ['--directory'], files: ['--multiple', '--separator=\n'], save: ['--save', '--confirm-overwrite'] };
+    const kind = { folder: ['--directory'], save: ['--save', '--confirm-overwrite'] };
     const folder = start ?? (what === 'save' ? await downloadsFolder() : '');
     const answer = await zenity(
       ['--file-selection', ...kind[what], `--title=${title}`, ...(folder ? [`--filename=${folder}/${name ?? ''}`] : [])],

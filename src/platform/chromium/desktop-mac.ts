@@ -12,13 +12,6 @@ async function script(lines: string[], args: string[]): Promise<string[] | null>
 
 const CHOOSE = {
   folder: ['return POSIX path of (choose folder with prompt (item 1 of argv) invisibles (item 3 of argv is "true"))'],
-  files: [
-    'set paths to ""',
-    'repeat with f in (choose file with prompt (item 1 of argv) with multiple selections allowed)',
-    'set paths to paths & POSIX path of f & linefeed',
-    'end repeat',
-    'return paths',
-  ],
   save: ['return POSIX path of (choose file name with prompt (item 1 of argv) default name (item 2 of argv))'],
 };
 

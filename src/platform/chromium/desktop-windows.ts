@@ -13,8 +13,6 @@ async function powershell(script: string, values: object): Promise<string[] | nu
 const CHOOSE = {
   folder:
     '$d = New-Object Windows.Forms.FolderBrowserDialog; $d.Description = $o.title; if ($o.start) { $d.SelectedPath = $o.start }; if ($d.ShowDialog() -eq "OK") { $d.SelectedPath }',
-  files:
-    '$d = New-Object Windows.Forms.OpenFileDialog; $d.Multiselect = $true; $d.Title = $o.title; if ($o.start) { $d.InitialDirectory = $o.start }; if ($d.ShowDialog() -eq "OK") { $d.FileNames }',
   save: '$d = New-Object Windows.Forms.SaveFileDialog; $d.Title = $o.title; $d.FileName = $o.name; if ($d.ShowDialog() -eq "OK") { $d.FileName }',
 };
 

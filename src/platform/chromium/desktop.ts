@@ -6,7 +6,7 @@ import type { ButtonRoom } from './window-buttons.js';
 type Message = Parameters<Dialogs['message']>[0];
 export type MessageBox = Omit<Message, 'parent'> & Required<Pick<Message, 'title' | 'defaultId' | 'cancelId'>>;
 export interface PathQuestion {
-  what: 'folder' | 'files' | 'save';
+  what: 'folder' | 'save';
   title: string;
   start?: string;
   showHidden?: boolean;

@@ -18,7 +18,6 @@ export function createDialogs(own: DialogWindows): Dialogs {
     },
     openFolder: async ({ parent, title = 'Choose a folder', ...o } = {}) =>
       (await choose({ what: 'folder', title, ...o }, parent))[0] ?? null,
-    openFiles: ({ parent, title = 'Open', ...o } = {}) => choose({ what: 'files', title, ...o }, parent),
     saveFile: async ({ parent, name }) => (await choose({ what: 'save', title: 'Save', name }, parent))[0] ?? null,
   };
 }

@@ -57,7 +57,6 @@ export class ChromiumView implements View {
   /** How many scripts are under way that the user did not ask for. */
   #ownScripts = 0;
   #navigated = new Signal<[string, boolean]>();
-  #ready = new Signal();
   #started = new Signal();
   #stopped = new Signal();
   #failed = new Signal<[LoadError]>();
@@ -67,7 +66,6 @@ export class ChromiumView implements View {
   readonly closeAsked = new Signal();
   readonly turns = new PageTurns();
   onNavigated = this.#navigated.on;
-  onReady = this.#ready.on;
   onStopped = this.#stopped.on;
   onFailed = this.#failed.on;
   onConsole = this.#console.on;
@@ -101,7 +99,6 @@ export class ChromiumView implements View {
     });
     page.on('Page.domContentEventFired', () => {
       if (this.url === '' && !this.failure) return; // our own start address
-      this.#ready.emit();
       this.#tell('ready', null);
     });
     page.on('Page.frameStartedLoading', p => {

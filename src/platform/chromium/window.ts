@@ -122,9 +122,6 @@ export class ChromiumWindow implements AppWindow {
       if (this.#asks) this.#failed.emit(e);
     });
     page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
-    page.on('Page.loadEventFired', () =>
-      page.tell('Runtime.evaluate', { expression: `void window.setResizable?.(${options.resizable !== false})` }),
-    );
     page.tell('Page.enable');
     page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failures matter, not the bodies
     const locale = desktop.dateLocale();
