@@ -87,7 +87,7 @@ test('a worktree is found again after its repository, or the folder above both, 
   renameSync(moved, parent); // where the test's end deletes it
 });
 
-test.each<[string, (worktree: Checkout, repo: Checkout) => unknown]>([
+test.each<[string, (worktree: Checkout) => unknown]>([
   ['an agent has switched the branch', worktree => worktree.git('switch', '--quiet', '-c', 'idea')],
   ['an agent has checked out a commit', worktree => worktree.git('switch', '--quiet', '--detach')],
   [
@@ -116,7 +116,7 @@ test.each<[string, (worktree: Checkout, repo: Checkout) => unknown]>([
   const repo = localRepository({ a: '1' });
   const first = worktreeBeside(repo);
   await ensureTaskWorktree(repo.folder, task);
-  change(checkoutAt(first), repo);
+  change(checkoutAt(first));
   const listed = repo.git('worktree', 'list', '--porcelain');
   const second = { path: `${first}-u7`, branch: BRANCH };
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ ...second, insteadOf: first });
