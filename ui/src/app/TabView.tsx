@@ -57,7 +57,12 @@ function useIsBuilt({ tab, active }: TabViewProps): boolean {
 }
 
 function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'terminal'>) {
-  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden: _, unasked, ...request } = params;
+  const updateTabParams = useWorkbench(state => state.updateTabParams);
+  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden: _, unasked, unseenRun, ...request } = params;
+  const isFirstLook = active && unseenRun === 1;
+  useEffect(() => {
+    if (isFirstLook) updateTabParams(id, { unseenRun: undefined });
+  }, [id, isFirstLook, updateTabParams]);
   const flags = { autoApprove: autoApprove === 1, unasked: unasked === 1 };
   return <TerminalView {...request} {...flags} tabId={id} toolId={toolId} active={active} />;
 }

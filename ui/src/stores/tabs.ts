@@ -47,6 +47,7 @@ const PARAMS = {
     autoApprove: flag,
     startHidden: flag,
     unasked: flag,
+    unseenRun: flag,
     panes: text,
     source,
   },

@@ -88,6 +88,26 @@ test('only a run by hand takes the front', async () => {
   expect(reports['manual']).toEqual({ status: 'running', tabId: useWorkbench.getState().activeTabId });
 });
 
+test("a run ends the agents of its automation's earlier runs, but not one that is at work or that the user has looked at", async () => {
+  const open = (id: string, params = {}) => useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params });
+  const unseen = { startHidden: 1, unseenRun: 1 } as const;
+  for (const id of ['over', 'at-work', 'live', 'of-another']) open(id, unseen);
+  open('seen', { startHidden: 1 });
+  const over = { status: 'finished', endedAt: 1 } as const;
+  const runs = [
+    run('r1', { ...over, tabId: 'over', sessionUuid: 's1' }),
+    run('r2', { ...over, tabId: 'at-work', sessionUuid: 's2' }),
+    run('r3', { ...over, tabId: 'seen' }),
+    run('r4', { tabId: 'live' }),
+  ];
+  const { push } = await mount(runs, [session('s1', { status: 'needs_attention' }), session('s2', { midTurn: true })]);
+  const fire = { run: run('r5', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
+  push('automations:fire', fire as AutomationFire);
+  await vi.advanceTimersByTimeAsync(0);
+  const kept = useWorkbench.getState().tabs.map(({ id, title }) => (title === AUTOMATION.name ? 'new' : id));
+  expect(kept.slice(-5)).toEqual(['at-work', 'live', 'of-another', 'seen', 'new']);
+});
+
 test("the last day's ended runs are inbox rows, which stay read", async () => {
   const { state, push } = await mount(
     [

@@ -29,6 +29,22 @@ const FIRST_PROMPT_MS = 60_000;
 /** A report that fails is made again by the next watch. */
 const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.report(run.id, patch).catch(() => null);
 
+/**
+ * An agent waits in its tab when it has finished. Nobody would ever close those that run every hour, so the next run ends them.
+ * A tab at which the user has looked stays, and any session can be resumed from the run's row.
+ */
+async function closeEarlierRuns(automationId: string): Promise<void> {
+  const sessions = await localSessions();
+  // A finished agent can have gone on by itself, such as when a command in the background has ended.
+  const isAtWork = ({ sessionUuid }: AutomationRun) => sessions.some(({ uuid, midTurn }) => uuid === sessionUuid && midTurn);
+  const runs = useAutomationsState.getState().state?.runs[automationId] ?? [];
+  const over = runs.filter(run => !isLiveRun(run) && !isAtWork(run));
+  const { tabs, closeTab } = useWorkbench.getState();
+  for (const { id, kind, params } of tabs) {
+    if (kind === 'terminal' && params?.unseenRun === 1 && over.some(({ tabId }) => tabId === id)) closeTab(id);
+  }
+}
+
 async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFire): Promise<void> {
   const { name, toolId, projectKey, model, runWithoutAsking } = automation;
   try {
@@ -41,7 +57,7 @@ async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFir
         prompt,
         projectKey,
         ...(model && { model }),
-        ...(run.trigger !== 'manual' && { startHidden: 1, unasked: 1 }),
+        ...(run.trigger !== 'manual' && { startHidden: 1, unasked: 1, unseenRun: 1 }),
         ...(runWithoutAsking && { autoApprove: 1 }),
       },
     });
@@ -49,6 +65,7 @@ async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFir
   } catch (e) {
     await report(run, { status: 'failed', note: sentenceOf(e) || 'Could not open the agent terminal.' });
   }
+  await closeEarlierRuns(automation.id);
 }
 
 /** Null while the run's terminal is there and its agent has not exited. */
