@@ -59,8 +59,26 @@ test('a second save to the wiki is refused while one runs, and nothing is made w
   await shareOutput('wiki', outputOf('b'), 'Bash', task);
   expect(lastToast()).toBe('Output is already being saved to the ALP-4 wiki page. Try again when it finishes.');
   await first;
-  expect(lastToast()).toMatch(/^This project has no wiki space, and you cannot create one/);
+  const shown = toast.getToasts().map(one => ('title' in one ? one.title : ''));
+  expect(shown).toContainEqual(expect.stringMatching(/^This project has no wiki space, and you cannot create one/));
   expect(api.mock.calls.filter(([request]) => request.method !== 'GET')).toEqual([]);
+});
+
+test('a second click adds no second comment, and the user is told that the first is under way', async () => {
+  const sent: unknown[] = [];
+  fakeQv({
+    'api:request'({ method }) {
+      sent.push(method);
+      return { ok: true, status: 200, data: { success: true, data: { id: 1 } } };
+    },
+  });
+  const first = shareOutput('comment', outputOf('a'), 'Bash', task);
+  expect(toast.getToasts().at(-1)).toMatchObject({ type: 'loading', title: 'Adding the output to ALP-4...' });
+  await shareOutput('comment', outputOf('a'), 'Bash', task);
+  expect(lastToast()).toBe('Output is already being added to ALP-4. Try again when it finishes.');
+  await first;
+  expect(toast.getToasts().some(shown => 'type' in shown && shown.type === 'loading')).toBe(false);
+  expect(sent.filter(method => method === 'POST')).toHaveLength(1);
 });
 
 test('the note of a revert names twenty files', () => {

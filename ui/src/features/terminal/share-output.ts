@@ -40,10 +40,8 @@ function sendToChat(name: string, output: string): void {
   useWorkbench.getState().openTab({ kind: 'home' });
 }
 
-async function addOutputComment(task: TaskDetail, name: string, text: string): Promise<void> {
-  await addTaskComment(task.id, `Output from ${name}:\n\n${fenceText(tailText(text, OUTPUT_TAIL_CHARS))}`, task.source);
-  toast.success(`Added to ${taskKeyOf(task)} as a comment.`);
-}
+const addOutputComment = (task: TaskDetail, name: string, text: string) =>
+  addTaskComment(task.id, `Output from ${name}:\n\n${fenceText(tailText(text, OUTPUT_TAIL_CHARS))}`, task.source);
 
 async function projectWikiSpace(task: TaskDetail): Promise<number> {
   const { own, offersNew } = await fetchSpaceChoices(task);
@@ -74,18 +72,46 @@ async function saveOutputToWiki(task: TaskDetail, name: string, text: string) {
   return { id, title, created: true };
 }
 
-/** The tasks whose output is being saved, by server and id. Two saves at once would make two pages. */
-const savingWikiTasks = new Set<string>();
+type TaskTarget = Exclude<ShareTarget, 'chat'>;
 
-async function wikiSaveOnce(task: TaskDetail, name: string, text: string): Promise<void> {
-  const saving = `${task.source} ${task.id}`;
-  if (savingWikiTasks.has(saving))
-    throw new Error(`Output is already being saved to the ${taskKeyOf(task)} wiki page. Try again when it finishes.`);
-  savingWikiTasks.add(saving);
-  const page = await saveOutputToWiki(task, name, text).finally(() => savingWikiTasks.delete(saving));
-  toast.success(`${page.created ? 'Created' : 'Updated'} the wiki page "${page.title}".`, {
-    action: { label: 'Open', onClick: () => openWikiPageTab(page, task.source) },
-  });
+/** What the user is told while the output is on its way, and when they send more of it meanwhile. */
+const PROGRESS: Record<TaskTarget, { during: (key: string) => string; refusal: (key: string) => string }> = {
+  comment: {
+    during: key => `Adding the output to ${key}...`,
+    refusal: key => `Output is already being added to ${key}. Try again when it finishes.`,
+  },
+  wiki: {
+    during: key => `Saving the output to the ${key} wiki page...`,
+    refusal: key => `Output is already being saved to the ${key} wiki page. Try again when it finishes.`,
+  },
+};
+
+/** By target, server and task. A second click on a slow server would add the text again, or make a second page. */
+const underWay = new Set<string>();
+
+async function sendToTask(target: TaskTarget, task: TaskDetail, name: string, text: string): Promise<void> {
+  const key = taskKeyOf(task);
+  const { during, refusal } = PROGRESS[target];
+  const sending = `${target} ${task.source} ${task.id}`;
+  if (underWay.has(sending)) return void toast.error(refusal(key));
+  underWay.add(sending);
+  const told = toast.loading(during(key));
+  try {
+    if (target === 'comment') {
+      await addOutputComment(task, name, text);
+      toast.success(`Added to ${key} as a comment.`, { id: told });
+    } else {
+      const page = await saveOutputToWiki(task, name, text);
+      toast.success(`${page.created ? 'Created' : 'Updated'} the wiki page "${page.title}".`, {
+        id: told,
+        action: { label: 'Open', onClick: () => openWikiPageTab(page, task.source) },
+      });
+    }
+  } catch (e) {
+    toast.error(sentenceOf(e) || 'Could not save the output to the task.', { id: told });
+  } finally {
+    underWay.delete(sending);
+  }
 }
 
 /** Shows by a toast how it went, and never fails. `name` is the pane's name. */
@@ -97,11 +123,5 @@ export async function shareOutput(
 ): Promise<void> {
   if (!output) return void toast.info('There is no output to send yet.');
   if (target === 'chat') return sendToChat(name, output.text);
-  if (!task) return;
-  try {
-    if (target === 'comment') await addOutputComment(task, name, output.text);
-    else await wikiSaveOnce(task, name, output.text);
-  } catch (e) {
-    toast.error(sentenceOf(e) || 'Could not save the output to the task.');
-  }
+  if (task) await sendToTask(target, task, name, output.text);
 }
