@@ -1,5 +1,5 @@
 // What a terminal tab does for its task, and the real agent tools that start in one without a profile or without the user.
-import { readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { PLAIN_GIT, checkoutAt } from '../dev/github/checkout.js';
@@ -49,6 +49,18 @@ test('a tool that is started on a task comments on it, and its tab has taken a c
   await page.getByRole('region', { name: 'Agent actions' }).getByText('via MCP').first().waitFor();
   await button('Checkpoints').click();
   await page.getByRole('menuitem', { name: /Agent session opened/ }).waitFor();
+});
+
+test('an agent whose folder was gone starts in its tab once the folder is back', async () => {
+  const cwd = join(app.folder, 'on-a-stick');
+  await startWithTerminal({ toolId: 'opencode', cwd });
+  await shows(/folder/);
+  await button('Try again').click();
+  await shows(/folder/);
+  await mkdir(cwd);
+  await button('Try again').click();
+  await button('Try again').waitFor({ state: 'detached' });
+  await shows('Ask anything');
 });
 
 test('a tab reverts its folder to a checkpoint, and tells its task', async () => {

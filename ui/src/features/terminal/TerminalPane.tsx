@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState, type Ref } from 'react';
 import { flushSync } from 'react-dom';
 import type { Terminal } from '@xterm/xterm';
 import type { TerminalRequest } from '#contract/terminal.js';
+import { Button } from '../../kit/button.js';
 import { ContextMenu } from '../../kit/context-menu.js';
 import { hasFocusMovedOn, isLayerFocused } from '../../kit/focus-return.js';
 import { hasTerminalSession, type TerminalSession } from '../../stores/terminal-sessions.js';
@@ -49,6 +50,7 @@ function mayTakeKeyboard(frame: HTMLElement): boolean {
   return !frame.contains(at) && !isTypedElsewhere && !isLayerFocused();
 }
 
+const COULD_NOT_START = 'Could not start';
 const exited = (exitCode: number) => `Exited (${exitCode})`;
 
 /**
@@ -70,7 +72,13 @@ function FocusHolder({ ref }: { ref: Ref<HTMLDivElement> }) {
   );
 }
 
-function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, onCommand, onShare, onHandle }: TerminalPaneProps) {
+interface AttachedPaneProps extends TerminalPaneProps {
+  /** Builds the pane anew, which starts a program that could not start before. */
+  onStartAgain: () => void;
+}
+
+function AttachedPane(props: AttachedPaneProps) {
+  const { sessionKey, request, active, menu, onStarted, onExit, onCommand, onShare, onHandle, onStartAgain } = props;
   const frame = useRef<HTMLDivElement>(null);
   const box = useRef<HTMLDivElement>(null);
   const holderBefore = useRef<HTMLDivElement>(null);
@@ -96,7 +104,7 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
     }),
   );
   const attached = useEffectEvent((session: TerminalSession) => {
-    if (session.error !== null) return setStatus('Could not start');
+    if (session.error !== null) return setStatus(COULD_NOT_START);
     setStatus(session.exitCode === null ? '' : exited(session.exitCode));
     onStarted(session);
   });
@@ -158,12 +166,16 @@ function AttachedPane({ sessionKey, request, active, menu, onStarted, onExit, on
         <FindBar widget={widget} fieldRef={findField} text={findText} onText={setFindText} onClose={() => setFinding(false)} />
       )}
       {status && !finding && (
-        <p
-          role="status"
-          className="pointer-events-none absolute top-1.5 right-4 z-20 rounded-sm bg-black/80 px-1.5 text-sm text-white/70"
-        >
-          {status}
-        </p>
+        <div className="pointer-events-none absolute top-1.5 right-4 z-20 flex items-center gap-1.5">
+          <p role="status" className="rounded-sm bg-black/80 px-1.5 text-sm text-white/70">
+            {status}
+          </p>
+          {status === COULD_NOT_START && (
+            <Button size="sm" className="pointer-events-auto" onClick={onStartAgain}>
+              Try again
+            </Button>
+          )}
+        </div>
       )}
     </div>
   );
@@ -177,5 +189,6 @@ export function TerminalPane(props: TerminalPaneProps) {
   const request = JSON.stringify(props.request);
   const [seen, setSeen] = useState({ request, starts: 0 });
   if (seen.request !== request) setSeen({ request, starts: seen.starts + (hasTerminalSession(props.sessionKey) ? 0 : 1) });
-  return <AttachedPane key={`${props.sessionKey} ${seen.starts}`} {...props} />;
+  const startAgain = () => setSeen({ request, starts: seen.starts + 1 });
+  return <AttachedPane key={`${props.sessionKey} ${seen.starts}`} {...props} onStartAgain={startAgain} />;
 }
