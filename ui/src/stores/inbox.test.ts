@@ -43,6 +43,21 @@ test('the 200 newest rows stay, also over a restart', async () => {
   expect(again.unread()).toBe(200);
 });
 
+test('what has left the full inbox stays away when there is room again', async () => {
+  const { inbox } = await load();
+  const polled = Array.from({ length: 201 }, (_, i) => event(`e${i}`, i + 1));
+  const poll = () => polled.forEach(one => inbox().upsert(one));
+  poll();
+  for (const { id } of inbox().items) inbox().archive(id);
+  inbox().clearArchived();
+  const again = await load(readStored(KEY)!);
+  polled.forEach(one => again.inbox().upsert(one));
+  expect(again.inbox().items).toEqual([]);
+  again.inbox().upsert(event('late', 1, { source: 'wiki' }));
+  again.inbox().upsert(event('e0', 1), { renotify: true });
+  expect(again.unread()).toBe(2);
+});
+
 test.each(['{', '[]', '{"state":{"items":{}}}', '{"state":{"items":[null,7,{"id":"x"}]}}'])(
   '%s starts an empty inbox',
   async stored => {

@@ -9,6 +9,7 @@ import { ownedIn } from './own-values.js';
 import type { ResumeTarget } from './workbench.js';
 
 const INBOX_MAX = 200;
+const CLEARED_MAX = 1000;
 
 export interface MergedPullRequest {
   number: number;
@@ -53,6 +54,8 @@ interface Inbox {
   items: readonly InboxItem[];
   /** The events last cleared from the archive. Polls keep telling them, which must not bring them back. */
   cleared: readonly string[];
+  /** When the newest row of each source happened that had to leave the full inbox. Polls tell older events again, too. */
+  droppedUntil: Partial<Record<InboxEvent['source'], number>>;
   /** When the signed-in person took over from somebody else. What happened on this computer before is not theirs. */
   ownSince: number;
   /**
@@ -83,19 +86,22 @@ const SPOKEN_SOURCES: readonly InboxEvent['source'][] = ['agent', 'automation', 
 const eventKey = ({ id, at }: InboxEvent) => `${id}@${at}`;
 
 export const useInbox = create<Inbox>()(
-  persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared' | 'ownSince'>>(
+  persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared' | 'droppedUntil' | 'ownSince'>>(
     (set, get) => {
       const change = (fits: (item: InboxItem) => boolean, patch: Partial<InboxItem>) =>
         set(({ items }) => ({ items: items.map(item => (fits(item) ? { ...item, ...patch } : item)) }));
       return {
         items: [],
         cleared: [],
+        droppedUntil: {},
         ownSince: 0,
         upsert(event, { renotify = false } = {}) {
-          const { items, cleared, ownSince } = get();
+          const { items, cleared, droppedUntil, ownSince } = get();
           if (event.at < ownSince && !SERVER_SOURCES.includes(event.source)) return;
           const known = items.find(({ id }) => id === event.id);
-          if (!known && !renotify && cleared.includes(eventKey(event))) return;
+          const lastDropped = (source: InboxEvent['source']) => droppedUntil[source] ?? 0;
+          const hasLeft = event.at <= lastDropped(event.source) || cleared.includes(eventKey(event));
+          if (!known && !renotify && hasLeft) return;
           const isNews = !known || renotify;
           const flags = isNews ? { read: false, archived: false } : {};
           const item = { ...known, ...event, ...flags } as InboxItem;
@@ -104,6 +110,10 @@ export const useInbox = create<Inbox>()(
           const newest = all.sort((a, b) => b.at - a.at).slice(0, INBOX_MAX);
           if (!newest.includes(item)) return;
           set({ items: newest });
+          const dropped = all[INBOX_MAX];
+          if (dropped && dropped.at > lastDropped(dropped.source)) {
+            set({ droppedUntil: { ...droppedUntil, [dropped.source]: dropped.at } });
+          }
           if (isNews && item.attention && SPOKEN_SOURCES.includes(item.source)) announce(item.title);
         },
         markRead: (id, read = true) => change(item => item.id === id, { read }),
@@ -113,19 +123,20 @@ export const useInbox = create<Inbox>()(
         clearArchived: () =>
           set(({ items, cleared }) => ({
             items: items.filter(item => !item.archived),
-            cleared: [...cleared, ...items.filter(item => item.archived).map(eventKey)].slice(-INBOX_MAX),
+            cleared: [...cleared, ...items.filter(item => item.archived).map(eventKey)].slice(-CLEARED_MAX),
           })),
       };
     },
     {
       name: 'qv.inbox.v2',
-      partialize: ({ items, cleared, ownSince }) => ({ items, cleared, ownSince }),
+      partialize: ({ items, cleared, droppedUntil, ownSince }) => ({ items, cleared, droppedUntil, ownSince }),
       merge(stored, current) {
-        const { items, cleared, ownSince } = recordOf(stored);
+        const { items, cleared, droppedUntil, ownSince } = recordOf(stored);
         return {
           ...current,
           items: listOf(items).filter(isItem),
           cleared: listOf(cleared).map(textOf),
+          droppedUntil: recordOf(droppedUntil),
           ownSince: numberOf(ownSince) ?? 0,
         };
       },
