@@ -83,11 +83,11 @@ test('an attempt that was given up for another one disturbs nobody who has signe
     return browse(await opened('/desktop-auth/start'));
   }
   const exchange = { path: '/desktop-auth/exchange', times: 1 };
-  desktop.delay(exchange, 5000);
+  desktop.delay(exchange, 12_000);
   desktop.fail(exchange, 'drop');
   await app.launchAgain(await attempt('Sign in with browser'));
   await until('the first link', () => desktop.log().some(entry => entry.path === exchange.path));
-  desktop.delay(exchange, 2000);
+  desktop.delay(exchange, 6000);
   await app.launchAgain(await attempt('Open browser again'));
   await attempt('Open browser again');
   const page = await workbench();

@@ -14,7 +14,7 @@ const PROJECTS = 40;
 const ROUNDS = 3;
 
 /** An answer of one output token and a tool's result, in about the sizes that Claude Code writes. */
-function exchange(n: number): string {
+export function exchange(n: number): string {
   const facts = { cwd: '/code/shop', gitBranch: 'main', version: '2.1.0', timestamp: new Date(1.7e12 + n * 1000).toISOString() };
   const usage = { input_tokens: 100, output_tokens: 1, cache_read_input_tokens: 40 };
   const content = [{ type: 'text', text: 'I will look at the next file. '.repeat(20) }];
@@ -27,7 +27,7 @@ function exchange(n: number): string {
     .join('');
 }
 
-function projectFolder(home: string, name: string): string {
+export function projectFolder(home: string, name: string): string {
   const folder = join(home, '.claude/projects', name);
   mkdirSync(folder, { recursive: true });
   return folder;

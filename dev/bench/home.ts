@@ -11,7 +11,7 @@ import { quantile, type BenchRow } from './row.js';
 import { withSignedInPage } from './signed-in-page.js';
 import { reloadWith } from '../stored-values.js';
 
-const CHATS_KEY = 'qv.home.chats';
+export const CHATS_KEY = 'qv.home.chats';
 const CHATS = 50;
 const MESSAGES = 200;
 const STREAMS = 8;
@@ -36,7 +36,7 @@ const late = tasks.filter(isLate);
 
 `;
 
-const history = Array.from({ length: CHATS }, (_, chat) => {
+export const history = Array.from({ length: CHATS }, (_, chat) => {
   const at = new Date(Date.now() - chat * 60_000).toISOString();
   const messages = Array.from({ length: MESSAGES }, (_, index) => ({
     id: `${chat}-${index}`,

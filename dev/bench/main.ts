@@ -8,6 +8,7 @@ import { benchCollector } from './collector.js';
 import { benchGit } from './git.js';
 import { benchHome } from './home.js';
 import { benchLeaks } from './leaks.js';
+import { benchLongUse } from './long-use.js';
 import { benchMessages } from './messages.js';
 import { benchRest } from './rest.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
@@ -18,6 +19,7 @@ import { benchWorkbench } from './workbench.js';
 const { values: asked } = parseArgs({ options: { json: { type: 'string' }, only: { type: 'string' } } });
 const benches: Record<string, () => Promise<BenchRow[]>> = {
   start: benchStart,
+  'long-use': benchLongUse,
   messages: benchMessages,
   bridge: benchBridge,
   'first-text': benchFirstText,

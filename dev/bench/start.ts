@@ -25,7 +25,7 @@ const SETTLE_MS = 30_000;
 const REST_MS = 90_000;
 const root = fileURLToPath(new URL('../../..', import.meta.url));
 
-interface Candidate {
+export interface Candidate {
   /** The folder in which the browser keeps its profile. */
   dataDir: string;
   launch(): ChildProcess;
@@ -33,7 +33,7 @@ interface Candidate {
 }
 
 /** Starts it, measures, and ends it. `usable` says in the page when it stands; else its first paint counts. */
-async function measure({ dataDir, launch, address }: Candidate, usable?: (page: Page) => Promise<number>) {
+export async function measure({ dataDir, launch, address }: Candidate, usable?: (page: Page) => Promise<number>) {
   await rm(portFile(dataDir), { force: true });
   const from = Date.now();
   const child = launch();
@@ -55,7 +55,7 @@ async function measure({ dataDir, launch, address }: Candidate, usable?: (page: 
   return { ms: at - from, memory, markup };
 }
 
-async function compare(app: Candidate, bare: Candidate, usable?: (page: Page) => Promise<number>) {
+export async function compare(app: Candidate, bare: Candidate, usable?: (page: Page) => Promise<number>) {
   const taken = { app: [] as { ms: number; memory: number }[], bare: [] as { ms: number; memory: number }[] };
   await measure(app, usable); // the first start prepares the profile
   await measure(bare);
