@@ -34,6 +34,8 @@ export const MAX_PROMPT_CHARS = 20_000;
 export const MAX_HISTORY_CHARS = 12_000;
 export const MAX_CHAT_IMAGES = 4;
 export const MAX_CHAT_IMAGE_BYTES = 5 * 1024 * 1024;
+export const WRONG_IMAGE_TYPE = 'Images must be PNG, JPEG, GIF or WebP.';
+export const WRONG_IMAGE_SIZE = 'Each image must be at most 5 MB.';
 export const MAX_CONTEXT_ITEMS = 8;
 /** The characters of all context items together. */
 export const MAX_CONTEXT_CHARS = 12_000;

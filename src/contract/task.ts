@@ -16,3 +16,6 @@ export const task = fields({
   caseNo: asGiven,
   title: text,
 });
+
+/** The name of a task type that stands for bugs. Each project names its own types. */
+export const BUG_TYPE_PATTERN = /bug|defect/i;

@@ -2,11 +2,10 @@
 import { sentenceOf } from '../../contract/channel.js';
 import { isSource, sourceOf } from '../../contract/data.js';
 import { escapeHtml } from '../../contract/escape-html.js';
+import { BUG_TYPE_PATTERN } from '../../contract/task.js';
 import type { BrowserController, BrowserToolContext } from './browser-controller.js';
 import type { BugInput } from './browser-inputs.js';
 import type { TaskType } from './records.js';
-
-const BUG_TYPE = /bug|defect/i;
 
 type BugPage = Awaited<ReturnType<BrowserController['bugContext']>>;
 
@@ -53,7 +52,7 @@ export async function reportBug(bug: BugInput, browser: BrowserController, { run
   if (!projectId) throw new Error(`Could not find the project of ${bug.taskKey}. Pass project_id.`);
 
   const types = (await runTool('list_task_types', { project_id: projectId, ...server() }).catch(() => [])) as TaskType[];
-  const type = types.find(t => BUG_TYPE.test(t.short_name ?? '') || BUG_TYPE.test(t.name));
+  const type = types.find(t => BUG_TYPE_PATTERN.test(t.short_name ?? '') || BUG_TYPE_PATTERN.test(t.name));
   const task = (await runTool('create_task', {
     project_id: projectId,
     title: bug.title,

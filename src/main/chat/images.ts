@@ -3,13 +3,18 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { sentenceOf } from '../../contract/channel.js';
-import { CHAT_IMAGE_TYPES, MAX_CHAT_IMAGE_BYTES, MAX_CHAT_IMAGES, type ChatImageType } from '../../contract/chat.js';
+import {
+  CHAT_IMAGE_TYPES,
+  MAX_CHAT_IMAGE_BYTES,
+  MAX_CHAT_IMAGES,
+  WRONG_IMAGE_SIZE,
+  WRONG_IMAGE_TYPE,
+  type ChatImageType,
+} from '../../contract/chat.js';
 import { recordOf } from '../../contract/values.js';
 import { imageTypeOf } from '../../system/image-type.js';
 
 const MAX_CHAT_IMAGE_BASE64_CHARS = Math.ceil(MAX_CHAT_IMAGE_BYTES / 3) * 4;
-const WRONG_TYPE = 'Images must be PNG, JPEG, GIF or WebP.';
-const WRONG_SIZE = 'Each image must be at most 5 MB.';
 
 const EXTENSIONS: Record<ChatImageType, string> = {
   'image/png': 'png',
@@ -26,11 +31,11 @@ export interface SavedImages {
 function decode(image: unknown): { type: ChatImageType; bytes: Buffer } {
   const { type: named, data } = recordOf(image);
   const type = CHAT_IMAGE_TYPES.find(known => known === named);
-  if (!type || typeof data !== 'string') throw new Error(WRONG_TYPE);
-  if (data.length > MAX_CHAT_IMAGE_BASE64_CHARS) throw new Error(WRONG_SIZE);
+  if (!type || typeof data !== 'string') throw new Error(WRONG_IMAGE_TYPE);
+  if (data.length > MAX_CHAT_IMAGE_BASE64_CHARS) throw new Error(WRONG_IMAGE_SIZE);
   const bytes = Buffer.from(data, 'base64');
-  if (bytes.length === 0 || bytes.length > MAX_CHAT_IMAGE_BYTES) throw new Error(WRONG_SIZE);
-  if (imageTypeOf(bytes) !== type) throw new Error(WRONG_TYPE);
+  if (bytes.length === 0 || bytes.length > MAX_CHAT_IMAGE_BYTES) throw new Error(WRONG_IMAGE_SIZE);
+  if (imageTypeOf(bytes) !== type) throw new Error(WRONG_IMAGE_TYPE);
   return { type, bytes };
 }
 

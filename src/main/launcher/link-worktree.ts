@@ -4,11 +4,10 @@ import type { TaskWorktree } from '../../contract/taskgit.js';
 import { originRef } from '../git/refs.js';
 import { run } from '../git/run.js';
 import { findTaskBranch } from '../git/task/branch.js';
-import { unclaimedName } from '../git/task/naming.js';
+import { nameWithTitle, unclaimedName } from '../git/task/naming.js';
 import { createTaskWorktree } from '../git/task/worktree.js';
 
 const BRANCH_PREFIX = 'qv/';
-const SLUG_MAX_LENGTH = 40;
 const GIT_TIMEOUT_MS = 30_000;
 
 /** The top-level folder of the repository around a folder; null outside one. */
@@ -18,12 +17,8 @@ export async function repoRoot(folder: string): Promise<string | null> {
 }
 
 /** Such as "qv/ABC-12-creme-brulee-fix-login". */
-export function branchName(taskKey: string, title: string): string {
-  const ascii = title.normalize('NFKD').replace(/[^ -~]/g, '');
-  const words = ascii.toLowerCase().replace(/[^a-z0-9]+/g, '-');
-  const slug = words.replace(/^-/, '').slice(0, SLUG_MAX_LENGTH).replace(/-$/, '');
-  return BRANCH_PREFIX + (slug ? `${taskKey}-${slug}` : taskKey);
-}
+export const branchName = (taskKey: string, title: string): string =>
+  BRANCH_PREFIX + nameWithTitle(taskKey, title.normalize('NFKD').replace(/[^ -~]/g, ''));
 
 export interface LinkTask {
   key: string;

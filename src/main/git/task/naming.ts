@@ -23,13 +23,16 @@ export function assertTask(task: TaskIdentity): void {
   if (!task.taskUniqId || !(usableKey(task) || isPositiveInteger(Number(task.caseNo)))) throw new Error('Unknown task.');
 }
 
-/** "ABC-12-deployment-and-launch", or "task-7-..." in a project without a short name. */
-export function branchFor(task: TaskIdentity): string {
-  const key = usableKey(task) ?? `task-${Number(task.caseNo)}`;
-  const words = task.title.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+/** Such as "ABC-12-deployment-and-launch", or the key alone for a title without such letters. */
+export function nameWithTitle(key: string, title: string): string {
+  const words = title.toLowerCase().replace(/[^a-z0-9]+/g, '-');
   const slug = words.replace(/^-/, '').slice(0, SLUG_MAX_LENGTH).replace(/-$/, '');
   return slug ? `${key}-${slug}` : key;
 }
+
+/** In a project without a short name it begins with "task-7". */
+export const branchFor = (task: TaskIdentity): string =>
+  nameWithTitle(usableKey(task) ?? `task-${Number(task.caseNo)}`, task.title);
 
 /** Such as "ABC-12-login", "qv/abc-12" and "task-7-login", whichever task that may be. */
 export const looksLikeTaskBranch = (name: string): boolean => /(^|\/)[a-z][a-z0-9]{1,15}-\d+(-|$)/i.test(name);

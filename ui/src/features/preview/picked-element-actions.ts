@@ -1,4 +1,5 @@
 // Where a picked element can go: to the chat, to the preview's task, or into a task of its own.
+import { BUG_TYPE_PATTERN } from '#contract/task.js';
 import { cut } from '#contract/text.js';
 import type { ViewElement } from '#contract/view.js';
 import { screenshotFileName, uploadTaskAttachment } from '../../api/attachments.js';
@@ -15,7 +16,6 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { describePickedElement, describePickedElementHtml, type PickedElement } from './picked-element.js';
 
 const ISSUE_TITLE_MAX = 255;
-const BUG_TYPE_PATTERN = /bug|defect/i;
 
 export function sendToChat(element: PickedElement): void {
   const label = `<${element.tag}> from ${URL.parse(element.url)?.host ?? element.url}`;

@@ -8,6 +8,8 @@ import {
   MAX_CONTEXT_CHARS,
   MAX_CONTEXT_ITEMS,
   MAX_CONTEXT_LABEL_CHARS,
+  WRONG_IMAGE_SIZE,
+  WRONG_IMAGE_TYPE,
   type ChatContext,
   type ChatImage,
   type ChatImageType,
@@ -28,9 +30,9 @@ export interface AttachedImage extends ChatImage {
 
 /** Why the file cannot be attached beside `count` others. */
 function checkImageFile({ type, size }: File, count: number): string | null {
-  if (!CHAT_IMAGE_TYPES.includes(type as ChatImageType)) return 'Images must be PNG, JPEG, GIF or WebP.';
+  if (!CHAT_IMAGE_TYPES.includes(type as ChatImageType)) return WRONG_IMAGE_TYPE;
   if (count >= MAX_CHAT_IMAGES) return `Attach at most ${MAX_CHAT_IMAGES} images.`;
-  return size === 0 || size > MAX_CHAT_IMAGE_BYTES ? 'Each image must be at most 5 MB.' : null;
+  return size === 0 || size > MAX_CHAT_IMAGE_BYTES ? WRONG_IMAGE_SIZE : null;
 }
 
 function readImageFile(file: File): Promise<AttachedImage> {
