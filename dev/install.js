@@ -8,10 +8,19 @@ import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
+/** The app looks for the same ones in src/platform/chromium/find.ts, which cannot run before there are packages. */
+const BROWSERS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+];
 /** Each program by any of its names, and Debian's package that brings it. */
 const APP = [
   { names: ['git'], package: 'git' },
-  { names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'], package: 'chromium' },
+  { names: BROWSERS, package: 'chromium' },
   { names: ['xdg-open'], package: 'xdg-utils' },
 ];
 const TESTS = [
