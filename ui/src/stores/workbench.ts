@@ -1,4 +1,4 @@
-// What is open and where: the one store of the whole page.
+// Which tabs are open and where, the current project, and what the details pane shows.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
