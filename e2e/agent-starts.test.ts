@@ -117,9 +117,13 @@ test('a person writes a handoff, and what was typed outlasts a failure', async (
   v4.reply({ path: '/scrum/api/tasks/4/detail', times: 1 }, 503, { success: false, error: 'Come back later.' });
   await dialog.getByRole('button', { name: 'Hand off' }).click();
   await page.getByText('Come back later.').waitFor();
+  v4.fail({ path: '/wiki/docs/api/comments/*/add', after: true, times: 1 }, 'drop');
+  await dialog.getByRole('button', { name: 'Hand off' }).click();
+  await page.getByText('the handoff may be saved already').waitFor();
+  await page.getByText(/^Handoff: /).waitFor(); // behind the dialog, the task already shows the page
   await dialog.getByRole('button', { name: 'Hand off' }).click();
   await page.getByText(/^Handed .*-4 to Bo Ray\.$/).waitFor();
   await button('Open page').click();
-  await page.getByText('All of it').waitFor();
+  await page.getByText('All of it').first().waitFor();
   expect(JSON.stringify(desktop.log())).not.toContain('All of it');
 });

@@ -8,6 +8,9 @@ const GATEWAY_TIMEOUTS = [502, 504];
 export const isAnswerLost = ({ status, isUnsent }: { status: number; isUnsent: boolean }): boolean =>
   status === 0 ? !isUnsent : GATEWAY_TIMEOUTS.includes(status);
 
+/** How the error of an agent's tool ends when the tool has written something, or may have. */
+export const MAY_BE_DONE = 'Some or all of this may be done already: see what is there before you try again.';
+
 /** For rows that lie in a field. An empty answer has none; one with other fields only is a problem. */
 export function rowsProblem(answer: unknown, field: string, path: string): string | null {
   const names = Object.keys(recordOf(answer)).filter(name => name !== 'success');

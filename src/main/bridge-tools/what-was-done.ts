@@ -1,12 +1,10 @@
 // An agent that hears only of a failure does everything again: a second task, a second e-mail to a colleague.
-import { isAnswerLost } from '../../contract/answers.js';
+import { isAnswerLost, MAY_BE_DONE } from '../../contract/answers.js';
 import { ServerError, type ServerRequest, type ToolClient } from './client.js';
 
 type Run = (input: Record<string, unknown>, client: ToolClient) => Promise<unknown>;
 
-const MAY_BE_DONE = 'Some or all of this may be done already: see what is there before you try again.';
-
-/** Adds that sentence when a server fails a tool that has written something, or whose write went without an answer. */
+/** Adds `MAY_BE_DONE` when a server fails a tool that has written something, or whose write went without an answer. */
 export function tellingWhatWasDone(run: Run): Run {
   return async (input, client) => {
     let mayBeDone = false;

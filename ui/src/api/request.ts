@@ -1,4 +1,4 @@
-import { isAnswerLost, listProblem, rowsProblem } from '#contract/answers.js';
+import { isAnswerLost, listProblem, MAY_BE_DONE, rowsProblem } from '#contract/answers.js';
 import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
 import { list, type Reader } from './readers.js';
@@ -19,8 +19,9 @@ export class ApiError extends Error {
   }
 }
 
-/** Whether a failed write may have been carried out all the same, as its answer never came. */
-export const mayHaveArrived = (error: unknown): boolean => error instanceof ApiError && isAnswerLost(error);
+/** Whether a failed write may have been carried out all the same. A handoff goes through an agents' tool, which says so itself. */
+export const mayHaveArrived = (error: unknown): boolean =>
+  error instanceof ApiError ? isAnswerLost(error) : sentenceOf(error).endsWith(MAY_BE_DONE);
 
 /** Whether a call failed only because the user has not connected v4 production. It has nothing to show then, and nothing is wrong. */
 export const isNotConnected = (error: unknown): boolean => [V4_IS_DESKTOP, V4_NOT_CONNECTED].includes(sentenceOf(error));

@@ -1,3 +1,4 @@
+import { MAY_BE_DONE } from '#contract/answers.js';
 import { noteChange } from '../api/known-changes.js';
 import { notifyTaskUpdated } from '../api/tasks.js';
 import { flushChats, useHomeChat } from '../stores/chat/home-chat.js';
@@ -19,8 +20,9 @@ export function subscribeChatAndActivity(): void {
     flushChats();
   });
   // Screens read again what an agent has changed through the app's tools.
-  window.qv.onAgentActivity(({ ok, kind, tool, item, taskId, source }) => {
-    if (!ok || kind === 'read' || !source || source === 'both') return;
+  window.qv.onAgentActivity(({ ok, summary, kind, tool, item, taskId, source }) => {
+    const mayHaveChanged = kind !== 'read' && (ok || summary.endsWith(MAY_BE_DONE));
+    if (!mayHaveChanged || !source || source === 'both') return;
     const changed = item?.id || taskId;
     if (changed) notifyTaskUpdated(changed, source, tool === ADDS_COMMENT);
     if (CHANGES_OTHER_TASKS.test(tool)) notifyTaskUpdated(undefined, source);

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { MAY_BE_DONE } from '#contract/answers.js';
 import { ApiError } from '../api/request.js';
 import { useEntries } from '../shared/fields/use-entries.js';
 import { useSentDraft } from '../shared/fields/use-sent-draft.js';
@@ -126,6 +127,7 @@ test.each([
   ['a server that was not reached', new ApiError("Can't reach the server.", 0, true), ''],
   ['a lost answer', new ApiError("Can't reach the server.", 0), 'unsure'],
   ['a gateway that gave up', new ApiError('Request failed (504)', 504), 'unsure'],
+  ['a handoff that got half-way', new Error(`Come back later. ${MAY_BE_DONE}`), 'unsure'],
 ])('after %s the text stays, and says whether it may be there already', async (_, error, state) => {
   render(<Comment save={() => Promise.reject(error)} />);
   type('Comment', 'One');

@@ -230,7 +230,9 @@ function HandoffSheet({ task, agent, onClose }: Omit<HandoffDialogProps, 'open' 
           </>
         )}
       </div>
-      <UnsureNote shown={isUnsure} what="the handoff" />
+      <div className="mt-3 empty:hidden">
+        <UnsureNote shown={isUnsure} what="the handoff" />
+      </div>
     </DialogContent>
   );
 }
