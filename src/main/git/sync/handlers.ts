@@ -40,6 +40,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
 
   async function buildOverview(known: RepositoryFacts): Promise<RepoOverview> {
     const { root } = known;
+    const onGithub = githubState(known, numberOf(seenTimes()[root]) ?? 0, now()); // need not wait for the fetch
     const fetchError = await fetchFailure(known);
     const repo = (await repository(root)) ?? known; // origin may have renamed its default branch
     const { mainRoot: _, ...shownRepo } = repo;
@@ -54,7 +55,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
         found => ({ rows: found, branchesError: null }),
         (error: unknown) => ({ rows: [], branchesError: sentenceOf(error) }),
       ),
-      githubState(repo, numberOf(seenTimes()[root]) ?? 0, now()),
+      onGithub,
     ]);
     const facts: OverviewFacts = {
       repo: shownRepo,
