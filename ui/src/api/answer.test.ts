@@ -113,3 +113,22 @@ test('a slow answer shows although agents write all the time, and what they wrot
   await act(() => vi.advanceTimersByTimeAsync(5000));
   expect([asked, result.current.value]).toEqual([4, 4]);
 });
+
+test('a view that comes back starts with the last answer about its record, changes it, and asks again', async () => {
+  const calls: Call[] = [];
+  const ask = () => new Promise<string>((resolve, reject) => calls.push({ resolve, reject }));
+  const show = (id: number) => renderHook(() => useAnswerInSight(ask, [id], { keptAs: 'task' }));
+  const first = show(1);
+  await act(async () => calls[0]!.resolve('one'));
+  first.unmount();
+
+  expect(show(2).result.current).toMatchObject({ value: undefined, loading: true });
+  const { result } = show(1);
+  expect(result.current).toMatchObject({ value: 'one', loading: true });
+  act(() => result.current.patch(value => `${value}, changed`));
+  expect(result.current).toMatchObject({ value: 'one, changed', loading: true });
+  await act(async () => calls[2]!.resolve('one'));
+  expect(result.current.value).toBe('one, changed');
+  await act(async () => calls[3]!.reject(new Error('Gone.')));
+  expect(result.current).toMatchObject({ value: 'one, changed', error: 'Gone.', loading: false });
+});

@@ -9,6 +9,7 @@
 // `useAnswer` remembers the question that it asked last. An answer to any other question is late and has no effect. The value
 // that it keeps belongs to a subject: as soon as `about` changes, the old value is gone, even before the new one is there.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { keepAnswer, keptAnswer } from './kept-answers.js';
 import { thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight, usePoll, type PollOptions } from './poll.js';
 import { useRenewal, type Renewal } from './renewal.js';
@@ -52,15 +53,31 @@ export interface AnswerOptions extends PollOptions {
   reloadOn?: unknown;
 }
 
-/** What both kinds of answer have in common. */
-function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unknown) {
+interface Last<T> {
+  round: { subject: object };
+  value?: T | undefined;
+  error?: string;
+}
+
+/** What both kinds of answer have in common. Under the name `question`, the answer outlives the view. */
+function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unknown, question?: string) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
   const [reloads, setReloads] = useState(0);
   const round = useMemo(() => ({ subject, reloads, reloadOn }), [subject, reloads, reloadOn]);
-  const [last, setLast] = useState<{ round: { subject: object }; value?: T | undefined; error?: string }>();
+  const [last, setLast] = useState<Last<T>>();
   const underWay = useRef<object>(null);
   const asked = useRef<Moment>(null);
+
+  /** What is known about the subject of now. */
+  const ownOf = useCallback(
+    (known: Last<T> | undefined): Last<T> | undefined => {
+      if (known?.round.subject === subject) return known;
+      const value = question === undefined ? undefined : (keptAnswer(question) as T | undefined);
+      return value === undefined ? undefined : { round: { subject }, value };
+    },
+    [subject, question],
+  );
 
   async function load(): Promise<void> {
     if (!ask) return;
@@ -73,7 +90,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     if (underWay.current !== question) return;
     underWay.current = null;
     setLast(old => {
-      const kept = old?.round.subject === subject ? old : undefined;
+      const kept = ownOf(old);
       if ('error' in outcome) return { round, value: kept?.value, error: outcome.error };
       if (!kept || !isSameJson(kept.value, outcome.value)) return { round, ...outcome };
       return kept.round === round && !kept.error ? kept : { round, value: kept.value };
@@ -91,16 +108,23 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
   const reload = useCallback(() => setReloads(n => n + 1), []);
   const patch = useCallback(
     (change: (value: T) => T) => {
-      setLast(old => (old?.round.subject === subject && old.value !== undefined ? { ...old, value: change(old.value) } : old));
+      setLast(old => {
+        const own = ownOf(old);
+        return own?.value === undefined ? old : { ...own, value: change(own.value) };
+      });
       if (!underWay.current) return;
       underWay.current = null;
       reload();
     },
-    [subject, reload],
+    [ownOf, reload],
   );
-  const own = last?.round.subject === subject ? last : undefined;
+  const own = ownOf(last);
+  const value = own?.value;
+  useEffect(() => {
+    if (question !== undefined && value !== undefined) keepAnswer(question, value);
+  }, [question, value]);
   const answer: Answer<T> = {
-    value: own?.value,
+    value,
     error: own?.error,
     loading: Boolean(ask) && own?.round !== round,
     reload,
@@ -130,21 +154,24 @@ export function useAnswer<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn,
 export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor'> {
   /** Which changes concern what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
+  /** For a view that comes and goes: with the same name and `about`, the next one starts with this one's last answer. */
+  keptAs?: string;
 }
 
 /** For what a tab shows. Nothing is asked before the tab is in sight, and from then on `useRenewal` says when to ask again. */
 export function useAnswerInSight<T>(
   ask: Ask<T>,
   about: readonly unknown[],
-  { reloadOn, every, isAbout, ...renewal }: SightOptions<T> = {},
+  { reloadOn, every, isAbout, keptAs, ...renewal }: SightOptions<T> = {},
 ): Answer<T> {
   const inSight = useInSight();
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
+  const question = keptAs && JSON.stringify([keptAs, ...about]);
   const [seen, setSeen] = useState<object>();
   if (inSight && seen !== subject) setSeen(subject);
   const isSeen = seen === subject;
-  const { answer, asked, isAsking, askAgain, askAnew } = useQuestion(isSeen && ask, [subject, isSeen], reloadOn);
+  const { answer, asked, isAsking, askAgain, askAnew } = useQuestion(isSeen && ask, [subject, isSeen], reloadOn, question);
   usePoll(askAgain, { every });
   useRenewal({
     ...renewal,

@@ -35,7 +35,10 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
   const v4 = isV4(project);
   const { uniqId } = project;
   const ask = () => fetchBoard(uniqId, 14, scope);
-  const { value, error, loading, reload } = useAnswerInSight(!v4 && ask, [uniqId, scope], { beside: tabId });
+  const { value, error, loading, reload } = useAnswerInSight(!v4 && ask, [uniqId, scope], {
+    beside: tabId,
+    keptAs: 'agent activity',
+  });
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;
   return (

@@ -29,6 +29,7 @@ function Agents({ task, source }: { task: TaskDetail; source: Source }) {
   const { id, project } = task;
   const { value, error, reload } = useAnswerInSight(!v4 && (() => fetchBoard(project.uniq_id)), [project.uniq_id], {
     isAbout: change => isOfTask(change, task),
+    keptAs: 'agents at work',
   });
   if (v4) return <p className="text-muted-foreground">Agent activity for v4 tasks arrives with the Agent Board link to v4.</p>;
   if (error) return <InlineError message={`Agent activity unavailable: ${error}`} onRetry={reload} />;

@@ -40,8 +40,8 @@ export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRow
             <bdi className="mr-1.5 font-medium">{user_name}</bdi>{' '}
             <span className="text-muted-foreground">{joined([agentSourceName(cli), modelLabel(model)])}</span>
           </span>
-          {spinoff && <Badge>{purposeLabel(spinoff.purpose)}</Badge>}
-          {child_task_key && <Badge className="font-mono">{child_task_key}</Badge>}
+          {spinoff && <Badge className="flex-none">{purposeLabel(spinoff.purpose)}</Badge>}
+          {child_task_key && <Badge className="flex-none font-mono">{child_task_key}</Badge>}
         </span>
       }
       detail={<span title={factsWith(`${tokenCount}, cached ones included`)}>{factsWith(tokenCount)}</span>}

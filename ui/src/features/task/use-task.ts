@@ -14,10 +14,12 @@ const NO_STATUSES: readonly TaskStatus[] = [];
 export function useTask(taskId: number, source: Source) {
   const detail = useAnswerInSight(() => fetchTaskDetail(taskId, source), [taskId, source], {
     isAbout: (change, shown) => [{ id: taskId }, ...(shown?.subtasks ?? [])].some(({ id }) => isOfTask(change, { id, source })),
+    keptAs: 'task',
   });
   const { value: task, patch: change } = detail;
   const projectId = task?.project.id;
-  const statuses = useAnswerInSight(projectId !== undefined && (() => fetchStatuses(projectId, source)), [projectId, source]);
+  const askStatuses = projectId !== undefined && (() => fetchStatuses(projectId, source));
+  const statuses = useAnswerInSight(askStatuses, [projectId, source], { keptAs: 'statuses' });
 
   const reload = () => {
     detail.reload();

@@ -84,6 +84,7 @@ export function TaskDefectsSection({ task, compact = false }: { task: TaskDetail
   const { value, error, loading, reload } = useAnswerInSight(() => fetchWorkitemDefects(task.id, source), [task.id, source], {
     every: DEFECTS_POLL_MS,
     isAbout: anyOf('defect', source),
+    keptAs: 'defects',
   });
   const defects = value?.toSorted((a, b) => b.id - a.id);
   const open = defects?.filter(isOpenDefect) ?? [];

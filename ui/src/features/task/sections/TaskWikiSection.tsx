@@ -75,9 +75,10 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
     error,
     loading,
     reload,
-  } = useAnswerInSight(() => fetchTaskWikiPages(task.id, source), [], {
+  } = useAnswerInSight(() => fetchTaskWikiPages(task.id, source), [task.id, source], {
     every: TASK_WIKI_POLL_MS,
     isAbout: anyOf('wiki', source),
+    keptAs: 'wiki pages of a task',
   });
   const [linking, setLinking] = useState(false);
   const [creating, setCreating] = useState(false);
