@@ -2,7 +2,7 @@
 import type { MouseEvent } from 'react';
 import type { Source } from '../../../api/source.js';
 import { isWikiId } from '../../../api/wiki-request.js';
-import { openExternal } from '../../../shared/tabs/open-external.js';
+import { openServerLink } from '../../../shared/tabs/open-server-link.js';
 import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { blocksIn } from './render-context.js';
@@ -26,7 +26,7 @@ export function makeLinksFocusable(container: HTMLElement): void {
 
 /** With its skin tone, variation selector and joined parts. */
 const LEADING_EMOJI = /^\s*\p{Extended_Pictographic}(?:\p{Emoji_Modifier}|\uFE0F|\u200D\p{Extended_Pictographic})*/u;
-const EXTERNAL_ADDRESS = /^(?:https?|mailto):/i;
+const titleIn = (link: HTMLElement) => link.textContent.replace(LEADING_EMOJI, '').trim() || 'Wiki page';
 
 export function routeWikiClick(event: MouseEvent, { source, onOpenWeb, onOpenPanel }: WikiLinkTargets): void {
   const nearest = (selector: string) => (event.target as Element).closest<HTMLElement>(selector);
@@ -38,8 +38,7 @@ export function routeWikiClick(event: MouseEvent, { source, onOpenWeb, onOpenPan
 
   if (page) {
     const id = Number(page.dataset['docref']);
-    const title = page.textContent.replace(LEADING_EMOJI, '').trim() || 'Wiki page';
-    if (isWikiId(id)) openWikiPageTab({ id, title }, source);
+    if (isWikiId(id)) openWikiPageTab({ id, title: titleIn(page) }, source);
   } else if (task) {
     const id = Number(task.dataset['task']);
     if (isWikiId(id)) openTaskTab({ id }, source); // the link's text may be any words
@@ -48,7 +47,6 @@ export function routeWikiClick(event: MouseEvent, { source, onOpenWeb, onOpenPan
   } else if (panel) {
     onOpenPanel?.(panel.dataset['openPanel'] ?? '');
   } else if (link) {
-    const address = link.getAttribute('href')?.trim() ?? '';
-    if (EXTERNAL_ADDRESS.test(address)) void openExternal(address);
+    openServerLink(link.getAttribute('href') ?? '', { title: titleIn(link), source });
   }
 }
