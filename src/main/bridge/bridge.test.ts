@@ -266,6 +266,23 @@ test('nothing is changed for an agent that was stopped while the server of its t
   expect(desktop.world.tasks.find(t => t.title === 'Too late')).toBeUndefined();
 });
 
+test('a call that waits while the user goes to another server does not end there', async () => {
+  let origin = desktop.url;
+  const { bridge, userData, signedOut } = await openBridge(desktop.url, undefined, { serverOrigin: () => origin });
+  await bridge.startBridge();
+  const { mcpUrl, token } = bridge.bridgeInfo()!;
+  const { call } = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
+  desktop.delay({ path: '/scrum/api/tasks/4/title' }, 300);
+  const calls = ['One', 'Two'].map(title => call('update_task', { task_id: '4', title }));
+  await vi.waitFor(() => expect(desktop.counts({ path: '/scrum/api/tasks/4/title' }).mostOpen).toBe(1));
+  v4.clearLog();
+  origin = v4.url;
+  desktop.endSessions();
+  expect((await Promise.allSettled(calls)).at(-1)).toMatchObject({ reason: new Error('Signed out.') });
+  expect([v4.log(), signedOut()]).toEqual([[], 0]);
+  rmSync(userData, { recursive: true });
+});
+
 test('an ended session is told to the app', async () => {
   const before = local.signedOut();
   desktop.fail({ path: '/scrum/api/tasks/4/detail' }, 'login');

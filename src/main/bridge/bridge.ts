@@ -60,11 +60,22 @@ export function createBridge(options: BridgeOptions): Bridge {
   const { record, listActivity, onActivity } = createActivityLog();
   const catalog = buildCatalog({ wikiPageLimit: () => options.settings.get('agentWikiPageLimit') });
   const previewTools = browserTools(options.browser);
-  const clientOf = (source: Source) =>
-    createClient(request => options.dataRequest(options.serverOrigin(), { ...request, source }, options.onSignedOut));
-  const clients = { [SOURCE_DESKTOP]: clientOf(SOURCE_DESKTOP), [SOURCE_V4]: clientOf(SOURCE_V4) };
+  const clientsAt = (origin: string) => {
+    // By then the user may have signed in elsewhere, and that session has not ended.
+    const onSignedOut = () => {
+      if (origin === options.serverOrigin()) options.onSignedOut();
+    };
+    const clientOf = (source: Source) =>
+      createClient(request => options.dataRequest(origin, { ...request, source }, onSignedOut));
+    return { origin, [SOURCE_DESKTOP]: clientOf(SOURCE_DESKTOP), [SOURCE_V4]: clientOf(SOURCE_V4) };
+  };
+  let clients = clientsAt('');
   const router = createRouter({
-    clientFor: source => clients[source],
+    clientFor(source) {
+      // A call keeps the server it began on. After a sign-in elsewhere its next step would meet another record of that number.
+      if (clients.origin !== options.serverOrigin()) clients = clientsAt(options.serverOrigin());
+      return clients[source];
+    },
     v4Connection: () => options.v4Connection(options.serverOrigin()),
   });
   const runs = createToolRuns({ catalog, router, record, uploadFile: options.uploadTaskFile });
