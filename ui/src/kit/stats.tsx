@@ -11,7 +11,7 @@ export const StatTiles = ({
   ...props
 }: ComponentProps<'dl'> & { columns?: keyof typeof tileColumns }) => (
   <div className={cx('@container flex-none overflow-hidden rounded-lg border bg-card', className)}>
-    <dl className={cx('-mr-px -mb-px grid grid-cols-2 @max-[200px]:grid-cols-1', tileColumns[columns])} {...props} />
+    <dl className={cx('-mr-px -mb-px grid grid-cols-2 @max-[240px]:grid-cols-1', tileColumns[columns])} {...props} />
   </div>
 );
 
