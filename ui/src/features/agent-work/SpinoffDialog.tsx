@@ -17,6 +17,7 @@ import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { formatMoment } from '../../shared/format/format-time.js';
 import { agentSourceName } from '../../shared/format/labels.js';
+import { userAsks } from '../../shared/tabs/user-asks.js';
 import { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -82,7 +83,8 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   async function start(): Promise<void> {
     const from = sessions.find(({ id }) => String(id) === fromId);
     const localFrom = from && localSessions.get(from.uuid);
-    await launchTaskAgent({ task, choose: profileWithId(profile!.id), purpose, model, extra, from, localFrom });
+    const choose = profileWithId(profile!.id);
+    await launchTaskAgent({ task, choose, purpose, model, extra, from, localFrom, asked: userAsks() });
   }
   async function submit(): Promise<void> {
     if (await send(start)) onClose();

@@ -7,6 +7,7 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import type { Source } from '../../api/source.js';
 import { toast } from '../../kit/toaster.js';
+import { userAsks } from '../../shared/tabs/user-asks.js';
 import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { peopleAtWork } from './at-work.js';
@@ -60,7 +61,17 @@ async function after(start: () => Promise<unknown>, { profiles = [profile], hand
 }
 
 const launch = (options: Partial<AgentLaunchOptions>, world: World = {}) =>
-  after(() => launchTaskAgent({ task: { id: 40, source: 'qd' }, purpose: 'work', choose: profileWithId(1), ...options }), world);
+  after(
+    () =>
+      launchTaskAgent({
+        task: { id: 40, source: 'qd' },
+        purpose: 'work',
+        choose: profileWithId(1),
+        asked: userAsks(),
+        ...options,
+      }),
+    world,
+  );
 
 test.each<[string, Partial<AgentLaunchOptions>, Partial<AllHandlers>, string]>([
   ['the worktree', {}, {}, '/worktrees/ALP-4'],
@@ -95,7 +106,7 @@ test('an agent that may not start by itself leaves no record and no tab', async 
   const handlers: Partial<AllHandlers> = {
     'tools:start-problem': (_, unasked) => (unasked ? 'Its rules cannot be read.' : null),
   };
-  expect(await launch({ inBackground: true }, { handlers })).toEqual({
+  expect(await launch({ asked: false }, { handlers })).toEqual({
     recorded: [],
     params: undefined,
     error: 'Its rules cannot be read.',

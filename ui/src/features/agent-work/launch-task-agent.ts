@@ -8,7 +8,7 @@ import { toast } from '../../kit/toaster.js';
 import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
 import { copyToClipboard } from '../../shared/markup/copy.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
-import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
+import type { Asked } from '../../shared/tabs/user-asks.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
 import { CODE_PURPOSES, PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
@@ -17,7 +17,7 @@ import { agentWorkFolder, branchRuleIn } from './work-folder.js';
 export const AGENT_UNAVAILABLE = 'This agent is not available: it is switched off, deleted or has no CLI.';
 
 export interface ProfileStart {
-  /** False when the agent starts by itself. */
+  /** What `userAsks` gave right when the user asked, or false when the agent starts by itself. */
   asked: Asked | false;
   purpose: AgentPurpose;
   /** Replaces the profile's model. The empty text stands for the tool's default. */
@@ -38,9 +38,7 @@ export interface ProfileStart {
   check?: ((task: TaskDetail, own?: Spinoff) => Promise<void>) | undefined;
 }
 
-export interface AgentLaunchOptions extends Omit<ProfileStart, 'asked'> {
-  /** Set this for a start that the user did not ask for. */
-  inBackground?: boolean;
+export interface AgentLaunchOptions extends ProfileStart {
   task: TaskRef;
   /** Picks one of the profiles that can start now, for the task as it is now. */
   choose: (profiles: readonly AgentProfile[], task: TaskDetail) => AgentProfile | undefined | Promise<AgentProfile | undefined>;
@@ -122,13 +120,11 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
 export async function launchTaskAgent({
   task: ref,
   choose,
-  inBackground = false,
   ...options
 }: AgentLaunchOptions): Promise<Started & { profile: AgentProfile }> {
-  const asked = !inBackground && userAsks();
   const { task, profiles } = await readForStart(ref);
   const profile = await choose(profiles, task);
   if (!profile) throw new Error(AGENT_UNAVAILABLE);
-  await startProfile(task, profile, { ...options, asked });
+  await startProfile(task, profile, options);
   return { task, profile };
 }

@@ -59,7 +59,7 @@ const putToWork = (ref: TaskRef, start: () => Promise<Started>): Promise<void> =
   });
 
 export const startProfileOnTask = (profileId: number, task: TaskRef): Promise<void> =>
-  putToWork(task, () => launchTaskAgent({ task, choose: profileWithId(profileId), purpose: 'work' }));
+  putToWork(task, () => launchTaskAgent({ task, choose: profileWithId(profileId), purpose: 'work', asked: userAsks() }));
 
 /** An agent tool starts as the agent that the server knows for it. Where it knows none, a short prompt has to do. */
 export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>

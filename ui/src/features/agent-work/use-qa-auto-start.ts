@@ -19,7 +19,7 @@ async function startQa({ taskId, taskKey, profileId, pr, sha, hasFailed }: QaSta
       purpose: 'qa',
       extra,
       autoApprove: true,
-      inBackground: true,
+      asked: false,
       commit: sha,
     });
     report(null);

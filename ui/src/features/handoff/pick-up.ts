@@ -10,6 +10,7 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { parseServerTime } from '../../shared/format/dates.js';
+import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
 import { useHandoffSettings } from './handoff-settings.js';
@@ -60,7 +61,7 @@ const onlyFirstStart = (taskKey: string, handedOnAt: number) => async (task: Tas
 };
 
 /** Resolves to the name of the agent's profile. */
-async function startAgentFromHandoff(event: InboxEvent, inBackground: boolean): Promise<string> {
+async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false): Promise<string> {
   const { merged, ...told } = event.handoff!;
   if (isV4(told)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
   const open = await openHandoff(told);
@@ -88,8 +89,8 @@ async function startAgentFromHandoff(event: InboxEvent, inBackground: boolean): 
     choose: (profiles, task) => handoffAgentProfile(profiles, task, purpose),
     purpose,
     extra,
-    inBackground,
-    check: inBackground ? onlyFirstStart(record.taskKey, parseServerTime(pageModified) ?? 0) : undefined,
+    asked,
+    check: asked ? undefined : onlyFirstStart(record.taskKey, parseServerTime(pageModified) ?? 0),
   });
   return profile.name;
 }
@@ -101,10 +102,11 @@ async function startAgentFromHandoff(event: InboxEvent, inBackground: boolean): 
 export async function startAgentFromInboxItem(event: InboxEvent, inBackground = false): Promise<void> {
   const { id, handoff } = event;
   if (!handoff) return;
+  const asked = !inBackground && userAsks();
   await startOnce(id, async () => {
     const told = toast.loading(`Starting an agent on ${handoff.taskKey}...`);
     try {
-      const name = await startAgentFromHandoff(event, inBackground);
+      const name = await startAgentFromHandoff(event, asked);
       toast.success(`${name} started on ${handoff.taskKey}`, { id: told });
     } catch (e) {
       if (!(e instanceof NoLongerWaits)) return void toast.error(sentenceOf(e), { id: told });

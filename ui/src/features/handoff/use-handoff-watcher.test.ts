@@ -203,6 +203,18 @@ test('the offer to start an agent goes once the handoff is picked up from the in
   expect([spinoffs.length, offers().length]).toEqual([1, 0]);
 });
 
+test('an agent that was asked to pick up a handoff takes no other tab from its user, to which they went at once', async () => {
+  useHandoffSettings.setState({ pickup: 'ask' });
+  await pass(0);
+  handOver('ready_for_qa');
+  await pass(60_000);
+  const start = startAgentFromInboxItem(useInbox.getState().items[0]!);
+  const elsewhereId = useWorkbench.getState().openTab({ kind: 'automations' });
+  await start;
+  expect(spinoffs).toHaveLength(1);
+  expect(useWorkbench.getState().activeTabId).toBe(elsewhereId);
+});
+
 test('a handoff that was cleared from the archive stays away', async () => {
   handOver('ready_for_qa');
   await pass(0);

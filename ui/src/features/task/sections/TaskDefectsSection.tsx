@@ -14,6 +14,7 @@ import { Skeleton } from '../../../kit/skeleton.js';
 import { DisabledReason } from '../../../kit/tooltip.js';
 import { useAgentProfiles, QA_KIND } from '../../../shared/agents/agent-profiles.js';
 import { launchTaskAgent, profileWithId } from '../../agent-work/index.js';
+import { userAsks } from '../../../shared/tabs/user-asks.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
 import { AgentChooserDialog } from './AgentChooserDialog.js';
 import { DefectRow } from './DefectRow.js';
@@ -60,7 +61,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         description="Starts the QA agent on the task's branch with the QA checklist. It files defects here and posts a summary on the task."
         profiles={profiles}
         defaultId={profiles.find(isQa)?.id}
-        onStart={profile => launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'qa' })}
+        onStart={profile => launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'qa', asked: userAsks() })}
       />
       <AgentChooserDialog
         open={dialog === 'fix'}
@@ -70,8 +71,9 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         profiles={profiles}
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
         onStart={async profile => {
+          const asked = userAsks();
           const defects = await buildDefectBriefs(open, task.source);
-          return launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'fix', defects });
+          return launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'fix', defects, asked });
         }}
       />
     </div>
