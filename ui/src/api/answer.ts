@@ -51,7 +51,11 @@ type Ask<T> = (() => Promise<T>) | null | undefined | false;
 export interface AnswerOptions extends PollOptions {
   /** A change of this value reloads. */
   reloadOn?: unknown;
+  /** For a view that comes and goes: with the same name and `about`, the next one starts with this one's last answer. */
+  keptAs?: string;
 }
+
+const nameOf = (keptAs: string | undefined, about: readonly unknown[]) => keptAs && JSON.stringify([keptAs, ...about]);
 
 interface Last<T> {
   round: { subject: object };
@@ -59,8 +63,8 @@ interface Last<T> {
   error?: string;
 }
 
-/** What both kinds of answer have in common. Under the name `question`, the answer outlives the view. */
-function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unknown, question?: string) {
+/** What both kinds of answer have in common. Under the name `keptUnder`, the answer outlives the view. */
+function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unknown, keptUnder?: string) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
   const [reloads, setReloads] = useState(0);
@@ -73,10 +77,10 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
   const ownOf = useCallback(
     (known: Last<T> | undefined): Last<T> | undefined => {
       if (known?.round.subject === subject) return known;
-      const value = question === undefined ? undefined : (keptAnswer(question) as T | undefined);
+      const value = keptUnder === undefined ? undefined : (keptAnswer(keptUnder) as T | undefined);
       return value === undefined ? undefined : { round: { subject }, value };
     },
-    [subject, question],
+    [subject, keptUnder],
   );
 
   async function load(): Promise<void> {
@@ -121,8 +125,8 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
   const own = ownOf(last);
   const value = own?.value;
   useEffect(() => {
-    if (question !== undefined && value !== undefined) keepAnswer(question, value);
-  }, [question, value]);
+    if (keptUnder !== undefined && value !== undefined) keepAnswer(keptUnder, value);
+  }, [keptUnder, value]);
   const answer: Answer<T> = {
     value,
     error: own?.error,
@@ -145,8 +149,12 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
  * `about` lists all that the question depends on. A reload keeps the old value in sight until the new one is there, and an
  * answer with the same JSON keeps the same object. Without `ask`, nothing is asked.
  */
-export function useAnswer<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, ...poll }: AnswerOptions = {}): Answer<T> {
-  const { answer, askAgain } = useQuestion(ask, about, reloadOn);
+export function useAnswer<T>(
+  ask: Ask<T>,
+  about: readonly unknown[],
+  { reloadOn, keptAs, ...poll }: AnswerOptions = {},
+): Answer<T> {
+  const { answer, askAgain } = useQuestion(ask, about, reloadOn, nameOf(keptAs, about));
   usePoll(askAgain, poll);
   return answer;
 }
@@ -154,8 +162,6 @@ export function useAnswer<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn,
 export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor'> {
   /** Which changes concern what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
-  /** For a view that comes and goes: with the same name and `about`, the next one starts with this one's last answer. */
-  keptAs?: string;
 }
 
 /** For what a tab shows. Nothing is asked before the tab is in sight, and from then on `useRenewal` says when to ask again. */
@@ -167,11 +173,15 @@ export function useAnswerInSight<T>(
   const inSight = useInSight();
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
-  const question = keptAs && JSON.stringify([keptAs, ...about]);
   const [seen, setSeen] = useState<object>();
   if (inSight && seen !== subject) setSeen(subject);
   const isSeen = seen === subject;
-  const { answer, asked, isAsking, askAgain, askAnew } = useQuestion(isSeen && ask, [subject, isSeen], reloadOn, question);
+  const { answer, asked, isAsking, askAgain, askAnew } = useQuestion(
+    isSeen && ask,
+    [subject, isSeen],
+    reloadOn,
+    nameOf(keptAs, about),
+  );
   usePoll(askAgain, { every });
   useRenewal({
     ...renewal,

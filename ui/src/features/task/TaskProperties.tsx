@@ -21,9 +21,9 @@ import { formatShortDate } from './task-dates.js';
 /** What the fields offer. A list that fails leaves its field without choices, and the others work. */
 function useProjectLists(projectId: number, source: Source) {
   const about = [projectId, source];
-  const assignees = useAnswerInSight(() => projectMembers(projectId, source), about);
-  const types = useAnswerInSight(() => fetchTaskTypes(projectId, source), about);
-  const sprints = useAnswerInSight(() => fetchSprints(projectId, source), about);
+  const assignees = useAnswerInSight(() => projectMembers(projectId, source), about, { keptAs: 'members' });
+  const types = useAnswerInSight(() => fetchTaskTypes(projectId, source), about, { keptAs: 'task types' });
+  const sprints = useAnswerInSight(() => fetchSprints(projectId, source), about, { keptAs: 'sprints' });
   const lists = { assignees, types, sprints };
   return {
     assignees: assignees.value,

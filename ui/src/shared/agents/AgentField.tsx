@@ -18,7 +18,7 @@ export interface AgentFieldProps {
 /** Who is to work on a task: an agent, or none. */
 export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
   const load = () => Promise.all([loadActiveProfiles(), fetchTaskAgent(taskUniqId)]);
-  const { value, error, reload } = useAnswer(load, [taskUniqId]);
+  const { value, error, reload } = useAnswer(load, [taskUniqId], { keptAs: 'agent of a task' });
   const mayEdit = useCanEditTaskAgent(taskId, source);
   useEffect(
     () => onPageEvent(TASK_AGENT_CHANGED_EVENT, changed => (!changed || changed === taskUniqId) && reload()),
