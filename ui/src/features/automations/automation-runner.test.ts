@@ -3,8 +3,10 @@ import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
+import type { TerminalRequest } from '#contract/terminal.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { useInbox } from '../../stores/inbox.js';
+import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { useAutomationRunner } from './automation-runner.js';
 import { AUTOMATION_RECONCILE_MS } from './automation-runs.js';
@@ -44,6 +46,7 @@ async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
   const { push } = fakeQv({
     'automations:list': () => state,
     'agents:sessions': () => ({ tracking: true, sessions }),
+    'term:create': () => ({ id: 1, name: 'Claude Code', cwd: '/code' }),
     'automations:report'(id, report) {
       reports[id] = report;
       return null;
@@ -91,21 +94,24 @@ test('only a run by hand takes the front', async () => {
 test("a run ends the agents of its automation's earlier runs, but not one that is at work or that the user has looked at", async () => {
   const open = (id: string, params = {}) => useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params });
   const unseen = { startHidden: 1, unseenRun: 1 } as const;
-  for (const id of ['over', 'at-work', 'live', 'of-another']) open(id, unseen);
+  for (const id of ['over', 'at-work', 'untracked', 'restored', 'live', 'of-another']) open(id, unseen);
   open('seen', { startHidden: 1 });
   const over = { status: 'finished', endedAt: 1 } as const;
   const runs = [
     run('r1', { ...over, tabId: 'over', sessionUuid: 's1' }),
     run('r2', { ...over, tabId: 'at-work', sessionUuid: 's2' }),
-    run('r3', { ...over, tabId: 'seen' }),
-    run('r4', { tabId: 'live' }),
+    run('r3', { ...over, tabId: 'untracked', sessionUuid: 's3' }),
+    run('r4', { ...over, tabId: 'restored', sessionUuid: 's4' }),
+    run('r5', { ...over, tabId: 'seen' }),
+    run('r6', { tabId: 'live' }),
   ];
   const { push } = await mount(runs, [session('s1', { status: 'needs_attention' }), session('s2', { midTurn: true })]);
-  const fire = { run: run('r5', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
+  for (const id of ['over', 'at-work', 'untracked']) void ensureTerminalSession(id, { toolId: 'claude' } as TerminalRequest);
+  const fire = { run: run('r7', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
   push('automations:fire', fire as AutomationFire);
   await vi.advanceTimersByTimeAsync(0);
   const kept = useWorkbench.getState().tabs.map(({ id, title }) => (title === AUTOMATION.name ? 'new' : id));
-  expect(kept.slice(-5)).toEqual(['at-work', 'live', 'of-another', 'seen', 'new']);
+  expect(kept.slice(-6)).toEqual(['at-work', 'untracked', 'live', 'of-another', 'seen', 'new']);
 });
 
 test("the last day's ended runs are inbox rows, which stay read", async () => {

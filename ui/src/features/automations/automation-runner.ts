@@ -10,7 +10,7 @@ import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
-import { terminalEnd } from '../../stores/terminal-sessions.js';
+import { hasTerminalSession, terminalEnd } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
@@ -29,14 +29,17 @@ const FIRST_PROMPT_MS = 60_000;
 /** A report that fails is made again by the next watch. */
 const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.report(run.id, patch).catch(() => null);
 
+const isProgramRunning = (tabId: string | null) => tabId !== null && hasTerminalSession(tabId) && !terminalEnd(tabId);
+
 /**
  * An agent waits in its tab when it has finished. Nobody would ever close those that run every hour, so the next run ends them.
  * A tab at which the user has looked stays, and any session can be resumed from the run's row.
  */
 async function closeEarlierRuns(automationId: string): Promise<void> {
   const sessions = await localSessions();
-  // A finished agent can have gone on by itself, such as when a command in the background has ended.
-  const isAtWork = ({ sessionUuid }: AutomationRun) => sessions.some(({ uuid, midTurn }) => uuid === sessionUuid && midTurn);
+  const isIdle = ({ sessionUuid }: AutomationRun) => sessions.some(({ uuid, midTurn }) => uuid === sessionUuid && !midTurn);
+  // A finished agent can have gone on by itself, such as when a command in the background has ended. Without tracking nobody knows.
+  const isAtWork = (run: AutomationRun) => isProgramRunning(run.tabId) && !isIdle(run);
   const runs = useAutomationsState.getState().state?.runs[automationId] ?? [];
   const over = runs.filter(run => !isLiveRun(run) && !isAtWork(run));
   const { tabs, closeTab } = useWorkbench.getState();
