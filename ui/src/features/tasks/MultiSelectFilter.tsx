@@ -25,7 +25,7 @@ export interface MultiSelectFilterProps {
 /** The arrows go from box to box, so that a long list needs no Tab key for each. */
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
+  if (!step || event.nativeEvent.isComposing) return;
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('[type=text], [role=checkbox]')];
   stops.at((stops.indexOf(document.activeElement as HTMLElement) + step) % stops.length)?.focus();
   event.preventDefault();
