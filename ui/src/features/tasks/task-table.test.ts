@@ -2,24 +2,17 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { BacklogPage } from '../../api/backlog.js';
 import { applyVisibleOrder, mergeColumnOrder, readColumnPrefs } from './column-prefs.js';
-import { buildListColumns, fitColumns } from './list-columns.js';
+import { fitColumns } from './list-columns.js';
 import { nextSort, sortedBy, type TableSort } from './sort.js';
 import { taskGroups, type GroupBy } from './task-groups.js';
 
-const none = new Map<never, never>();
-const columns = buildListColumns({ members: none, types: none, statusColors: none, agents: none, qaAgents: none, now: 0 });
-const ids = columns.map(column => column.id);
-
 describe('the columns of the list', () => {
   test.each([
-    [['updated', 'key'], 'select updated key title status priority assignee agent qa_agent type due_date story_point'],
-    [['title', 'key'], 'select title status priority assignee agent qa_agent type due_date story_point updated key'],
-    [
-      ['type', 'sprint', 'estimate', 'select', 'type'],
-      'select key title status priority assignee agent qa_agent type due_date story_point updated',
-    ],
+    [['updated', 'key'], 'select updated key title type'],
+    [['title', 'key'], 'select title type updated key'],
+    [['type', 'only in the other table', 'select', 'type'], 'select key title type updated'],
   ])('take their places around a stored order %j', (stored, order) => {
-    expect(mergeColumnOrder(ids, stored).join(' ')).toBe(order);
+    expect(mergeColumnOrder(['select', 'key', 'title', 'type', 'updated'], stored).join(' ')).toBe(order);
   });
 
   test('that are hidden keep their places when others are moved past them', () => {
@@ -33,20 +26,24 @@ describe('the columns of the list', () => {
   });
 
   test.each([
-    [1326, [], ''],
-    [1325, [], 'updated'],
-    [1241, [], 'updated type'],
-    [1137, [], 'updated type story_point'],
-    [1093, [], 'updated type story_point due_date'],
-    [1009, [], 'updated type story_point due_date qa_agent'],
-    [881, [], 'updated type story_point due_date qa_agent agent'],
-    [300, [], 'updated type story_point due_date qa_agent agent priority'],
-    [1198, ['agent'], ''],
-    [26, [], ''],
-  ])('give way in a pane %i pixels wide, with %j hidden by the user', (width, hidden, gone) => {
-    const { visible, autoHidden } = fitColumns(columns, hidden, width - 26);
+    [632, [], ''],
+    [631, [], 'updated'],
+    [552, [], 'updated'],
+    [551, [], 'updated type'],
+    [100, [], 'updated type'],
+    [532, ['type'], ''],
+    [0, [], ''], // not known yet
+  ])('give way in %i pixels, with %j hidden by the user', (width, hidden: string[], gone) => {
+    const columns = [
+      { id: 'title' },
+      { id: 'assignee', width: 132 },
+      { id: 'type', width: 100, givesWay: 2 },
+      { id: 'updated', width: 80, givesWay: 1 },
+    ];
+    const { visible, autoHidden } = fitColumns(columns, hidden, width);
     expect(autoHidden.join(' ')).toBe(gone);
-    expect(visible.map(column => column.id)).toEqual(ids.filter(id => !hidden.includes(id as never) && !autoHidden.includes(id)));
+    const kept = columns.filter(({ id }) => !hidden.includes(id) && !autoHidden.includes(id));
+    expect(visible).toEqual(kept);
   });
 });
 

@@ -15,6 +15,7 @@ interface Save {
   refuse: (reason?: unknown) => Promise<void>;
 }
 HTMLElement.prototype.showPopover = () => {}; // the test's page has no such layer
+Object.assign(document, { execCommand: () => true, queryCommandState: () => false }); // nor the commands of an editor
 
 let saves: Save[];
 /** A server that answers when the test says so. */
@@ -97,8 +98,6 @@ test('a text whose field has gone stays in a toast until it is saved', async () 
 });
 
 test('a half-written description stays open while its text is the old one again', () => {
-  document.execCommand = () => true;
-  document.queryCommandState = () => false;
   writeDraft('description task qd 5', '<p>Older</p>', '<p>Old</p>');
   render(<RichTextField draftKey="description task qd 5" source="qd" html="<p>Old</p>" onSave={onSave} />, {
     wrapper: KitProvider,
@@ -110,8 +109,6 @@ test('a half-written description stays open while its text is the old one again'
 });
 
 test('whoever has moved on while a text was saved keeps the keyboard', async () => {
-  document.execCommand = () => true;
-  document.queryCommandState = () => false;
   const all = (
     <>
       <InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />
@@ -204,8 +201,6 @@ test('a date is saved when it was typed to its end or chosen, and not in between
 });
 
 test('a description without a tag reads as it was typed, also while it is edited', async () => {
-  document.execCommand = () => true;
-  document.queryCommandState = () => false;
   const stored = 'Steps &amp; result:\n1. open <Login>\n2. wait';
   render(<RichTextField draftKey="description task qd 6" source="qd" html={stored} onSave={onSave} />, { wrapper: KitProvider });
   expect(await screen.findByText(/open <Login>/)).toBeTruthy();
@@ -217,8 +212,6 @@ test('a description without a tag reads as it was typed, also while it is edited
 });
 
 test('a description that says the same is not saved, whatever else its HTML holds', async () => {
-  document.execCommand = () => true;
-  document.queryCommandState = () => false;
   const stored = '<script>x()</script><p style="color:red">Old <img src="/1.png"></p>';
   render(<RichTextField draftKey="description task qd 5" source="qd" html={stored} onSave={onSave} />, { wrapper: KitProvider });
   const edit = () => fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
