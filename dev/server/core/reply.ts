@@ -20,7 +20,7 @@ export const failure = (status: number, error: unknown, action?: string) => json
 
 export const redirect = (location: string, cookies: string[] = []) => new Reply(302, { location, 'set-cookie': cookies });
 
-export const html = (text: string, status = 200) => new Reply(status, { 'content-type': 'text/html; charset=utf-8' }, text);
+export const html = (text: string) => new Reply(200, { 'content-type': 'text/html; charset=utf-8' }, text);
 
 export function send(response: ServerResponse, { status, headers, body, ending }: Reply): void {
   if (ending === 'hang') return;

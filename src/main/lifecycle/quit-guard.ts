@@ -122,7 +122,6 @@ export function installQuitGuard(options: {
   }
 
   return {
-    runningWork,
     stopWork,
     async runningCounts(): Promise<RunningCounts> {
       const { chats, terminals } = await runningWork();

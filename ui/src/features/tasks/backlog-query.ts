@@ -52,7 +52,7 @@ export function backlogQuery(
   hideClosed: boolean,
   { search, quick, ...chosen }: BacklogFilters,
   offsets: Readonly<Record<string, number>> = {},
-  pageSize = BACKLOG_PAGE_SIZE,
+  pageSize: number,
 ): Record<string, unknown> {
   return {
     project_id: projectId,

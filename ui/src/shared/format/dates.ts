@@ -17,11 +17,11 @@ export function today(now = Date.now()): Date {
 export const daysBetween = (from: Date, to: Date): number => Math.round((to.getTime() - from.getTime()) / 86_400_000);
 
 /** "May 10", and "May 10, 2025" in another year. */
-const formatDay = (date: Date, now = Date.now()): string =>
+const formatDay = (date: Date): string =>
   date.toLocaleDateString(undefined, {
     month: 'short',
     day: 'numeric',
-    ...(date.getFullYear() !== new Date(now).getFullYear() && { year: 'numeric' }),
+    ...(date.getFullYear() !== new Date().getFullYear() && { year: 'numeric' }),
   });
 
 /** As `formatDay`; what is no date shows as it came. */

@@ -87,12 +87,12 @@ export const contextsOverlap = (a: ShortcutContext, b: ShortcutContext): boolean
   a === b || !EXCLUSIVE_CONTEXTS.some(pair => pair.includes(a) && pair.includes(b));
 
 /** The other commands that the same keys would run in the same place. */
-export function bindingConflicts(id: ShortcutId, text: string, bindings = useStore.getState().bindings): ShortcutCommand[] {
+export function bindingConflicts(id: ShortcutId, text: string): ShortcutCommand[] {
   const command = commandById(id);
   const binding = canonicalBinding(text);
   if (!command || !binding) return [];
   return SHORTCUTS.filter(
-    other => other !== command && bindings[other.id] === binding && contextsOverlap(command.when, other.when),
+    other => other !== command && bindingOf(other.id) === binding && contextsOverlap(command.when, other.when),
   );
 }
 
