@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { buildCatalog, CORE_TOOL_NAMES } from './catalog.js';
+import { buildCatalog } from './catalog.js';
 import { findTools } from './find-tools.js';
 import { text } from './inputs.js';
 import { summarize } from './summary.js';
@@ -65,9 +65,6 @@ test('every tool can be told to an agent', () => {
     expect(jsonSchemaOf(input)['properties']).toHaveProperty('source');
   }
   expect(new Set(catalog.map(t => t.name)).size).toBe(105);
-  const kinds = ['read', 'create', 'update', 'comment', 'delete'].map(kind => catalog.filter(t => t.kind === kind).length);
-  expect(kinds).toEqual([41, 24, 28, 5, 7]);
-  expect(CORE_TOOL_NAMES).toHaveLength(16);
 });
 
 test('lengths count UTF-16 units, and the schema tells them', () => {

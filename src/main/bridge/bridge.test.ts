@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { connectAgent, openBridge, type LocalBridge } from '../../../dev/bridge.js';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import type { StandIn } from '../../../dev/server/stand-in.js';
+import { CORE_TOOL_NAMES } from '../bridge-tools/catalog.js';
 import type { BridgeInfo } from './info.js';
 
 let local: LocalBridge;
@@ -144,17 +145,17 @@ test('each connection lists its tools, and a read-only one none that write', asy
   const listed = async (url: string, headers = {}) =>
     (await (await agent(url, headers)).client.listTools()).tools.map(t => t.name);
   const read = { 'x-quorvel-access': 'read' };
+  const meta = ['find_tools', 'run_tool'];
   const full = await listed(info.mcpUrl);
   const catalog = local.bridge.toolCatalog();
-  expect(full).toHaveLength(114);
-  expect([...full, 'find_tools', 'run_tool']).toEqual(catalog.map(t => t.name));
+  expect([...full, ...meta]).toEqual(catalog.map(t => t.name));
   expect(await listed(`${info.mcpUrl}?tools=LEAN`)).toEqual(full);
-  expect(await listed(info.mcpUrl, read)).toHaveLength(44);
+  const onlyRead = full.filter(name => catalog.some(t => t.name === name && t.kind === 'read'));
+  expect(await listed(info.mcpUrl, read)).toEqual(onlyRead);
   const lean = await listed(info.leanMcpUrl);
-  expect(lean).toHaveLength(18);
-  expect(lean).toEqual(expect.arrayContaining(['get_task', 'update_task', 'find_tools', 'run_tool']));
-  expect(await listed(info.leanMcpUrl, read)).toHaveLength(14);
-  expect(await listed(info.minMcpUrl, read)).toEqual(['find_tools', 'run_tool']);
+  expect(lean.toSorted()).toEqual([...CORE_TOOL_NAMES, ...meta].toSorted());
+  expect(await listed(info.leanMcpUrl, read)).toEqual(lean.filter(name => [...onlyRead, ...meta].includes(name)));
+  expect(await listed(info.minMcpUrl, read)).toEqual(meta);
 });
 
 test('tools that a connection does not list are found and run by name', async () => {
