@@ -40,7 +40,10 @@ export class ViewErrorBoundary extends Component<Props, State> {
     return (
       <div
         role="alert"
-        className={cx('flex flex-col items-center justify-center gap-1 p-6 text-center', app ? 'h-screen' : 'h-full')}
+        className={cx(
+          'flex flex-col items-center justify-center gap-1 p-6 text-center [overflow-wrap:anywhere]',
+          app ? 'h-screen' : 'h-full',
+        )}
       >
         <TriangleAlert className="mb-2 size-5 text-warning" />
         <p className="font-medium">{app ? 'Quorvel ran into a problem.' : 'This view ran into a problem.'}</p>
