@@ -32,9 +32,13 @@ function Agents({ task, source }: { task: TaskDetail; source: Source }) {
     keptAs: 'agents at work',
   });
   if (v4) return <p className="text-muted-foreground">Agent activity for v4 tasks arrives with the Agent Board link to v4.</p>;
-  if (error) return <InlineError message={`Agent activity unavailable: ${error}`} onRetry={reload} />;
-  if (!value) return <Skeleton className="h-10" />;
-  return <AgentSessionList sessions={value.cards.find(card => card.task.id === id)?.sessions ?? []} />;
+  return (
+    <>
+      {error && <InlineError message={`Agent activity unavailable: ${error}`} onRetry={reload} className="mb-1" />}
+      {!value && !error && <Skeleton className="h-10" />}
+      {value && <AgentSessionList sessions={value.cards.find(card => card.task.id === id)?.sessions ?? []} />}
+    </>
+  );
 }
 
 /** How far the task of the active tab is, and who works on it. */
