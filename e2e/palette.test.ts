@@ -1,6 +1,6 @@
 // The command palette in the running app, with real key presses: the browser has plans of its own for most of them.
 import { beforeEach, expect, test } from 'vitest';
-import { app, page, press, startAnew } from './signed-in.js';
+import { desktop, app, page, press, startAnew } from './signed-in.js';
 
 const type = (text: string) => app.xdotool('type', text);
 const palette = () => page.getByRole('dialog', { name: 'Command palette' });
@@ -25,6 +25,18 @@ test('a task is found on the server and opens in a tab', async () => {
   expect(stored).toContain('"params":{"taskId":4,"source":"qd"}');
   await choose('open hom', 'Go to Home');
   await expect.poll(() => selected()).toEqual(['Home']);
+});
+
+test('beside what is found at once, it says that tasks are still searched, and why none came', async () => {
+  const path = '/scrum/api/backlog';
+  desktop.delay({ path }, 500);
+  desktop.fail({ path }, { status: 503, error: 'Asleep.' });
+  await press('ctrl+k');
+  await type('open hom');
+  await palette().getByRole('option', { name: 'Go to Home' }).waitFor();
+  await palette().getByRole('status').getByText('Searching tasks...').waitFor();
+  await palette().getByRole('status').getByText('Asleep.').waitFor();
+  await press('Escape');
 });
 
 test('it closes with its own key and gives the keyboard back', async () => {

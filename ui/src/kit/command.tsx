@@ -49,13 +49,23 @@ export const Command = ({ className, ...props }: CommandProps) => (
   />
 );
 
-export const CommandInput = ({ className, ...props }: ComponentProps<typeof Cmdk.Input>) => (
+interface CommandInputProps extends ComponentProps<typeof Cmdk.Input> {
+  /** Stands at the right end: what is still to come, or why it does not. */
+  note?: string | undefined;
+}
+
+export const CommandInput = ({ className, note, ...props }: CommandInputProps) => (
   <div className="flex h-9 flex-none items-center gap-2 border-b px-3 text-muted-foreground">
     <Search />
     <Cmdk.Input
       className={cx('h-full min-w-0 flex-1 bg-transparent text-base text-foreground outline-none', className)}
       {...props}
     />
+    {note && (
+      <span role="status" title={note} className="max-w-1/2 flex-none truncate text-xs">
+        {note}
+      </span>
+    )}
   </div>
 );
 

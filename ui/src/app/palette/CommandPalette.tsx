@@ -23,6 +23,8 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
       entries.filter(({ label, keywords = [] }) => isFound(label, ...keywords)),
     ),
   ];
+  const news = searching ? 'Searching tasks...' : error;
+  const isEmpty = sections.every(entries => entries.length === 0);
   return (
     <CommandSections
       sections={sections}
@@ -31,7 +33,8 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
       onQueryChange={setQuery}
       shouldFilter={false}
       onChosen={close}
-      emptyText={searching ? 'Searching tasks...' : (error ?? 'Nothing found.')}
+      emptyText={news ?? 'Nothing found.'}
+      note={isEmpty ? undefined : news}
       className="w-full"
     />
   );

@@ -36,6 +36,8 @@ export interface CommandSectionsProps {
   /** False when the caller has already filtered the entries. */
   shouldFilter?: boolean;
   emptyText?: string;
+  /** Beside the search text: what is still to come, or why it does not. */
+  note?: string | undefined;
   /** Called before the chosen entry runs, to close the dialog or menu around the list. */
   onChosen?: () => void;
   className?: string;
@@ -58,12 +60,14 @@ export const CommandSections = ({
   onQueryChange,
   shouldFilter = true,
   emptyText = 'Nothing found.',
+  note,
   onChosen,
   className = 'w-[380px]',
 }: CommandSectionsProps) => (
   <Command shouldFilter={shouldFilter} label={placeholder} className={className}>
     <CommandInput
       placeholder={placeholder}
+      note={note}
       {...(query !== undefined && { value: query })}
       {...(onQueryChange && { onValueChange: onQueryChange })}
     />
