@@ -34,20 +34,23 @@ function fillDisk(): () => void {
   return makeRoom;
 }
 
+/** The reply is also told to screen readers, so its text stands in the page twice. */
+const reply = (words: string) => page.getByRole('region', { name: 'Messages' }).getByText(`Heard: ${words}`);
+
 async function chat(words: string): Promise<void> {
   await day.showScreen('Home');
   model.on(words, { say: `Heard: ${words}` });
   const box = page.getByRole('textbox', { name: 'Message', exact: true });
   await box.fill(words);
   await box.press('Enter');
-  await page.getByText(`Heard: ${words}`).waitFor();
+  await reply(words).waitFor();
 }
 
 async function expectBack(words: string): Promise<void> {
   expect(await openTabs()).toContainEqual(expect.stringContaining(day.TITLE));
   await day.showScreen('Home');
   await page.getByRole('complementary', { name: 'Threads' }).getByText(day.REQUEST).click();
-  await page.getByText(`Heard: ${words}`).waitFor();
+  await reply(words).waitFor();
 }
 
 const warning = () => page.getByText('The disk is full.');

@@ -57,7 +57,7 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
   );
 }
 
-/** The tabs that have no view of their own above. */
+/** The tabs of no view above. The wiki's is here too, beside those of its pages. */
 function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: string }) {
   const activateTab = useWorkbench(state => state.activateTab);
   const others = tabs.filter(tab => !isRetired(tab) && !SIDEBAR_VIEWS.some(kind => kind === tab.kind));
