@@ -33,7 +33,7 @@ const isProgramRunning = (tabId: string | null) => tabId !== null && hasTerminal
 
 /**
  * An agent waits in its tab when it has finished. Nobody would ever close those that run every hour, so the next run ends them.
- * A tab at which the user has looked stays, and any session can be resumed from the run's row.
+ * A tab at which the user has looked stays. The session of any other can be resumed from the run's row, or in the tool itself.
  */
 async function closeEarlierRuns(automationId: string): Promise<void> {
   const sessions = await localSessions();
