@@ -32,6 +32,7 @@ beforeAll(async () => {
     if (path.startsWith('/to')) return void response.writeHead(302, { Location: path.slice(3) }).end();
     if (path === '/slow.png') return void setTimeout(() => response.end(), 300);
     if (path === '/held') return void (held = () => response.writeHead(200, { 'Set-Cookie': 'session=renewed' }).end());
+    if (path === '/silent/popup' && requests.filter(({ url }) => url === path).length === 1) return; // only a second try is answered
     if (path === '/cookie') response.setHeader('Set-Cookie', 'from=server; Path=/; HttpOnly');
     if (path === '/file') {
       response.setHeader('Content-Disposition', 'attachment; filename="page.txt"');
@@ -289,6 +290,17 @@ test('a pop-up that the guard lets in has a window, the guard and globals of its
   await until('the question', async () => (await heard()).includes(`redirect ${site}/forbidden`));
   await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
   expect(requests.filter(r => r.url!.endsWith('/forbidden')).map(r => r.url)).not.toContain('/forbidden');
+});
+
+test('a pop-up whose server does not answer stays when it is reloaded', async () => {
+  const id = await show(`${site}/`);
+  const run = (id: number, code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
+  await run(id, 'void open("/silent/popup")');
+  await until('its request', async () => requests.some(({ url }) => url === '/silent/popup'));
+  await app.run((p, _, id) => p.views.get(id)!.reload(), id + 1);
+  expect(await run(id + 1, 'document.title')).toBe('/silent/popup');
+  await run(id + 1, 'window.close()').catch(() => {}); // it may be gone before it answers
+  await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
 });
 
 test('what a page hands out is saved where the user says, or not at all', async () => {

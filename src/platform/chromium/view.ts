@@ -363,6 +363,7 @@ export class ChromiumView implements View {
     if (this.failure) return this.load(this.failure.url);
     if (!this.url) {
       // The server has not answered yet, so the page that would reload is our own empty one.
+      this.#loader = ''; // a pop-up closes when its first load ends without a page, but this one begins again
       await this.page.send('Page.stopLoading'); // the browser ignores a second request for what it is loading
       return this.load(this.#asked);
     }
