@@ -100,6 +100,21 @@ test('an attempt that was given up for another one disturbs nobody who has signe
   expect((await app.windows()).sort()).toEqual(['/index.html', '/server.html']);
 });
 
+test('an attempt that fails late does not close the window in which somebody has begun to log in', async () => {
+  const start = await signIn();
+  await start.getByRole('button', { name: 'Sign in with browser' }).click();
+  const exchange = { path: '/desktop-auth/exchange' };
+  desktop.delay(exchange, 10_000);
+  desktop.fail(exchange, 'drop');
+  await app.launchAgain(await browse(await opened('/desktop-auth/start')));
+  await until('the exchange', () => desktop.log().some(entry => entry.path === exchange.path));
+  await clickAway(start.getByRole('button', { name: 'Trouble signing in?' }));
+  await app.page(`${desktop.url}/login`);
+  await until('the end of the attempt', () => app.output.includes('[auth] code exchange failed'));
+  await logIn(app, desktop, 'ann.lee@quorvel.test');
+  await (await workbench()).getByText('Ann Lee').first().waitFor();
+});
+
 test('a session that ended while the app was closed leads back to the sign-in page', async () => {
   await signInByBrowser();
   app.process.kill();

@@ -87,8 +87,9 @@ export function createSessionController(options: {
     if (how.grant) {
       const isAccepted = await options.exchangeCode(how.grant);
       if (inside || origin !== serverOrigin()) return; // a later attempt was faster, or is for another server
-      if (!isAccepted) return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
-      return enterAnew(origin);
+      if (isAccepted) return enterAnew(origin);
+      if (windows.getMainWindow()) return; // the user has gone on to the server's login page, which would close
+      return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
     }
     await openWorkbenchFor(origin);
   }
