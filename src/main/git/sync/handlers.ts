@@ -33,14 +33,15 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
   const overviews = new Map<string, RepoOverview>();
   const seenTimes = () => recordOf(settings.get(SEEN_SETTING));
 
-  function markSeen(root: string): void {
-    const times = Object.entries({ ...seenTimes(), [root]: now() }).sort(([, a], [, b]) => Number(b) - Number(a));
+  function markSeen(root: string, at: number): void {
+    const times = Object.entries({ ...seenTimes(), [root]: at }).sort(([, a], [, b]) => Number(b) - Number(a));
     settings.set({ [SEEN_SETTING]: Object.fromEntries(times.slice(0, MAX_SEEN_REPOS)) });
   }
 
   async function buildOverview(known: RepositoryFacts): Promise<RepoOverview> {
     const { root } = known;
-    const onGithub = githubState(known, numberOf(seenTimes()[root]) ?? 0, now()); // need not wait for the fetch
+    const askedAt = now(); // what is merged while the fetch goes on is new the next time
+    const onGithub = githubState(known, numberOf(seenTimes()[root]) ?? 0, askedAt); // need not wait for the fetch
     const fetchError = await fetchFailure(known);
     const repo = (await repository(root)) ?? known; // origin may have renamed its default branch
     const { mainRoot: _, ...shownRepo } = repo;
@@ -69,7 +70,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
       github,
       builtAt: now(),
     };
-    markSeen(root);
+    markSeen(root, askedAt);
     return { ...facts, suggestions: buildSuggestions(facts) };
   }
 

@@ -11,9 +11,9 @@ import { repoSyncHandlers } from './handlers.js';
 /** The sign-in of gh is remembered for a minute. */
 beforeEach(() => void vi.setSystemTime(Date.now() + 61_000));
 
-function gitSync(links: Record<string, string>) {
+function gitSync(links: Record<string, string>, now = Date.now) {
   const folders = { projectFolders: () => links, projectFolder: (key: string) => links[key] ?? null };
-  const handlers = repoSyncHandlers({ settings: openSettings(join(newFolder(), 'settings.json')), folders, now: Date.now });
+  const handlers = repoSyncHandlers({ settings: openSettings(join(newFolder(), 'settings.json')), folders, now });
   return {
     repos: async () => handlers['reposync:repos'](),
     overview: async (fetch = true, key = 'shop') => handlers['reposync:overview'](key, fetch),
@@ -106,6 +106,21 @@ test("a branch whose upstream is gone is not called unpushed, and a stranger's p
   expect(overview.current).toMatchObject({ branch: 'cart', upstream: null, gone: true });
   expect(overview).toMatchObject({ branches: [{ name: 'cart', pr: null }, {}], github: { othersOpen: [{ number: 1 }] } });
   expect(advice(overview)).toEqual([]);
+});
+
+test('what is merged while the overview is put together is new in the next one', async () => {
+  const { repo, origin } = await githubRepository();
+  repo.git('switch', '--quiet', '-c', 'fix');
+  repo.commit('Fix', { fix: '1' });
+  repo.git('push', '--quiet', 'origin', 'fix');
+  const fix = await origin.open({ title: 'Fix', head: 'fix', author: 'bob' });
+  await origin.merge(fix, 'SQUASH');
+  const start = Date.now();
+  fix.mergedAt = new Date(start + 1500).toISOString();
+  let time = start;
+  const { overview } = gitSync({ shop: repo.folder }, () => (time += 1000)); // each look at the clock takes a second
+  await overview();
+  expect((await overview()).github.recentlyMerged).toMatchObject([{ number: 1, isNew: true }]);
 });
 
 test('a branch that is too old for the list still counts as a local copy', async () => {
