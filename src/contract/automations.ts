@@ -22,7 +22,7 @@ export interface Automation {
   updatedAt: number;
   armedAt: number;
   lastSlotAt: number | null;
-  /** A server and an email: for everybody else it is paused. Null in earlier versions' records, which run for anybody. */
+  /** A server and an email: for everybody else it is paused. Null in earlier versions' records, until they next run for somebody. */
   owner: string | null;
 }
 
