@@ -29,7 +29,7 @@ test('a task is found on the server and opens in a tab', async () => {
 
 test('beside what is found at once, it says that tasks are still searched, and why none came', async () => {
   const path = '/scrum/api/backlog';
-  desktop.delay({ path }, 500);
+  desktop.delay({ path }, 3000);
   desktop.fail({ path }, { status: 503, error: 'Asleep.' });
   await press('ctrl+k');
   await type('open hom');
