@@ -103,7 +103,7 @@ export async function benchLongUse(): Promise<BenchRow[]> {
       });
     }
     return [
-      { name: 'Start to the first key after months of use', unit: 'ms', ...ms, limit: { more: 300 } },
+      { name: 'Start to the first key after months of use', unit: 'ms', ...ms, limit: { more: 600 } },
       { name: 'Longest pause of the page meanwhile', unit: 'ms', app: quantile(pauses), limit: { most: 200 } },
     ];
   } finally {

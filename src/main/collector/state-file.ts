@@ -28,26 +28,27 @@ export const sessionKey = (cli: string, externalId: string): string => `${cli}:$
 function usableSession(key: string, stored: Record<string, unknown>): AgentSession | null {
   const [, cli, externalId] = /^([^:]+):(.+)$/.exec(key) ?? [];
   if (!cli || !externalId) return null;
-  const blank = createSession(cli, externalId);
-  const fitting = Object.entries(blank)
-    .filter(([name, initial]) => name in stored && (initial === null || typeof stored[name] === typeof initial))
-    .map(([name]) => [name, stored[name]]);
-  const session = { ...blank, ...(Object.fromEntries(fitting) as Partial<AgentSession>) };
-  return {
-    ...session,
+  const session = createSession(cli, externalId);
+  // There can be thousands when the app starts, so they are filled in place.
+  const fields = session as unknown as Record<string, unknown>;
+  for (const name of Object.keys(fields)) {
+    const [initial, value] = [fields[name], stored[name]];
+    if (value !== undefined && (initial === null || typeof value === typeof initial)) fields[name] = value;
+  }
+  return Object.assign(session, {
     cwd: textOf(stored['cwd']) || null,
     startCwd: textOf(stored['startCwd']) || null,
     branch: textOf(stored['branch']) || null,
     startedAt: timeOf(stored['startedAt']),
     lastEventAt: timeOf(stored['lastEventAt']),
-    pendingEvents: listOf(stored['pendingEvents']).filter(isRecord) as unknown as AgentSession['pendingEvents'],
+    pendingEvents: listOf(stored['pendingEvents']).filter(isRecord),
     files: listOf(stored['files']).map(textOf),
     // Each run listens on a new port with a new key, so an agent from before can no longer report. Most have ended with the
     // app, and nothing else would ever take back a question to the user.
     hookDriven: false,
     agentPid: null,
     phase: session.hookDriven && session.phase === 'needs_attention' ? 'idle' : session.phase,
-  };
+  });
 }
 
 /** A file that is missing, damaged or of another version gives a fresh start. */

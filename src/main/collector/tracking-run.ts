@@ -83,9 +83,9 @@ export function startTrackingRun({
   }
 
   listenForHooks().catch(e => warn('hook listener failed', e));
+  // The first scan waits too: after months it looks at thousands of files, just when the window is to open.
   const scanTimer = setInterval(() => void runScan(), intervals.scan);
   scheduleFlush(intervals.flush);
-  void runScan();
 
   return {
     serverOrigin,
