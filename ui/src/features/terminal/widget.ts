@@ -12,9 +12,9 @@ import { openLink, openProgramLink } from './links.js';
 import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
 
 /** The first is bundled. Unlike the page's own code font it has frames and blocks, and they join without gaps. */
-const FONT_FAMILY = '"Cascadia Code Variable", "Cascadia Code", "JetBrains Mono", Consolas, monospace';
+const FONT_FAMILY = '"Cascadia Code Variable", "Cascadia Code", "JetBrains Mono", Consolas, monospace, "Terminal Symbols"';
 /** One character of each of the font's files that a terminal is likely to need. */
-const FONT_SAMPLE = 'aāЖΩ─⠁';
+const FONT_SAMPLE = 'aāЖΩ─⠁⎿⏸';
 const FONT_SIZE = 13;
 const SCROLLBACK_ROWS = 5000;
 const TERMINAL_BASE_COLORS = { background: '#0a0a0a', foreground: '#e5e5e5', cursor: '#f47722', selectionBackground: '#3f3f46' };
