@@ -257,10 +257,13 @@ test('new windows are asked for with their address, one for each click, and neve
   const id = await show(`${site}/`);
   await heard();
   const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
+  // Each is refused by the time it is closed, so none passes for what the next click opens.
+  const three = 'const three = [1, 2, 3].map(n => open("https://example.com/" + n));';
+  const refused = 'new Promise(done => setInterval(() => three.every(opened => !opened || opened.closed) && done(), 20))';
   for (const [code, address] of [
     ['document.getElementById("new").click()', 'https://example.com/new'],
     ['void open("/pop", "_blank", "noopener")', `${site}/pop`],
-    ['for (const n of [1, 2, 3]) void open("https://example.com/" + n)', 'https://example.com/1'],
+    [three + refused, 'https://example.com/1'],
     ['void open("https://example.com/last")', 'https://example.com/last'],
   ] as const) {
     await run(code);

@@ -1,10 +1,10 @@
-import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ComponentProps } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
 import { cx } from '../kit/cx.js';
 import { giveKeysToList } from '../kit/scroll-keys.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
 import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
-import { isUsedUnseen, TabView } from './TabView.js';
+import { TabView } from './TabView.js';
 
 export interface TabStackProps {
   tabs: readonly Tab[];
@@ -85,28 +85,6 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
   );
 }
 
-interface TabLayerProps extends Pick<TabStackProps, 'serverOrigin'> {
-  tab: Tab;
-  pane: LayerProps['pane'];
-  shown: boolean;
-}
-
-/** A restored tab has no layer before it is first needed: after months there can be a hundred of them. */
-function TabLayer({ tab, pane, shown, serverOrigin }: TabLayerProps) {
-  const [isNeeded, setIsNeeded] = useState(shown || isUsedUnseen(tab));
-  if (shown && !isNeeded) setIsNeeded(true);
-  if (!isNeeded) return null;
-  return (
-    <Layer aria-label={tab.title} pane={pane} shown={shown} {...(!shown && hidden(tab))}>
-      <ViewErrorBoundary>
-        <Suspense fallback={<ViewSkeleton />}>
-          <TabView tab={tab} active={shown} serverOrigin={serverOrigin} />
-        </Suspense>
-      </ViewErrorBoundary>
-    </Layer>
-  );
-}
-
 /**
  * All tabs in layers, which lie over the panes, so that a tab goes on undisturbed when it changes its pane. Those that are
  * not in sight keep their place in the layout: a terminal has its size and a list its scroll position when they come back.
@@ -115,5 +93,13 @@ export const TabStack = ({ tabs, activeTabId, splitTabId, serverOrigin }: TabSta
   tabs.toSorted(byId).map(tab => {
     const pane = tab.id === splitTabId ? 'split' : 'main';
     const shown = pane === 'split' || tab.id === activeTabId;
-    return <TabLayer key={tab.id} tab={tab} pane={pane} shown={shown} serverOrigin={serverOrigin} />;
+    return (
+      <Layer key={tab.id} aria-label={tab.title} pane={pane} shown={shown} {...(!shown && hidden(tab))}>
+        <ViewErrorBoundary>
+          <Suspense fallback={<ViewSkeleton />}>
+            <TabView tab={tab} active={shown} serverOrigin={serverOrigin} />
+          </Suspense>
+        </ViewErrorBoundary>
+      </Layer>
+    );
   });

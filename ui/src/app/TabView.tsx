@@ -39,7 +39,7 @@ export interface TabViewProps<Kind extends TabKind = TabKind> {
 const LOOKED_AT_MS = 300;
 
 /** Agents use these, or were started in them, whether or not the user has looked at them. */
-export const isUsedUnseen = (tab: Tab) =>
+const isUsedUnseen = (tab: Tab) =>
   tab.kind === 'home' || showsDevServer(tab) || (tab.kind === 'terminal' && tab.params?.startHidden === 1);
 
 /** A restored tab asks no server and starts no program before somebody has looked at it. Once built, it stays. */
