@@ -73,9 +73,7 @@ test('a linked folder gives the task its branch and worktree', async () => {
 
 test('the changes show in both layouts, and a note on a line reaches the task', async () => {
   worktree.write({ 'src/cart.ts': cart('round(items.length)'), 'README.md': '# Shop\n\nLater.\n', [ODD_NAME]: 'odd\n' });
-  await click(section, 'Refresh');
-  await section().getByText('3 uncommitted').waitFor();
-  await click(section, 'Changes');
+  await click(section, 'Changes'); // the section has not yet seen what was written
   const card = dialog().getByRole('region', { name: 'src/cart.ts' });
   const changedRows = () => card.locator('tr', { hasText: 'items.length' }).count();
   await expect.poll(changedRows).toBe(2);
@@ -110,6 +108,8 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   await page.keyboard.press('ArrowDown'); // the line that scrolled away kept the focus
   await expect.poll(() => hasFocus(added(10))).toBe(true);
   await click(dialog, 'Close');
+  await click(section, 'Refresh');
+  await section().getByText('3 uncommitted').waitFor();
 });
 
 test('only the chosen files are committed and pushed', async () => {

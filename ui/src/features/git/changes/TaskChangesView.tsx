@@ -34,15 +34,24 @@ const whyEmpty = ({ unavailable, mode, base }: TaskDiffResult): string =>
 export function TaskChangesView({ initialMode, ...review }: Review & { initialMode: DiffMode }) {
   const { task, identity, notes, onLeave } = review;
   const projectKey = task.project.uniq_id;
-  const [mode, setMode] = useState(initialMode);
+  const [chosen, setChosen] = useState<DiffMode>();
   const [layout, setLayout] = useStoredChoice(LAYOUT_KEY, DIFF_LAYOUT_OPTIONS, 'unified');
   // A change of mode is a reload, so that the last answer stays in sight until the next is there.
-  const { value: answer, error, loading, reload } = useAnswer(() => window.qv.taskGit.diff(projectKey, identity, mode), []);
+  const { value: answer, error, loading, reload } = useAnswer(compare, []);
+  const mode = chosen ?? answer?.mode ?? initialMode;
   const parsed = useMemo(() => parseDiffByPath(answer?.diff ?? ''), [answer]);
   const lineNotes = useLineNotes(review, parsed);
 
-  function changeMode(chosen: DiffMode) {
-    setMode(chosen);
+  /** An agent may have written or committed since `initialMode` was found, so an empty comparison gives way to the other. */
+  async function compare(): Promise<TaskDiffResult> {
+    const diff = (compared: DiffMode) => window.qv.taskGit.diff(projectKey, identity, compared);
+    const wanted = await diff(mode);
+    if (chosen || wanted.files.length > 0) return wanted;
+    const other = await diff(mode === 'working' ? 'branch' : 'working');
+    return other.files.length > 0 ? other : wanted;
+  }
+  function changeMode(next: DiffMode) {
+    setChosen(next);
     reload();
   }
   const preview = useCallback(
