@@ -28,7 +28,7 @@ beforeEach(() => {
   errors.mockClear();
   useHomeChat.setState(useHomeChat.getInitialState());
   useDrafts.setState({ drafts: {} });
-  useWorkbench.setState({ project: { uniqId: 'p-alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' } });
+  useWorkbench.setState({ project: { uniqId: 'p-alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' }, projects: [] });
   fakeQv({
     'chat:send': request => (sent.push(request), { ok: true }),
     'chat:files': (_, query) =>
@@ -83,6 +83,18 @@ test('a mention takes the answer to its latest query, and leaves the text after 
   await act(async () => fileSearches[0]!.answer(['lock.ts']));
   press('Enter');
   expect([box().value, box().selectionStart]).toEqual(['see @login.ts  now', 14]);
+});
+
+test('a mention that was chosen stays the chosen one when results come in above it', async () => {
+  fireEvent.change(box(), { target: { value: '@log', selectionStart: 4 } });
+  await waitFor(() => expect(fileSearches).toHaveLength(1), PATIENCE);
+  await act(async () => fileSearches[0]!.answer(['log.ts', 'login.ts']));
+  press('ArrowDown');
+  const late = { id: 1, uniqId: 'p-log', name: 'Logistics', shortName: 'LOG', source: 'qd' } as const;
+  act(() => void useWorkbench.setState({ projects: [late] }));
+  expect(options()).toEqual(['Logistics', 'log.ts', 'login.ts']);
+  press('Enter');
+  expect(box().value).toBe('@login.ts ');
 });
 
 test('of dropped files, four images are attached and each other one is refused with its reason', async () => {

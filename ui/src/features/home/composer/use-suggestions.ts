@@ -4,22 +4,26 @@ import { COMMANDS_MENU_TITLE, MENTIONS_MENU_TITLE } from '../chat-choices.js';
 import { isComposing, isPlainEnter } from './keys.js';
 import { mentionQuery, useMentionSearch, type MentionScope } from './mentions.js';
 import { slashCommandMatches, type CommandCall } from './slash-commands.js';
+import type { MenuItem } from './SuggestionMenu.js';
 import type { MessageText } from './use-message-text.js';
 
 /** The menu of commands or mentions that fits the draft; `menu` is null while none shows. */
 export function useSuggestions(draft: MessageText, scope: MentionScope, runCommand: (call: CommandCall) => void) {
   const { text, caret } = draft;
   const agentCommands = useHomeChat(({ acpCommands, cli }) => acpCommands[cli]);
-  // Both choices hold only until the text changes.
-  const [chosen, setChosen] = useState({ text, index: 0, dismissed: false });
-  if (chosen.text !== text) setChosen({ text, index: 0, dismissed: false });
+  // Both choices hold only until the text changes. The item is known by its key, because slow results come in above it.
+  const [chosen, setChosen] = useState({ text, key: '', dismissed: false });
+  if (chosen.text !== text) setChosen({ text, key: '', dismissed: false });
 
   const commands = slashCommandMatches(text, agentCommands);
   const mention = commands.length > 0 ? null : mentionQuery(text, caret);
   const mentions = useMentionSearch(mention?.query ?? null, scope);
   const shown = !chosen.dismissed && (commands.length > 0 || mention !== null);
-  const items = mention ? mentions.items : commands;
-  const activeIndex = Math.max(0, Math.min(chosen.index, items.length - 1));
+  const items: readonly MenuItem[] = mention ? mentions.items : commands;
+  const activeIndex = Math.max(
+    0,
+    items.findIndex(({ key }) => key === chosen.key),
+  );
 
   function onPick(index: number) {
     if (mention) {
@@ -34,7 +38,7 @@ export function useSuggestions(draft: MessageText, scope: MentionScope, runComma
   /** Whether the key was one of the menu's. */
   function takesKey(event: KeyboardEvent): boolean {
     if (!shown || isComposing(event)) return false;
-    const move = (step: number) => setChosen({ ...chosen, index: (activeIndex + step + items.length) % items.length });
+    const move = (step: number) => setChosen({ ...chosen, key: items.at((activeIndex + step) % items.length)!.key });
     if (event.key === 'Escape') setChosen({ ...chosen, dismissed: true });
     else if (items.length === 0) return false;
     else if (event.key === 'ArrowDown') move(1);
