@@ -1,10 +1,14 @@
 // The wiki in the running app.
+import type { Server } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import type { Locator } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
+import { startSecureServer } from '../dev/secure-server.js';
+import { screenshot } from '../dev/server/core/picture.js';
 import { addAction, addComment, addReview } from '../dev/server/wiki-changes.js';
 import { Clock } from '../dev/server/core/clock.js';
 import type { StandIn } from '../dev/server/stand-in.js';
-import { app, button, desktop, openTabs, page, startAnew, v4 } from './signed-in.js';
+import { app, beforeStart, button, desktop, openTabs, page, startAnew, v4 } from './signed-in.js';
 
 const API = '/wiki/docs/api';
 const firstPage = (server: StandIn) => server.world.wiki.pages.need(1);
@@ -21,6 +25,31 @@ function openFirstPage(source: 'qd' | 'v4' = 'qd'): Promise<void> {
     'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'page', rightCollapsed: true }, version: 0 }),
   });
 }
+
+/** Somebody else's server. Like most, it does not say that other sites may show its pictures. */
+let elsewhere: Server;
+const askedElsewhere: string[] = [];
+beforeStart(async env => {
+  const { site, cert } = await startSecureServer(({ url = '', headers }, response) => {
+    askedElsewhere.push(`${url} ${headers.cookie ?? 'no cookie'}`);
+    const location = url === '/moved' ? '/picture' : desktop.url;
+    if (url === '/picture') response.setHeader('Content-Type', 'image/png').end(screenshot());
+    else response.writeHead(302, { location }).end();
+  });
+  elsewhere = site;
+  env['NODE_EXTRA_CA_CERTS'] = cert;
+});
+afterAll(() => void elsewhere.close());
+
+test('a page shows pictures from secure addresses elsewhere, which learn nothing of the user', async () => {
+  const site = `https://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
+  firstPage(desktop).content = `<img src="${site}/moved" alt="Shown"><img src="${site}/insecure" alt="Led astray">`;
+  await openFirstPage();
+  await body().getByText('Led astray').waitFor();
+  await body().locator('img[alt="Shown"][src^="blob:"]').waitFor();
+  expect(askedElsewhere.toSorted()).toEqual(['/insecure no cookie', '/moved no cookie', '/picture no cookie']);
+  expect(desktop.log().filter(({ path }) => path === '/')).toEqual([]);
+});
 
 test('every kind of block is shown, and drawn again when the theme changes', async () => {
   const loaded: string[] = [];
@@ -114,11 +143,12 @@ test('hostile text runs nothing, loads nothing and breaks nothing, wherever it s
   expect(await body().locator('.wkd-inc-head').textContent()).toBe(`Included excerpt: ${markup}`);
   for (const link of await page.locator('.wiki-body a').all()) await link.dispatchEvent('click');
 
-  expect(await page.locator('.wiki-body :is(script, iframe, form, [onerror], [href*="script"], img:not([src]))').count()).toBe(0);
+  const unsafe = page.locator('.wiki-body :is(script, iframe, form, [onerror], [href*="script"], img:not([src]))');
+  await expect.poll(() => unsafe.count()).toBe(0);
   expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
   expect(await openTabs()).toHaveLength(1);
   expect(await app.asked('xdg-open')).toBe('');
-  await expect.poll(() => asked).toEqual([`https://${host}/allowed`]); // a page may show pictures from secure addresses
+  expect(asked).toEqual([]);
 });
 
 test("the panels write to the page's own server, and a refusal keeps what was typed", async () => {

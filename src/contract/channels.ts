@@ -34,6 +34,7 @@ export const qv = {
   openExternal: shell.openExternal,
   downloadTaskFile: data.downloadTaskFile,
   previewTaskFile: data.previewTaskFile,
+  loadOutsidePicture: data.loadOutsidePicture,
   taskFileLimits: data.taskFileLimits,
   uploadTaskFile: data.uploadTaskFile,
   signOut: shell.signOut,

@@ -111,6 +111,11 @@ export const data = {
    */
   downloadTaskFile: request('files:download', text, server, text).as<(filePath: string, source: Source, name?: string) => void>(),
   previewTaskFile: request('files:preview', text, server).as<(filePath: string, source: Source) => FilePreview>(),
+  /**
+   * Pictures from elsewhere come this way, because the browser shows them in the workbench only if their servers expressly
+   * agree, and few do.
+   */
+  loadOutsidePicture: request('files:outside-picture', text).as<(address: string) => FilePreview>(),
   taskFileLimits: request('files:limits', server).as<(source: Source) => AttachmentLimits>(),
   uploadTaskFile: request('files:upload', record).as<(input: TaskFileUpload) => TaskFilesAfterUpload>(),
 };

@@ -1,44 +1,23 @@
-import { readFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
-import { createServer as createTlsServer } from 'node:https';
 import { connect, type AddressInfo } from 'node:net';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { newFolder } from '../../dev/test-folder.js';
+import { startSecureServer } from '../../dev/secure-server.js';
 import { followSystemNetwork } from './network.js';
-import { run } from './run.js';
 
-const folder = newFolder();
-const [key, cert] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
 const tunnels: string[] = [];
 let site: Server;
+let cert: string;
 let proxy: Server;
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
 beforeAll(async () => {
-  const names = 'subjectAltName=DNS:intranet.example,IP:127.0.0.1';
-  await run('openssl', [
-    'req',
-    '-x509',
-    '-newkey',
-    'ed25519',
-    '-nodes',
-    '-subj',
-    '/CN=Company',
-    '-addext',
-    names,
-    '-keyout',
-    key,
-    '-out',
-    cert,
-  ]);
-  site = createTlsServer({ key: readFileSync(key), cert: readFileSync(cert) }, (_, response) => response.end('inside'));
+  ({ site, cert } = await startSecureServer((_, response) => response.end('inside')));
   proxy = createServer().on('connect', ({ url }, socket) => {
     tunnels.push(url!);
     socket.write('HTTP/1.1 200 OK\r\n\r\n');
     socket.pipe(connect(portOf(site), '127.0.0.1')).pipe(socket);
   });
-  for (const server of [site, proxy]) await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening));
+  await new Promise<void>(listening => proxy.listen(0, '127.0.0.1', listening));
 });
 afterAll(() => [site, proxy].forEach(server => server.close()));
 

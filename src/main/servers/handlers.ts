@@ -21,6 +21,7 @@ export const serverHandlers = ({
 
   'files:download': taskFiles.downloadTaskFile,
   'files:preview': taskFiles.previewTaskFile,
+  'files:outside-picture': taskFiles.loadOutsidePicture,
   'files:limits': taskFiles.attachmentLimits,
   'files:upload': taskFiles.uploadTaskFile,
 });

@@ -16,6 +16,7 @@ import { recordOf } from '../../contract/values.js';
 import type { Served } from '../../platform/platform.js';
 import { imageTypeOf } from '../../system/image-type.js';
 import { reasonOf } from './api-bridge.js';
+import { USER_AGENT_TOKEN } from './cookie-stores.js';
 import type { DataSource, FileServer } from './data-source.js';
 import { hasLoginPath } from './urls.js';
 
@@ -43,26 +44,38 @@ interface Opened {
 
 const drop = ({ body }: Response) => void body?.cancel().catch(() => {});
 
-/** Redirects are followed here, or the login page that an ended session leads to would pass for the file. */
-async function open({ origin, session, onSignedOut }: FileServer, path: string): Promise<Opened> {
-  let address = origin + path;
+/** `ask` gets each address on the way, and throws for one that must not be asked. */
+async function follow(start: string, ask: (address: string) => Promise<Response>): Promise<Opened> {
+  let address = start;
   for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
-    const response = await session.fetch(address, { redirect: 'manual' });
+    const response = await ask(address);
     const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null;
     if (location === null) return { response, address };
     drop(response);
-    if (hasLoginPath(location, address)) {
-      onSignedOut();
-      throw new Error('Signed out.');
-    }
     address = new URL(location, address).href;
   }
   throw new Error('Too many redirects.');
 }
 
-/** As `open`, for a file that has to be there. */
-async function openFile(server: FileServer, path: string): Promise<Opened & { body: ReadableStream<Uint8Array> }> {
-  const opened = await open(server, path);
+/** The login page that an ended session leads to must not pass for the file. */
+const open = ({ origin, session, onSignedOut }: FileServer, path: string): Promise<Opened> =>
+  follow(origin + path, address => {
+    if (!hasLoginPath(address)) return session.fetch(address, { redirect: 'manual' });
+    onSignedOut();
+    throw new Error('Signed out.');
+  });
+
+/** Nobody's sign-in goes along, and a redirect cannot lead to a program of this computer that listens without encryption. */
+const openOutside = (start: string): Promise<Opened> =>
+  follow(start, address => {
+    if (!address.startsWith('https://')) throw new Error('Pictures are only loaded from secure addresses.');
+    return fetch(address, { redirect: 'manual', headers: { 'User-Agent': USER_AGENT_TOKEN } });
+  });
+
+type OpenFile = Opened & { body: ReadableStream<Uint8Array> };
+
+/** For a file that has to be there. */
+async function found(opened: Opened): Promise<OpenFile> {
   const { ok, status, body } = opened.response;
   if (ok && body) return { ...opened, body };
   drop(opened.response);
@@ -75,16 +88,14 @@ function mayServe(address: string, origin: string): boolean {
   return end.origin === origin || end.protocol === 'https:';
 }
 
-async function preview(server: FileServer, path: string): Promise<FilePreview> {
-  const { response, address, body } = await openFile(server, path);
-  const refuse = (reason: string) => {
-    drop(response);
-    throw new Error(reason);
-  };
-  if (!mayServe(address, server.origin))
-    refuse('This file is served from an address that cannot be previewed. Download it instead.');
-  if (Number(response.headers.get('content-length')) > PREVIEW_MAX_BYTES) refuse(TOO_LARGE_MESSAGE);
+function refuse({ response }: Opened, reason: string): never {
+  drop(response);
+  throw new Error(reason);
+}
 
+async function contentOf(file: OpenFile): Promise<FilePreview> {
+  const { response, body } = file;
+  if (Number(response.headers.get('content-length')) > PREVIEW_MAX_BYTES) refuse(file, TOO_LARGE_MESSAGE);
   const parts: Uint8Array[] = [];
   let size = 0;
   for await (const part of body) {
@@ -145,7 +156,7 @@ export function createTaskFiles(options: {
       if (!isFilePath(filePath)) throw new Error('This file cannot be downloaded from here.');
       try {
         const server = await serverOf(source);
-        await server.session.save((await openFile(server, filePath)).response, name);
+        await server.session.save((await found(await open(server, filePath))).response, name);
       } catch (e) {
         throw new Error(reasonOf(e), { cause: e });
       }
@@ -154,11 +165,18 @@ export function createTaskFiles(options: {
     async previewTaskFile(filePath: string, source: Source): Promise<FilePreview> {
       if (!isFilePath(filePath)) throw new Error('This file cannot be previewed from here.');
       try {
-        return await preview(await serverOf(source), filePath);
+        const server = await serverOf(source);
+        const file = await found(await open(server, filePath));
+        if (!mayServe(file.address, server.origin))
+          refuse(file, 'This file is served from an address that cannot be previewed. Download it instead.');
+        return await contentOf(file);
       } catch (e) {
         throw new Error(reasonOf(e), { cause: e });
       }
     },
+
+    /** A picture that a text of the server shows from elsewhere on the web. */
+    loadOutsidePicture: async (address: string): Promise<FilePreview> => contentOf(await found(await openOutside(address))),
 
     /** The server checks again; this spares a transfer that it would refuse. What comes in is untrusted. */
     async uploadTaskFile(input: TaskFileUpload): Promise<TaskFilesAfterUpload> {

@@ -1,3 +1,4 @@
+import type { FilePreview } from '#contract/data.js';
 import { wikiAttachmentPath } from '../../../api/wiki.js';
 import { base64ToBytes } from '../../../shared/tabs/preview-kinds.js';
 import { element, type WikiRenderContext } from './render-context.js';
@@ -6,11 +7,15 @@ const ATTACHMENT_IMAGE_SRC = /^(?:https?:\/\/[^/]+)?(?:\/wiki)?\/docs\/attachmen
 
 const showMissing = (image: HTMLImageElement) => image.replaceWith(element('span', 'wkd-img-missing', image.alt || 'Image'));
 
-/** Attachments need the server's sign-in, which only the main process has. */
-async function loadAttachment(image: HTMLImageElement, id: number, { source, cancelled, objectUrls }: WikiRenderContext) {
+/** The main process has the server's sign-in, and is let in where the browser is not. */
+async function showLoaded(
+  image: HTMLImageElement,
+  load: () => Promise<FilePreview>,
+  { cancelled, objectUrls }: WikiRenderContext,
+): Promise<void> {
   image.removeAttribute('src');
   try {
-    const { base64, mime } = await window.qv.previewTaskFile(wikiAttachmentPath({ id }), source);
+    const { base64, mime } = await load();
     if (cancelled()) return;
     const url = URL.createObjectURL(new Blob([base64ToBytes(base64)], { type: mime || 'image/png' }));
     objectUrls.push(url);
@@ -23,10 +28,13 @@ async function loadAttachment(image: HTMLImageElement, id: number, { source, can
 export function loadWikiImages(container: HTMLElement, context: WikiRenderContext): void {
   for (const image of container.querySelectorAll('img')) {
     image.addEventListener('error', () => showMissing(image), { once: true });
-    const address = image.getAttribute('src');
-    const id = ATTACHMENT_IMAGE_SRC.exec(address ?? '')?.[1];
-    if (!address)
+    const { src } = image; // the whole address, as the browser reads it
+    const written = image.getAttribute('src');
+    const id = ATTACHMENT_IMAGE_SRC.exec(written ?? '')?.[1];
+    if (!written)
       showMissing(image); // the sanitizer has refused it, and nothing will ever load
-    else if (id) void loadAttachment(image, Number(id), context);
+    else if (id)
+      void showLoaded(image, () => window.qv.previewTaskFile(wikiAttachmentPath({ id: Number(id) }), context.source), context);
+    else if (src.startsWith('https:')) void showLoaded(image, () => window.qv.loadOutsidePicture(src), context);
   }
 }
