@@ -47,7 +47,7 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
     const diff = (compared: DiffMode) => window.qv.taskGit.diff(projectKey, identity, compared);
     const wanted = await diff(mode);
     if (chosen || wanted.files.length > 0) return wanted;
-    const other = await diff(mode === 'working' ? 'branch' : 'working');
+    const other = await diff(mode === 'working' ? 'branch' : 'working').catch(() => wanted);
     return other.files.length > 0 ? other : wanted;
   }
   function changeMode(next: DiffMode) {
