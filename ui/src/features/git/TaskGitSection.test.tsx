@@ -157,6 +157,13 @@ test('while GitHub does not answer, the branch shows and can be pushed, and no p
   screen.getByRole('button', { name: 'Create pull request' });
 });
 
+test('a new pull request links to the task on its own server', async () => {
+  const info = { platform: 'linux', version: '1', serverOrigin: 'https://desktop', liveOrigin: 'https://v4' };
+  show({ 'taskgit:local-state': () => stateWith(), 'wb:info': () => info });
+  await click('Create pull request');
+  await screen.findByDisplayValue('https://v4/view/task/u4', { exact: false });
+});
+
 test('a merge takes what the pull request had when its dialog was opened, and a refusal shows what is new', async () => {
   const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error('Head branch was modified.')));
   let answer: BranchGithubState = { ...github, pr: { ...pr, headSha: 'seen' } };

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { TaskIdentity } from '#contract/task.js';
 import type { PullRequestInput, TaskRepositoryState } from '#contract/taskgit.js';
 import { useAnswer } from '../../../api/answer.js';
+import { isV4, type Source } from '../../../api/source.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
@@ -21,6 +22,8 @@ interface PullRequestDialogProps {
   draftKey: string;
   state: TaskRepositoryState;
   task: TaskIdentity;
+  /** The task's server. */
+  source: Source;
   branch: string;
   busy: boolean;
   /** The section's last failure. The dialog covers the section, so it repeats the failure of its own request. */
@@ -29,9 +32,12 @@ interface PullRequestDialogProps {
   onCreate: (input: PullRequestInput, postLink: boolean) => Promise<boolean>;
 }
 
-const firstBody = (task: TaskIdentity): Promise<string> =>
+const firstBody = (task: TaskIdentity, source: Source): Promise<string> =>
   window.qv.info().then(
-    ({ serverOrigin }) => `Task: [${taskLabel(task)}] ${task.title}\n${serverOrigin}/view/task/${task.taskUniqId}\n`,
+    ({ serverOrigin, liveOrigin }) => {
+      const origin = isV4({ source }) ? liveOrigin : serverOrigin;
+      return `Task: [${taskLabel(task)}] ${task.title}\n${origin}/view/task/${task.taskUniqId}\n`;
+    },
     () => `Task: ${taskLabel(task)} ${task.title}\n`,
   );
 
@@ -44,6 +50,7 @@ export function PullRequestDialog({
   draftKey,
   state,
   task,
+  source,
   branch,
   busy,
   error,
@@ -54,7 +61,7 @@ export function PullRequestDialog({
   const [chosen, setChosen] = useState<{ base?: string; failed?: boolean }>({});
   const [draft, setDraft] = useState(false);
   const [postLink, setPostLink] = useState(true);
-  const suggestedBody = useAnswer(open && (() => firstBody(task)), [open, task]).value ?? '';
+  const suggestedBody = useAnswer(open && (() => firstBody(task, source)), [open, task, source]).value ?? '';
   if (!open && Object.keys(chosen).length > 0) setChosen({});
   const { base = state.repo.defaultBranch, failed } = chosen;
   const title = edits.title ?? keyedTitle(task);

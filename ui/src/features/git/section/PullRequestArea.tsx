@@ -52,6 +52,7 @@ function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
         draftKey={`pull request of ${branch.name} task ${task.source} ${task.id}`}
         state={state}
         task={identity}
+        source={task.source}
         branch={branch.name}
         busy={git.running === 'pr'}
         error={git.error}
