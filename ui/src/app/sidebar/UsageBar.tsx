@@ -7,7 +7,7 @@ const USAGE_FULL_PERCENT = 95;
 
 function fillOf(percent: number): string {
   if (percent >= USAGE_FULL_PERCENT) return 'bg-destructive';
-  return percent >= USAGE_WARN_PERCENT ? 'bg-warning' : 'bg-muted-foreground';
+  return percent >= USAGE_WARN_PERCENT ? 'bg-warning' : 'bg-chart-usage';
 }
 
 export const UsageBar = ({ window: { label, usedPercent, resetsAt } }: { window: UsageWindow }) => (

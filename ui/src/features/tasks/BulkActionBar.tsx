@@ -145,7 +145,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       {narrow ? (
         <IconButton label="Delete" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)} />
       ) : (
-        <Button kind="quiet" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
+        <Button kind="danger" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
           Delete
         </Button>
       )}
