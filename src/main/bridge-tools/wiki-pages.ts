@@ -6,6 +6,8 @@ import { pageText } from './markdown.js';
 const BASE = '/wiki/docs/api';
 const SPACE_HINT_LIMIT = 10;
 const NOT_FOUND = 404;
+/** The server's whole error text for a page that is not there. */
+const NO_SUCH_PAGE = 'not_found';
 
 export interface WikiDoc {
   id: number;
@@ -54,7 +56,10 @@ export const writeWiki = <T>(client: ToolClient, path: string, body?: object) =>
   client.lab<T>({ method: 'POST', path: `${BASE}${path}`, ...(body && { body }) });
 
 export async function readPage(client: ToolClient, id: number): Promise<WikiDoc> {
-  const { doc } = await readWiki<{ doc?: WikiDoc | null }>(client, `/doc/${id}`);
+  const { doc } = await readWiki<{ doc?: WikiDoc | null }>(client, `/doc/${id}`).catch((e: unknown) => {
+    if ((e as Error).message === NO_SUCH_PAGE) return { doc: null };
+    throw e;
+  });
   if (!doc?.id) throw new Error(`Wiki page ${id} was not found.`);
   return doc;
 }

@@ -214,6 +214,8 @@ test('the log tells what was done where, also to a listener that fails', async (
   });
   await chat.call('add_task_comment', { task_id: 'v4-task-4', body: 'Done' });
   expect(lastEntry()).toMatchObject({ tool: 'add_task_comment', source: 'v4', taskId: 4 });
+  await chat.call('list_task_comments', { task_id: 'v4-task-4' });
+  expect(lastEntry()).toMatchObject({ tool: 'list_task_comments', source: 'v4', taskId: 4 });
   // On either server, so nobody can say which task it was.
   await expect(chat.call('update_task', { task_id: '4', priority: 'low' })).rejects.toThrow(
     'exists on the desktop server and on v4',
@@ -227,7 +229,7 @@ test('the log tells what was done where, also to a listener that fails', async (
     summary: expect.stringContaining(': Nothing') as string,
   });
   expect(local.bridge.listActivity(4, 'v4').every(e => e.source === 'v4')).toBe(true);
-  expect(seen).toHaveLength(4);
+  expect(seen).toHaveLength(5);
   for (const off of offs) off();
   warn.mockRestore();
 });

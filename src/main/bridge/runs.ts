@@ -63,14 +63,14 @@ export function createToolRuns(options: {
     const call = { via, tool: name, kind: tool.kind, origin };
     let named = NUMERIC_ID.test(String(input['task_id'])) ? Number(input['task_id']) : undefined;
     // Screens reload a task by its number, so the number that the tool finds for a uniq id goes into the log as well.
-    const notingTask = (client: ToolClient): ToolClient => ({
-      ...client,
-      async taskId(ref) {
+    const notingTask = (client: ToolClient): ToolClient => {
+      const taskId: ToolClient['taskId'] = async ref => {
         const id = await client.taskId(ref);
         if (ref === input['task_id']) named = id;
         return id;
-      },
-    });
+      };
+      return { ...client, taskId, task: async ref => client.task(await taskId(ref)) };
+    };
     const run: ToolDefinition['run'] = async (given, client) => {
       // With a slow server, finding the right one takes a while. Nobody expects a change any more that begins after a stop.
       if (tool.kind !== 'read' && hasGone?.()) throw new Error('The agent has gone, so nothing was changed.');
