@@ -1,15 +1,16 @@
 import { useState } from 'react';
 import { resolveWorkItems } from '../../../api/agent-board.js';
 import type { ResolvedWorkItem } from '../../../api/agent-board-records.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswerInSight } from '../../../api/answer.js';
 
 /**
- * The work items behind task references. The server is asked only when the set of references changes, and the last answer
- * stays while it is asked or when it fails.
+ * The work items behind task references. The server is asked when the set of references changes and when the user comes back,
+ * not at every poll of the sessions. The last answer stays while it is asked or when it fails.
  */
 export function useResolvedItems(refs: readonly string[]): ReadonlyMap<string, ResolvedWorkItem> {
   const distinct = [...new Set(refs)].sort();
-  const { value } = useAnswer(async () => new Map(Object.entries(await resolveWorkItems(distinct))), [distinct.join(',')]);
+  const ask = async () => new Map(Object.entries(await resolveWorkItems(distinct)));
+  const { value } = useAnswerInSight(ask, [distinct.join(',')]);
   const [last, setLast] = useState(() => new Map<string, ResolvedWorkItem>());
   if (value && value !== last) setLast(value);
   return last;
