@@ -50,7 +50,7 @@ export function AddWidgetMenu({ layout, onCommit }: { layout: HomeLayout; onComm
   return (
     <Menu.Root>
       <Menu.Trigger asChild disabled={missing.length === 0}>
-        <Button kind="quiet" icon={<LayoutGrid />}>
+        <Button kind="quiet" aria-label="Add widget" icon={<LayoutGrid />} className="@max-[320px]:[&>span]:hidden">
           Add widget
         </Button>
       </Menu.Trigger>

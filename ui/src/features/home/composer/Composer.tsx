@@ -161,8 +161,8 @@ export function Composer({ chat, onSent }: { chat?: HomeChat; onSent?: () => voi
           onPaste={onPaste}
           className={cx(messageText, chat ? 'min-h-11' : 'min-h-16')}
         />
-        <div className="flex items-center gap-1 p-1.5">
-          <div className="@container flex min-w-0 flex-1 items-center">
+        <div className="flex items-center justify-end gap-1 p-1.5 @max-[310px]:flex-wrap">
+          <div className="@container flex min-w-0 flex-1 items-center @max-[310px]:basis-full">
             <ModelPicker open={pickerOpen} onOpenChange={setPickerOpen} />
             {chat && <ContextMeter chat={chat} />}
             <ChoiceMenus />
