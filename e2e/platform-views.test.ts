@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ViewElement } from '../src/contract/view.js';
+import { OPEN_TO_PAGES } from '../dev/pages.js';
 import { run } from '../src/system/run.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
@@ -43,7 +44,7 @@ beforeAll(async () => {
   });
   await new Promise<void>(r => server.listen(0, '127.0.0.1', r));
   site = `http://localhost:${(server.address() as AddressInfo).port}`;
-  app = await TestPlatform.start();
+  app = await TestPlatform.start({ env: { QV_BROWSER_ARGS: `${OPEN_TO_PAGES} --use-fake-device-for-media-stream` } });
   await app.run(async (p, log) => {
     await p.windows.open({
       page: '/index.html',
@@ -62,7 +63,7 @@ beforeAll(async () => {
               return !url.endsWith('/forbidden') || url.includes('/to/');
             },
             open: url => (log.push(`open ${url}`), /\/(popup|to\/forbidden)$/.test(url) ? '/index.html' : null),
-            permission: name => name === 'clipboard-sanitized-write' && partition === 'persist:test',
+            permission: name => name !== 'notifications' && partition === 'persist:test',
           },
         };
       },
@@ -335,11 +336,25 @@ test('partitions share nothing; permissions are those of the guard', async () =>
     });
   };
   let id = await show(`${site}/`);
-  const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code), id, code);
+  const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
+  const films = () => run('navigator.mediaDevices.getUserMedia({ audio: true, video: true }).then(() => "yes", e => e.name)');
+  /** The page believes that it does until the guard has answered. */
+  const fillsTheScreen = async () => {
+    const window = await app.page('/index.html');
+    await run('document.body.requestFullscreen()');
+    const answer = await until('the full screen', async () => {
+      if (await window.evaluate(() => document.fullscreenElement !== null)) return 'yes';
+      return (await run('document.fullscreenElement === null')) && 'no';
+    });
+    if (answer === 'yes') await run('document.exitFullscreen()');
+    return answer;
+  };
   await run('document.cookie = "a=1"; localStorage.setItem("b", "2")');
   expect(await granted()).toEqual({ clipboard: 'granted', notifications: 'denied' });
+  expect([await films(), await fillsTheScreen()]).toEqual(['yes', 'yes']);
 
   id = await show(`${site}/next`, 'qv-preview');
+  expect([await films(), await fillsTheScreen()]).toEqual(['NotAllowedError', 'no']);
   expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
   expect(await app.run((p, _, id) => p.views.get(id)!.cookieStore === p.sessions.get('qv-preview'), id)).toBe(true);
 

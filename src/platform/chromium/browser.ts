@@ -46,7 +46,11 @@ const NO_CALLS_HOME = [
  */
 const LINE_NUMBERS_AT_ONCE = '--js-flags=--no-enable-lazy-source-positions';
 
-const PERMISSIONS = ['window-management', 'notifications', 'microphone', 'clipboard-read', 'clipboard-write'];
+/**
+ * What our own pages may do. A page embedded in them can get the microphone and the camera only if they have them too, and if the
+ * web app's manifest lists them for all origins, as it has to list the full screen.
+ */
+const PERMISSIONS = ['window-management', 'notifications', 'microphone', 'camera', 'clipboard-read', 'clipboard-write'];
 
 export interface Browser {
   pipe: Pipe;

@@ -2,7 +2,11 @@
 import type { ScriptLine } from './page-messages.js';
 
 type NewWindowEvent = Event & { window: { discard?(): void }; targetUrl: string; initialWidth: number; initialHeight: number };
-type PermissionEvent = Event & { permission: string; request: { url?: string; allow(): void; deny(): void } };
+/** A request for the full screen names its page as `origin`, the others as `url`. */
+type PermissionEvent = Event & {
+  permission: string;
+  request: { url?: string; origin?: string; allow(): void; deny(): void };
+};
 interface Frame extends HTMLElement {
   partition: string;
   src: string;
@@ -23,7 +27,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       e.preventDefault();
       const { permission, request } = e as PermissionEvent;
       if (permission === 'download') return request.allow(); // the user is asked where to save it
-      ask('permission', [key, permission, request.url ?? '']).then(
+      ask('permission', [key, permission, request.url ?? request.origin ?? '']).then(
         allowed => (allowed ? request.allow() : request.deny()),
         () => request.deny(),
       );
