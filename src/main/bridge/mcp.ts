@@ -112,9 +112,11 @@ export function createMcp(options: {
   return async function serveMcp(caller: BridgeCaller, request: IncomingMessage, response: ServerResponse, body: unknown) {
     const server = buildMcpServer(caller);
     const transport = new StreamableHTTPServerTransport({});
-    // An answer that comes soon goes out in one piece; a slow tool has its headers out first.
-    response.cork();
-    const late = setTimeout(() => response.uncork(), HEADERS_AFTER_MS);
+    // An answer that comes soon goes out in one piece; a slow tool has its headers out first. It is not the response that is
+    // corked: with Node.js 22, that one loses its text.
+    const { socket } = request;
+    socket.cork();
+    const late = setTimeout(() => socket.uncork(), HEADERS_AFTER_MS);
     response.once('close', () => {
       clearTimeout(late);
       void transport.close().then(() => server.close());
