@@ -119,7 +119,10 @@ test('a preview that is not in sight asks its user nothing and opens no print di
 test('an agent is told when the dev server is down, and goes on in the same tab once it is up', async () => {
   expect(await say('open', { url: 'http://127.0.0.1:2/' })).toMatch(/^Could not load .*: ERR_\w+\. Is the dev server running\?$/);
   await page.getByText('This page could not be loaded').waitFor();
+  const address = page.getByRole('textbox', { name: 'Dev server address' });
+  await address.fill('localhost:51');
   expect(await openShop()).toEqual({ url: site, title: 'Shop' });
+  expect(await address.inputValue(), 'what the user is typing').toBe('localhost:51');
   expect((await openTabs()).filter(title => title.includes('Agent preview'))).toHaveLength(1);
   await page.getByText(`Agent is using the preview: Opening ${site}`).waitFor();
 });

@@ -1,4 +1,4 @@
-import { useState, type SubmitEvent } from 'react';
+import { useRef, useState, type SubmitEvent } from 'react';
 import { Monitor, Smartphone, SquareDashedMousePointer, Tablet } from 'lucide-react';
 import { PREVIEW_PARTITION } from '#contract/browser.js';
 import { cx } from '../../kit/cx.js';
@@ -41,6 +41,7 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
   const [startUrl] = useState(() => localPreviewUrl(url) ?? DEFAULT_PREVIEW_URL);
   const [currentUrl, setCurrentUrl] = useState(startUrl);
   const [typed, setTyped] = useState(startUrl);
+  const isTyping = useRef(false);
   const [widthMode, setWidthMode] = useState<WidthMode>('full');
   const width = PREVIEW_WIDTHS[widthMode];
   const agent = useAgentControl(tabId, agentRequestId);
@@ -65,15 +66,17 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
 
   function show(address: string) {
     setCurrentUrl(address);
-    setTyped(address);
+    // An agent and the dev server load pages too, while the user writes where to go next.
+    if (!isTyping.current) setTyped(address);
     picker.cancel();
   }
 
   function loadTyped(event: SubmitEvent) {
     event.preventDefault();
     const address = localPreviewUrl(typed);
-    if (address) page.act(view => view.load(address));
-    else toast.error('The preview only opens local dev servers: localhost, 127.0.0.1 or [::1].');
+    if (!address) return void toast.error('The preview only opens local dev servers: localhost, 127.0.0.1 or [::1].');
+    isTyping.current = false;
+    page.act(view => view.load(address));
   }
 
   return (
@@ -87,7 +90,11 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
             spellCheck={false}
             autoComplete="off"
             value={typed}
-            onChange={event => setTyped(event.target.value)}
+            onChange={event => {
+              isTyping.current = true;
+              setTyped(event.target.value);
+            }}
+            onBlur={() => (isTyping.current = false)}
             className="w-0! flex-1"
           />
         </form>
