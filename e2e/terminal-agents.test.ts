@@ -7,8 +7,20 @@ import type { Repository } from '../dev/github/repository.js';
 import { startGitHub, type GitHub } from '../dev/github/stand-in.js';
 import { newFolder } from '../dev/test-folder.js';
 import { openSettings } from '../src/main/settings.js';
-import { app, beforeStart, button, desktop, model, openTabs, openTask, page, startAnew, withAgents } from './signed-in.js';
-import { enter, panes, shows, startWithTerminal } from './terminal.js';
+import {
+  app,
+  beforeStart,
+  button,
+  desktop,
+  hasFocus,
+  model,
+  openTabs,
+  openTask,
+  page,
+  startAnew,
+  withAgents,
+} from './signed-in.js';
+import { enter, shows, startWithTerminal } from './terminal.js';
 
 const QA_PROFILE = 3;
 
@@ -69,7 +81,6 @@ test('a tab reverts its folder to a checkpoint, and tells its task', async () =>
   await button('Checkpoints').click();
   await page.getByRole('menuitem', { name: 'Save checkpoint' }).click();
   await page.getByText('Checkpoint 1 saved.').waitFor();
-  await panes().click();
   await enter('echo three >> cart.txt; touch new.txt; echo chan""ged');
   await shows(/^changed$/m);
 
@@ -85,6 +96,10 @@ test('a tab reverts its folder to a checkpoint, and tells its task', async () =>
   await page.getByText(/^Note added to/).waitFor();
   expect(shop().git('status', '--short')).toBe('');
   expect(JSON.stringify(desktop.log())).toContain('1 files restored, 1 removed.');
+
+  await button('Send').click();
+  await page.getByRole('menuitem', { name: 'Send selection to chat' }).click();
+  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
 });
 
 test('the QA agent starts on a pull request and on each new push, has that commit, and asks for no approval', async () => {

@@ -49,11 +49,22 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
     if (!shown && at instanceof HTMLElement && layer.current!.contains(at)) at.blur();
   }, [shown]);
   useEffect(() => {
-    const { activeElement: at, body } = document;
-    if (!shown || (at && at !== body && !at.closest('[data-unseen], [data-opens-tabs]'))) return;
-    const back = last.current ?? layer.current!.querySelector<HTMLElement>('[data-first-focus]');
-    layer.current!.focus({ preventScroll: true });
-    if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
+    if (!shown) return;
+    function takeFocus(): void {
+      const { activeElement: at, body } = document;
+      if (at && at !== body && !at.closest('[data-unseen], [data-opens-tabs]')) return;
+      const back = last.current ?? layer.current!.querySelector<HTMLElement>('[data-first-focus]');
+      layer.current!.focus({ preventScroll: true });
+      if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
+    }
+    takeFocus();
+    // The menu whose choice has opened this tab closes a moment later, and cannot return the focus to a tab that is now hidden.
+    let timer = 0;
+    const frame = requestAnimationFrame(() => (timer = window.setTimeout(takeFocus)));
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+    };
   }, [shown]);
   const isMain = pane === 'main';
   return (

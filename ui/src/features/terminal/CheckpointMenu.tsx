@@ -22,9 +22,11 @@ export interface CheckpointMenuProps {
   cwd: string;
   toolId: string;
   task: TaskDetail | undefined;
+  /** For `onCloseAutoFocus`. */
+  returnFocus: (event: Event) => void;
 }
 
-export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps) {
+export function CheckpointMenu({ scope, cwd, toolId, task, returnFocus }: CheckpointMenuProps) {
   const isAgent = useTools()?.agents.some(({ id }) => id === toolId) ?? false;
   const [wasOpened, setWasOpened] = useState(false);
   const [reverting, setReverting] = useState<Checkpoint>();
@@ -82,7 +84,7 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
         <Menu.Trigger asChild>
           <IconButton label="Checkpoints" tooltip="Checkpoints: save or revert the folder's files" size="sm" icon={<History />} />
         </Menu.Trigger>
-        <Menu.Content align="end" className="w-80">
+        <Menu.Content align="end" className="w-80" onCloseAutoFocus={returnFocus}>
           <Menu.Item icon={<Save />} disabled={error !== undefined} onSelect={() => void saveWithToast(save)}>
             Save checkpoint
           </Menu.Item>
@@ -99,6 +101,7 @@ export function CheckpointMenu({ scope, cwd, toolId, task }: CheckpointMenuProps
           task={task}
           onClose={() => setReverting(undefined)}
           onReverted={reload}
+          returnFocus={returnFocus}
         />
       )}
     </>

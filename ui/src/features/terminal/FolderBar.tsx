@@ -17,6 +17,7 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
 import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
+import { hasFocusMovedOn } from '../../kit/focus-return.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Menu } from '../../kit/menu.js';
 import { toast } from '../../kit/toaster.js';
@@ -46,6 +47,7 @@ export interface FolderBarProps {
   canSplit: boolean;
   onSplit: (direction: SplitDirection) => void;
   onShare: (target: ShareTarget) => void;
+  focusTerminal: () => void;
   /** The way to the agent in the main pane. */
   toAgent: Omit<AskableAgent, 'name'>;
 }
@@ -81,7 +83,11 @@ function HandoffButton({ toolId, task, toAgent }: Pick<FolderBarProps, 'toolId' 
   );
 }
 
-const SendMenu = ({ onShare }: Pick<FolderBarProps, 'onShare'>) => (
+interface SendMenuProps extends Pick<FolderBarProps, 'onShare'> {
+  returnFocus: (event: Event) => void;
+}
+
+const SendMenu = ({ onShare, returnFocus }: SendMenuProps) => (
   <Menu.Root>
     <Tooltip label="Send the selection, or the last 200 lines, to chat or the task">
       <Menu.Trigger asChild>
@@ -90,7 +96,7 @@ const SendMenu = ({ onShare }: Pick<FolderBarProps, 'onShare'>) => (
         </Button>
       </Menu.Trigger>
     </Tooltip>
-    <Menu.Content align="end">
+    <Menu.Content align="end" onCloseAutoFocus={returnFocus}>
       <Menu.Item icon={<MessageSquareShare />} onSelect={() => onShare('chat')}>
         Send selection to chat
       </Menu.Item>
@@ -115,9 +121,16 @@ export function FolderBar({
   canSplit,
   onSplit,
   onShare,
+  focusTerminal,
   toAgent,
 }: FolderBarProps) {
   const bindings = useBindings();
+
+  /** What one does after a choice here is type to the program. On a button of the bar, the letters would open other screens. */
+  function returnFocus(event: Event): void {
+    event.preventDefault();
+    if (!hasFocusMovedOn()) focusTerminal();
+  }
 
   /** The main pane starts anew in the chosen folder; the other panes keep their processes. */
   async function chooseFolder(): Promise<void> {
@@ -144,7 +157,7 @@ export function FolderBar({
         {taskId !== undefined && <TaskButton taskId={taskId} task={task} source={source} />}
         {task && <HandoffButton toolId={toolId} task={task} toAgent={toAgent} />}
         {task ? (
-          <SendMenu onShare={onShare} />
+          <SendMenu onShare={onShare} returnFocus={returnFocus} />
         ) : (
           <IconButton
             label="Send selection to chat"
@@ -154,7 +167,7 @@ export function FolderBar({
             onClick={() => onShare('chat')}
           />
         )}
-        {cwd && <CheckpointMenu key={cwd} scope={tabId} cwd={cwd} toolId={toolId} task={task} />}
+        {cwd && <CheckpointMenu key={cwd} scope={tabId} cwd={cwd} toolId={toolId} task={task} returnFocus={returnFocus} />}
         <IconButton
           label="Split right"
           shortcut={bindingText(bindings['terminal.splitRight'])}

@@ -23,6 +23,8 @@ export interface RevertCheckpointDialogProps {
   task: TaskDetail | undefined;
   onClose: () => void;
   onReverted: () => void;
+  /** For `onCloseAutoFocus`. */
+  returnFocus: (event: Event) => void;
 }
 
 function Preview({ changes: { files, diff, truncated } }: { changes: CheckpointChanges }) {
@@ -38,7 +40,8 @@ function Preview({ changes: { files, diff, truncated } }: { changes: CheckpointC
   );
 }
 
-export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, onReverted }: RevertCheckpointDialogProps) {
+export function RevertCheckpointDialog(props: RevertCheckpointDialogProps) {
+  const { scope, cwd, checkpoint, task, onClose, onReverted, returnFocus } = props;
   const { n, label, at } = checkpoint;
   const { value: changes, error, loading, reload } = useAnswer(() => window.qv.checkpoints.diff(scope, cwd, n), [scope, cwd, n]);
   const [result, setResult] = useState<RevertResult>();
@@ -84,6 +87,7 @@ export function RevertCheckpointDialog({ scope, cwd, checkpoint, task, onClose, 
         title={`Revert to checkpoint ${n}`}
         description={`${label} at ${formatClock(at)}. Files changed since then are put back, files created since are removed. Ignored files, the index and stashes are left alone.`}
         footer={footer}
+        onCloseAutoFocus={returnFocus}
         className="[--width:820px]"
       >
         {error && <InlineError message={error} onRetry={reload} retrying={loading} />}

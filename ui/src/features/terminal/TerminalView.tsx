@@ -182,6 +182,7 @@ export function TerminalView(props: TerminalViewProps) {
           canSplit={canSplitPanes(tree)}
           onSplit={direction => split(focusedPane, direction)}
           onShare={target => share(handles.has(focusedPane) ? focusedPane : MAIN_PANE, target)}
+          focusTerminal={() => focusPane(focusedPane)}
           toAgent={{
             paste: text => pasteRequest(text, { sessionKey: tabId, cwd, pane: handles.get(MAIN_PANE) }),
             show: showAgent,
