@@ -90,13 +90,10 @@ function HomeScreen() {
   );
 
   return (
-    <div className="relative flex min-h-0 flex-1">
+    <div onKeyDown={({ key }) => key === 'Escape' && threads.dismiss()} className="relative flex min-h-0 flex-1">
       {threads.open && cramped && <div onClick={threads.dismiss} className="absolute inset-0 top-[45px] z-30 bg-black/20" />}
       {threads.open && (
-        <div
-          onKeyDown={({ key }) => key === 'Escape' && threads.dismiss()}
-          className={cx('w-64 flex-none border-r bg-background', cramped && 'absolute top-[45px] bottom-0 z-30')}
-        >
+        <div className={cx('w-64 flex-none border-r bg-background', cramped && 'absolute top-[45px] bottom-0 z-30')}>
           <ThreadList onLeave={threads.dismiss} />
         </div>
       )}
