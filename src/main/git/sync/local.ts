@@ -81,7 +81,9 @@ async function mapLimit<T, R>(items: T[], limit: number, convert: (item: T) => P
 export async function localBranches(clone: Clone): Promise<Omit<BranchRow, 'pr'>[]> {
   const { root } = clone;
   const format = ROW_FIELDS.map(field => `%(${field})`).join('%00');
-  const args = ['for-each-ref', '--sort=-committerdate', `--count=${MAX_BRANCHES}`, `--format=${format}`, 'refs/heads'];
+  // The checked-out branch comes first, or it would be missing where all the others are newer.
+  const sorted = ['--sort=-committerdate', '--sort=-HEAD', `--count=${MAX_BRANCHES}`];
+  const args = ['for-each-ref', ...sorted, `--format=${format}`, 'refs/heads'];
   const [listing, worktrees] = await Promise.all([gitOutput(root, args), listWorktrees(root).catch(() => [])]);
   return mapLimit(linesOf(listing), COUNT_CONCURRENCY, async line => {
     const [name = '', upstream, track = '', seconds, sha = '', subject = ''] = line.split('\0');

@@ -123,15 +123,18 @@ test('what is merged while the overview is put together is new in the next one',
   expect((await overview()).github.recentlyMerged).toMatchObject([{ number: 1, isNew: true }]);
 });
 
-test('a branch that is too old for the list still counts as a local copy', async () => {
+test('a branch that is too old for the list still counts as a local copy, and is listed once it is checked out', async () => {
   const { repo } = await githubRepository();
   repo.git('switch', '--quiet', '-c', 'newer');
   repo.commit('Newer');
   const copies = Array.from({ length: 60 }, (_, n) => `newer:refs/heads/copy-${n}`);
   repo.git('push', '--quiet', '.', ...copies);
-  const { branches, remoteOnly } = await gitSync({ shop: repo.folder }).overview();
+  const { overview } = gitSync({ shop: repo.folder });
+  const { branches, remoteOnly } = await overview();
   expect(branches).toHaveLength(50);
   expect(remoteOnly).toEqual({ names: [], total: 0 });
+  repo.git('switch', '--quiet', 'main');
+  expect((await overview()).branches[0]!.name).toBe('main');
 });
 
 test('branches and a working tree that git cannot read are not taken for none and a clean one', async () => {
