@@ -1,6 +1,6 @@
 import { GitBranch } from 'lucide-react';
 import type { GitSummary } from '#contract/taskgit.js';
-import { isolated } from '#contract/text.js';
+import { isolated, withVisibleControls } from '#contract/text.js';
 import { useAnswer } from '../../api/answer.js';
 import { Badge } from '../../kit/badge.js';
 import { SectionCard } from '../../kit/section-card.js';
@@ -28,8 +28,8 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
           {files.slice(0, GIT_FILES_SHOWN).map(({ status, path }) => (
             <li key={`${status} ${path}`} className="flex font-mono">
               <span className="w-6 flex-none text-muted-foreground">{status}</span>
-              <span title={path} className="truncate">
-                {path}
+              <span title={withVisibleControls(path)} className="truncate">
+                {withVisibleControls(path)}
               </span>
             </li>
           ))}

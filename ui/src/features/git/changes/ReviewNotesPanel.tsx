@@ -5,6 +5,7 @@ import { counted } from '#contract/counted.js';
 import { sourceRule } from '#contract/data.js';
 import { promptData, promptName, PROMPT_DATA_RULE } from '#contract/prompt-data.js';
 import type { TaskIdentity } from '#contract/task.js';
+import { withVisibleControls } from '#contract/text.js';
 import type { AgentTool } from '#contract/tools.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
@@ -101,7 +102,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
       <ul className="max-h-24 overflow-y-auto">
         {notes.map(note => (
           <li key={note.id} className="flex h-6 items-center gap-2">
-            <span className="max-w-1/2 flex-none truncate font-mono text-sm text-muted-foreground">{`${note.path}:${note.line}`}</span>
+            <span className="max-w-1/2 flex-none truncate font-mono text-sm text-muted-foreground">{`${withVisibleControls(note.path)}:${note.line}`}</span>
             <span title={note.text} className="min-w-0 flex-1 truncate">
               {note.text}
             </span>

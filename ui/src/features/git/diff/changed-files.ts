@@ -1,5 +1,6 @@
 // What a card says about a changed file, and whether it starts open.
 import type { ChangedFile } from '#contract/taskgit.js';
+import { withVisibleControls } from '#contract/text.js';
 import type { Tone } from '../../../kit/tone.js';
 
 const MAX_EXPANDED_FILES = 10;
@@ -21,7 +22,7 @@ export const statusLetter = (status: string) =>
   DIFF_STATUS_LETTERS.get(status) ?? { letter: status, label: status, tone: 'muted' as const };
 
 export const pathLabel = ({ path, oldPath }: { path: string; oldPath: string | null }): string =>
-  oldPath ? `${oldPath} -> ${path}` : path;
+  withVisibleControls(oldPath ? `${oldPath} -> ${path}` : path);
 
 const changedLines = (file: ChangedFile) => file.additions + file.deletions;
 

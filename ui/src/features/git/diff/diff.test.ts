@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChangedFile } from '#contract/taskgit.js';
 import { blocksOf } from './blocks.js';
-import { shouldExpandDiffFile } from './changed-files.js';
+import { pathLabel, shouldExpandDiffFile } from './changed-files.js';
 import { linePieces } from './line-pieces.js';
 import { parseDiffByPath, reviewLineOf } from './parse-diff.js';
 
@@ -50,4 +50,5 @@ test('characters that would hide a change or reorder the code are spelled out', 
   expect(shown('if (admin) /* \u202e } \u2066 */')).toBe('if (admin) /* <U+202E> } <U+2066> */');
   expect(shown('same\r', 'same')).toBe('same<CR>');
   expect(shown('same\r')).toBe('same\r');
+  expect(pathLabel({ path: 'src/\u202egnp.ts', oldPath: null })).toBe('src/<U+202E>gnp.ts');
 });
