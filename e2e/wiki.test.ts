@@ -247,9 +247,12 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   expect(await openTabs()).toEqual(expect.arrayContaining(titles));
 
   await page.getByRole('tab', { name: titles[1]! }).click();
+  await button('Add to favourites').click();
+  await button('Remove from favourites').waitFor();
   await page.getByRole('navigation', { name: 'Breadcrumb' }).getByRole('button', { name: 'Vega' }).click();
   await button('Collapse Vega').waitFor();
   await button('Expand Alpha').waitFor();
+  await page.getByRole('region', { name: 'Favourites' }).getByText(titles[1]!).waitFor();
 
   v4.fail({ path: `${API}/**` }, { status: 500, error: 'The wiki is down.' });
   await button('Reload').click();

@@ -2,7 +2,7 @@
 import { numberOf } from '#contract/values.js';
 import { anyText, flagOf, integer, record } from './readers.js';
 import type { Source } from './source.js';
-import { wikiPost, wikiRows } from './wiki-request.js';
+import { wikiRows, wikiTell } from './wiki-request.js';
 
 const WIKI_NOTIFICATIONS_LIMIT = 30;
 
@@ -25,5 +25,5 @@ export async function wikiNotices(source: Source): Promise<WikiNotice[]> {
 }
 
 export async function markWikiNoticeRead(id: number, source: Source): Promise<void> {
-  await wikiPost('notifications/read', source, { id });
+  await wikiTell('notifications/read', source, { id });
 }

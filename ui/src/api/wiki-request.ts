@@ -1,5 +1,6 @@
 // The wiki answers with its fields beside "success", and every call names its server.
 import { listOf } from '#contract/values.js';
+import { noteChange } from './known-changes.js';
 import { ApiError, requestApiEnvelope, requireRows } from './request.js';
 import type { Source } from './source.js';
 
@@ -17,8 +18,15 @@ export const rowsIn = (answer: unknown, field: string, path: string): unknown[] 
 export const wikiRows = async (path: string, field: string, source: Source, query?: Record<string, unknown>) =>
   rowsIn(await wikiGet(path, source, query), field, path);
 
-export const wikiPost = (path: string, source: Source, body?: object) =>
+/** For what the server only notes down, such as a visit: no view has to ask again because of it. */
+export const wikiTell = (path: string, source: Source, body?: object) =>
   requestApiEnvelope({ method: 'POST', path: `${WIKI_API_BASE}/${path}`, source, ...(body && { body }) });
+
+export async function wikiPost(path: string, source: Source, body?: object): Promise<Record<string, unknown>> {
+  const answer = await wikiTell(path, source, body);
+  noteChange({ kind: 'wiki', source });
+  return answer;
+}
 
 export const isWikiId = (id: number): boolean => Number.isSafeInteger(id) && id > 0;
 

@@ -15,7 +15,7 @@ import {
   type WikiPerson,
   type WikiReviewEvent,
 } from './wiki-records.js';
-import { idInPath, wikiGet, wikiPost, wikiRows } from './wiki-request.js';
+import { idInPath, wikiGet, wikiPost, wikiRows, wikiTell } from './wiki-request.js';
 
 export async function wikiComments(docId: number, source: Source): Promise<WikiComment[]> {
   return (await wikiRows(`comments/${idInPath(docId)}`, 'comments', source)).map(readComment);
@@ -79,7 +79,7 @@ export async function wikiWatch(docId: number, source: Source): Promise<{ page: 
 }
 
 export async function setWikiWatch(docId: number, scope: 'page', on: boolean, source: Source): Promise<{ page: boolean }> {
-  const { watch } = await wikiPost(`watch/${idInPath(docId)}`, source, { scope, on });
+  const { watch } = await wikiTell(`watch/${idInPath(docId)}`, source, { scope, on });
   return readWatch(watch);
 }
 

@@ -22,7 +22,7 @@ import {
   type WikiPage,
   type WikiRevision,
 } from './wiki-records.js';
-import { idInPath, rowsIn, wikiGet, wikiPost, wikiRows } from './wiki-request.js';
+import { idInPath, rowsIn, wikiGet, wikiPost, wikiRows, wikiTell } from './wiki-request.js';
 
 const SEARCH_LIMIT = 50;
 const RECENT_LIMIT = 15;
@@ -55,7 +55,7 @@ export async function setWikiFavourite(key: string, on: boolean, source: Source)
 }
 
 export async function recordWikiVisit(docId: number, source: Source): Promise<void> {
-  await wikiPost('explorer/visit', source, { key: wikiPageKey(docId) });
+  await wikiTell('explorer/visit', source, { key: wikiPageKey(docId) });
 }
 
 export async function wikiMyWork(source: Source): Promise<WikiMyWork> {
