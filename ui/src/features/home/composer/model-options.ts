@@ -50,7 +50,7 @@ export function useModelOptions(): ChatAgents {
     const tool = tools?.agents.find(({ id }) => id === cli);
     return {
       name: tool?.name ?? agentName(cli),
-      installed: tool?.installed ?? false,
+      installed: tool?.installed ?? !tools, // until it is known, none counts as missing
       options: [...options.filter(({ legacy }) => !legacy), ...options.filter(({ legacy }) => legacy)],
     };
   }
