@@ -42,8 +42,10 @@ test('projects that could not be read at the start come when the list is opened'
   await page.getByRole('button', { name: /^Alpha/ }).waitFor(); // or a late answer would store the project again
   desktop.fail({ path: '/projects/api/projects/switcher' }, { status: 500 });
   await reloadWith(page, { 'qv.workbench': null });
-  await page.getByRole('button', { name: 'Select a project' }).waitFor();
-  desktop.clearRules();
   await page.getByRole('button', { name: 'Select a project' }).click();
+  await page.getByText('Waiting for the desktop server.').waitFor();
+  await page.keyboard.press('Escape');
+  desktop.clearRules();
+  await page.getByRole('button', { name: /^(Select a project|Alpha)/ }).click(); // it is also asked again now and then
   await page.getByRole('option', { name: 'Alpha' }).waitFor();
 });

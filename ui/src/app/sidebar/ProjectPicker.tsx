@@ -28,11 +28,13 @@ const keyOf = ({ source, uniqId }: ProjectSummary) => `${source} ${uniqId}`;
 export function ProjectPicker() {
   const project = useWorkbench(state => state.project);
   const projects = useWorkbench(state => state.projects);
+  const unlisted = useWorkbench(state => state.unlisted);
   const setProject = useWorkbench(state => state.setProject);
   const [open, setOpen] = useState(false);
   const [creating, setCreating] = useState(false);
   const desktop = projects.filter(p => !isV4(p));
   const v4 = projects.filter(isV4);
+  const missing = unlisted.filter(source => projects.every(listed => listed.source !== source));
   function openOrClose(next: boolean) {
     setOpen(next);
     if (next) renewProjects();
@@ -69,6 +71,11 @@ export function ProjectPicker() {
         <PopoverContent aria-label="Projects" className="w-64">
           <Command label="Search projects" defaultValue={project ? keyOf(project) : ''}>
             <CommandInput placeholder="Search projects" />
+            {missing.map(source => (
+              <p key={source} role="status" className="px-3 pt-2 text-sm text-muted-foreground">
+                Waiting for {isV4({ source }) ? 'v4 production' : 'the desktop server'}.
+              </p>
+            ))}
             <CommandEmpty>No project found.</CommandEmpty>
             <CommandList className="scroll-pb-10">
               <CommandGroup heading={v4.length > 0 ? 'Desktop server' : 'Projects'}>{desktop.map(itemOf)}</CommandGroup>
