@@ -19,7 +19,7 @@ const RECHECK_AFTER_MS = 1000;
 const V4_STATUS_TTL_MS = 60_000;
 /** Agents give up on a call after a minute and make it again. A write that waited that long for an owner would be done twice. */
 const LOOK_UP_LIMIT_MS = 10_000;
-const TOO_LATE = 'The server took too long to respond.';
+export const TOO_LATE = 'The server took too long to respond.';
 const PROJECT_KEYS = ['project_id', 'project_uniq_id'];
 const TASK_KEYS = ['task_id', 'work_item_id', 'parent_task_id'];
 /** People and settings: their numbers say nothing about a server. */

@@ -293,6 +293,17 @@ test('an ended session is told to the app', async () => {
   expect(local.signedOut()).toBe(before + 1);
 });
 
+test('a call to a silent server ends before its agent gives up', async () => {
+  const { bridge, userData } = await openBridge(desktop.url, undefined, { dataRequest: () => new Promise(() => {}) });
+  await bridge.startBridge();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const call = bridge.runAppTool('create_handoff', { task_id: '4', source: 'qd', state: 'done', summary: 'Done' }).catch(String);
+  await vi.advanceTimersByTimeAsync(55_000);
+  expect(await Promise.race([call, 'still waiting'])).toContain('The server took too long to respond.');
+  vi.useRealTimers();
+  rmSync(userData, { recursive: true });
+});
+
 test("the app's own window hands tasks on and does nothing else", async () => {
   await expect(local.bridge.runAppTool('create_task', {})).rejects.toThrow('The app cannot run create_task.');
 });

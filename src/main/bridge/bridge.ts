@@ -5,8 +5,9 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ToolKind } from '../../contract/bridge.js';
-import { SOURCE_DESKTOP, SOURCE_V4, type Source, type TaskFileUpload } from '../../contract/data.js';
+import { SOURCE_DESKTOP, SOURCE_V4, type ApiResult, type Source, type TaskFileUpload } from '../../contract/data.js';
 import { recordOf } from '../../contract/values.js';
+import { within } from '../../system/signal.js';
 import { createActivityLog, type ActivityLog } from './activity-log.js';
 import { authorized, readJson, requestCaller, sendJson } from './http.js';
 import { HOST, infoOf, writeClaudeConfigs, type BridgeInfo } from './info.js';
@@ -16,12 +17,19 @@ import type { BrowserController } from '../bridge-tools/browser-controller.js';
 import { browserTools } from '../bridge-tools/browser.js';
 import { buildCatalog, META_TOOLS } from '../bridge-tools/catalog.js';
 import { createClient } from '../bridge-tools/client.js';
-import { createRouter, type ToolRouter } from '../bridge-tools/router.js';
+import { createRouter, TOO_LATE, type ToolRouter } from '../bridge-tools/router.js';
 import type { DataSource } from '../servers/data-source.js';
 import type { Settings } from '../settings.js';
 
 /** The one tool that the app's own window may run. */
 const APP_TOOLS = ['create_handoff'];
+
+/**
+ * Many agents give up on a call after a minute, and make it again. Before that, also when the right server had to be found first,
+ * they have to hear that a change may have been made, or that one of two servers is silent.
+ */
+const ANSWER_LIMIT_MS = 45_000;
+const NO_ANSWER: ApiResult = { ok: false, status: 0, error: `Can't reach the server (${TOO_LATE}).` };
 
 export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'v4Connection'> {
   /** Attaches a file to a task; fails with a sentence. */
@@ -66,7 +74,9 @@ export function createBridge(options: BridgeOptions): Bridge {
       if (origin === options.serverOrigin()) options.onSignedOut();
     };
     const clientOf = (source: Source) =>
-      createClient(request => options.dataRequest(origin, { ...request, source }, onSignedOut));
+      createClient(request =>
+        within(ANSWER_LIMIT_MS, options.dataRequest(origin, { ...request, source }, onSignedOut), NO_ANSWER),
+      );
     return { origin, [SOURCE_DESKTOP]: clientOf(SOURCE_DESKTOP), [SOURCE_V4]: clientOf(SOURCE_V4) };
   };
   let clients = clientsAt('');
