@@ -185,6 +185,9 @@ test('answers name their server, and two become one', async () => {
       source: 'both',
     },
   });
+  expect(await run({ qd: { items: [], note: 'One.' }, v4: { items: [], note: 'Two.' } })).toMatchObject({
+    result: { note: 'One. On v4 production: Two.' },
+  });
   expect(await run({ qd: { id: 1 }, v4: { id: 2 } })).toEqual({
     source: 'both',
     result: {

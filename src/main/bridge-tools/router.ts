@@ -216,7 +216,10 @@ function merge(desktop: unknown, v4: unknown): unknown {
       if (!Array.isArray(a) || !Array.isArray(b)) continue;
       const [own, other] = [desktop['total'], v4['total']];
       const total = typeof own === 'number' && typeof other === 'number' && { total: own + other };
-      return { ...desktop, source: 'both', [key]: [...a, ...b], ...total };
+      // A note says what a list leaves out, which v4's own rows would hide.
+      const notes = [desktop['note'], v4['note'] && `On v4 production: ${String(v4['note'])}`].filter(Boolean);
+      const note = notes.length > 0 && { note: notes.join(' ') };
+      return { ...desktop, source: 'both', [key]: [...a, ...b], ...total, ...note };
     }
   }
   return { results: [desktop, v4] };

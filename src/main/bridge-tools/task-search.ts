@@ -8,6 +8,8 @@ const BACKLOG_PAGE_MAX = 100;
 const ALL_GROUP = 'all';
 const ASSIGNED_TO_ME = 'Assigned to me';
 const PROJECT_SCAN_LIMIT = 25;
+/** After this no further project is begun: agents give up on a call after a minute, and would have nothing of a slow server. */
+const SCAN_TIME_LIMIT_MS = 40_000;
 
 interface BacklogPage {
   tasks?: TaskRow[];
@@ -39,6 +41,7 @@ export async function readBacklog(client: ToolClient, query: Record<string, unkn
 }
 
 export async function findTasks(client: ToolClient, filter: TaskFilter) {
+  const end = Date.now() + SCAN_TIME_LIMIT_MS;
   const masters = statusMasters(filter.status);
   const { page, limit } = pageOf([], filter.page, filter.limit);
   const query = {
@@ -53,7 +56,9 @@ export async function findTasks(client: ToolClient, filter: TaskFilter) {
 
   const enough = page * limit + BACKLOG_PAGE_MAX;
   const found: TaskRow[] = [];
+  let searched = 0;
   for (const project_id of all.slice(0, PROJECT_SCAN_LIMIT)) {
+    if (searched > 0 && Date.now() > end) break;
     let offset = 0;
     let more = true;
     while (more) {
@@ -63,9 +68,10 @@ export async function findTasks(client: ToolClient, filter: TaskFilter) {
       offset += batch.length;
       more = hasMore && batch.length > 0 && found.length < enough;
     }
+    searched++;
   }
 
   const wanted = masters ? found.filter(row => masters.includes(Number(row.status_master_id || row.effective_master_id))) : found;
-  const note = `Searched the first ${PROJECT_SCAN_LIMIT} of your ${all.length} projects; the total covers only those. Pass project_id to search another project.`;
-  return { ...pageOf(wanted.map(taskView), page, limit), ...(all.length > PROJECT_SCAN_LIMIT && { note }) };
+  const note = `Searched the first ${searched} of your ${all.length} projects; the total covers only those. Pass project_id to search another project.`;
+  return { ...pageOf(wanted.map(taskView), page, limit), ...(all.length > searched && { note }) };
 }

@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
+import type { ToolClient } from './client.js';
+import { findTasks } from './task-search.js';
 
 const TASK = '/scrum/api/tasks';
 const READ = `GET ${TASK}/4/detail`;
@@ -293,6 +295,20 @@ test('without a project, 25 projects are searched and the answer says so', async
   expect(answer).toMatchObject({
     note: 'Searched the first 25 of your 30 projects; the total covers only those. Pass project_id to search another project.',
   });
+});
+
+test('a search of slow projects ends before its agent gives up, and says how far it came', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const client = {
+    projects: async () => [{ id: 11 }, { id: 12 }, { id: 13 }],
+    api: async () => {
+      vi.setSystemTime(Date.now() + 30_000);
+      return { tasksByGroup: { all: [{ id: 4, case_no: 4 }] } };
+    },
+  } as unknown as ToolClient;
+  const answer = await findTasks(client, {});
+  vi.useRealTimers();
+  expect(answer).toMatchObject({ total: 2, note: expect.stringContaining('the first 2 of your 3 projects') as string });
 });
 
 test('a task with many comments is previewed, and one comment read whole', async () => {
