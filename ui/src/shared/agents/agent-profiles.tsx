@@ -1,7 +1,7 @@
 // The agents that a task can be given to: asked for once, for the whole page.
 import { fetchAgentProfiles } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { sharedLoad } from '../../api/shared-load.js';
 import type { Option } from '../../kit/select.js';
 import { AgentIcon } from './AgentIcon.js';
@@ -19,8 +19,11 @@ const profiles = sharedLoad(loadActiveProfiles);
 /** After a profile was changed: the next screen asks again. */
 export const forgetAgentProfiles = profiles.forget;
 
-/** Without those that are switched off; empty until they are known. */
-export const useAgentProfiles = (): readonly AgentProfile[] => useAnswer(() => profiles.load(), []).value ?? NONE;
+/**
+ * Without those that are switched off; empty until they are known. After a failure they are asked for again when the user comes
+ * back, or a task that stays open would offer no agents for the rest of the day.
+ */
+export const useAgentProfiles = (): readonly AgentProfile[] => useAnswerInSight(() => profiles.load(), []).value ?? NONE;
 
 /** A profile as a choice. */
 export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 'kind'>): Option => ({

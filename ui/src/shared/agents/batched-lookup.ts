@@ -26,6 +26,7 @@ export class BatchedLookup<Entry> {
   getVersion = (): number => this.version;
   subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener);
+    window.addEventListener('focus', this.askForFailed); // the same function is added only once
     return () => void this.listeners.delete(listener);
   };
 
@@ -63,12 +64,22 @@ export class BatchedLookup<Entry> {
       const found = await this.fetch(slice).catch(() => null);
       if (round !== this.forgotten) return; // the answer may predate the change
       const now = Date.now();
-      for (const id of slice)
-        if (found) this.entries.set(id, found(id));
-        else this.failedAt.set(id, now);
+      for (const id of slice) {
+        if (found) {
+          this.entries.set(id, found(id));
+          this.failedAt.delete(id);
+        } else {
+          this.failedAt.set(id, now);
+        }
+      }
     }
     this.tell();
   }
+
+  /** When the user comes back, the screens ask again for what the server has failed to tell. */
+  private readonly askForFailed = (): void => {
+    if (this.failedAt.size > 0) this.tell();
+  };
 
   private tell(): void {
     this.version++;

@@ -72,17 +72,20 @@ test('what several screens ask for goes in batches of 200, once each', async () 
   expect(take()).toEqual([]);
 });
 
-test('after a failure the tasks have no agent, and are asked for again by whoever asks 30 s later', async () => {
+test.each([
+  ['another screen asks', () => void renderHook(() => agents.useTaskAgents([12], 'qd'))],
+  ['the user comes back', () => act(() => void window.dispatchEvent(new Event('focus')))],
+])('after a failure the tasks have no agent, and are asked for again when %s 30 s later', async (_, askAgain) => {
   failing = /task-agents/;
   const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
   await pass(50);
   expect([take().length, result.current.get(12)]).toEqual([2, null]);
   failing = null;
   await pass(29_000);
-  renderHook(() => agents.useTaskAgents([12], 'qd'));
+  askAgain();
   await pass(2000);
   expect(take()).toEqual([]);
-  renderHook(() => agents.useTaskAgents([12], 'qd'));
+  askAgain();
   await pass(50);
   expect([take().length, result.current.get(12)?.name]).toEqual([2, 'Claude']);
 });

@@ -3,7 +3,7 @@ import { agentName } from '#contract/agent-tools.js';
 import { CHAT_CLIS, isAcpCli, type ChatCli, type ChatModel } from '#contract/chat.js';
 import { textOf } from '#contract/values.js';
 import { fetchAgentProfiles } from '../../../api/agent-board.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswer, useAnswerInSight } from '../../../api/answer.js';
 import { list, record } from '../../../api/readers.js';
 import { useTools } from '../../../api/tools.js';
 import { CLAUDE_MODEL_OPTIONS, modelLabel } from '../../../shared/agents/models.js';
@@ -32,7 +32,7 @@ export function useModelOptions(): ChatAgents {
   const codexAccount = useHomeChat(({ accounts }) => accounts.codex ?? '');
   const reported = useHomeChat(state => state.acpModels);
   const kept = useAnswer(() => window.qv.chat.models(codexAccount), [codexAccount]).value;
-  const profiles = useAnswer(async () => readProfiles((await fetchAgentProfiles()).profiles), []).value ?? [];
+  const profiles = useAnswerInSight(async () => readProfiles((await fetchAgentProfiles()).profiles), []).value ?? [];
   const tools = useTools();
 
   function modelsOf(cli: ChatCli): readonly Omit<ModelOption, 'cli'>[] {
