@@ -13,7 +13,8 @@ import type { TaskDetail } from '../../api/task-detail.js';
 
 /** Everything that can be started on a task, and the task's own agent when it is ready to go. */
 export function useAgentStarts(task: TaskDetail) {
-  const { agents = [], workspaces = [] } = useTools() ?? {};
+  const tools = useTools();
+  const { agents = [], workspaces = [] } = tools ?? {};
   const profiles = useAgentProfiles();
   const agent = useTaskAgents([task.id], task.source).get(task.id);
   const mayStart = useCanEditTaskAgent(task.id, task.source);
@@ -27,7 +28,7 @@ export function useAgentStarts(task: TaskDetail) {
   const ownEntry = (profile: AgentProfile): CommandEntry => ({
     id: `assigned-${profile.id}`,
     label: `${isolated(profile.name)} (assigned)`,
-    hint: refusal ?? (ready ? modelLabel(profile.model) || 'Assigned to this task' : 'Its CLI is not installed here'),
+    hint: refusal ?? (ready || !tools ? modelLabel(profile.model) || 'Assigned to this task' : 'Its CLI is not installed here'),
     keywords: ['assigned', profile.cli ?? '', profile.model ?? ''],
     icon: <AgentIcon id={profileIconId(profile)} />,
     disabled: !mayStart || !ready,

@@ -57,7 +57,8 @@ interface CleanupStepsProps {
 }
 
 export function CleanupSteps({ reported, checking, onCheck, ref, runButton }: CleanupStepsProps) {
-  const agents = useTools()?.agents.filter(({ installed }) => installed) ?? [];
+  const tools = useTools();
+  const agents = tools?.agents.filter(({ installed }) => installed) ?? [];
   const [picked, setPicked] = useState<string>();
   const agent = agents.find(({ id }) => id === picked) ?? agents[0];
   const options = agents.map(({ id, name }) => ({ value: id, label: name, content: <AgentLabel toolId={id} name={name} /> }));
@@ -75,7 +76,7 @@ export function CleanupSteps({ reported, checking, onCheck, ref, runButton }: Cl
           done={reported}
           title="Run a check with your agent"
           description={
-            agent
+            agent || !tools
               ? 'Opens a terminal tab with the agent and the cleanup prompt.'
               : 'No agent CLI detected. Copy the prompt and run it in your own.'
           }
