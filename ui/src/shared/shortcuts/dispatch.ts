@@ -3,7 +3,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { IS_MAC } from './platform-keys.js';
 import { canonicalBinding, eventMatches, isPlain, parseBinding, type KeyPress, type ParsedBinding } from './binding.js';
 import { SHORTCUTS, type ShortcutCommand, type ShortcutId } from './commands.js';
-import { bindingOf, singleKeyShortcutsOn } from './user-bindings.js';
+import { bindingOf, isCustomBinding, singleKeyShortcutsOn } from './user-bindings.js';
 
 const TERMINAL = '.xterm';
 /**
@@ -82,7 +82,8 @@ export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boo
     return (
       binding &&
       eventMatches(binding, event) &&
-      contextAllows({ when }, binding, event, boardShown) &&
+      // The Agent Board's search has the default keys of the palette. Keys that the user has chosen for it work there too.
+      contextAllows({ when }, binding, event, boardShown && !isCustomBinding(id)) &&
       (!singleKeySwitch || !isPlain(binding) || singleKeyShortcutsOn())
     );
   });

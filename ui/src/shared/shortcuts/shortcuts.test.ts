@@ -145,6 +145,8 @@ test('single keys can be switched off, and the Agent Board keeps the search key 
   const forget = onShortcut('nav.home', () => {});
   onShortcut('palette.open', () => {});
   expect([press(ctrlK), press(ctrlK, true), press({ key: 'h' }, true)]).toEqual([true, false, true]);
+  setBinding('palette.open', 'Mod+P');
+  expect([press({ key: 'p', ctrlKey: true }, true), press(ctrlK, true)]).toEqual([true, false]);
 
   qvStored['qv.shortcuts.singleKey'] = '0';
   expect(press({ key: 'h' })).toBe(false);
