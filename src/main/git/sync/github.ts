@@ -1,4 +1,4 @@
-// A repository's pull requests, from one call of the GitHub CLI.
+// A repository's pull requests, from as few calls of the GitHub CLI as it takes.
 import { sentenceOf } from '../../../contract/channel.js';
 import type { GithubOverview, OverviewPullRequest } from '../../../contract/reposync.js';
 import { SIGN_IN_UNCONFIRMED, type RepositoryFacts } from '../../../contract/taskgit.js';
@@ -51,6 +51,19 @@ const unavailable = (reason: string, account: string | null): GithubState => ({
   pulls: [],
 });
 
+/** The newest, and older ones that are still open: in a busy repository, a hundred others may have been made since. */
+async function pullRequestRows(repo: RepositoryFacts): Promise<unknown[]> {
+  async function list(state: 'all' | 'open'): Promise<unknown[]> {
+    const which = [...repoFlag(repo), '--state', state, '--limit', String(PR_LIST_LIMIT)];
+    const rows = await gh(repo.root, ['pr', 'list', ...which, '--json', PR_LIST_FIELDS]);
+    return listOf(JSON.parse(rows || '[]'));
+  }
+  const newest = await list('all');
+  if (newest.length < PR_LIST_LIMIT) return newest;
+  const known = new Set(newest.map(row => recordOf(row)['number']));
+  return [...newest, ...(await list('open')).filter(row => !known.has(recordOf(row)['number']))];
+}
+
 /** `lastSeen` is the time of the previous overview, or 0. */
 export async function githubState(repo: RepositoryFacts, lastSeen: number, now: number): Promise<GithubState> {
   const { installed, authenticated, unconfirmed, account } = await ghState();
@@ -60,8 +73,7 @@ export async function githubState(repo: RepositoryFacts, lastSeen: number, now: 
 
   let rows: unknown[];
   try {
-    const args = ['pr', 'list', ...repoFlag(repo), '--state', 'all', '--limit', String(PR_LIST_LIMIT), '--json', PR_LIST_FIELDS];
-    rows = listOf(JSON.parse((await gh(repo.root, args)) || '[]'));
+    rows = await pullRequestRows(repo);
   } catch (error) {
     return unavailable(sentenceOf(error), account);
   }

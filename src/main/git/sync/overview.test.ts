@@ -108,6 +108,18 @@ test("a branch whose upstream is gone is not called unpushed, and a stranger's p
   expect(advice(overview)).toEqual([]);
 });
 
+test('a pull request that is still open counts, however many were made since', async () => {
+  const { repo, origin } = await githubRepository();
+  repo.git('switch', '--quiet', '-c', 'cart');
+  repo.commit('Cart', { cart: '1' });
+  repo.git('push', '--quiet', '-u', 'origin', 'cart');
+  const cart = await origin.open({ title: 'Cart', head: 'cart', author: 'ann-lee' });
+  for (let number = 2; number <= 101; number++) origin.pulls.push({ ...cart, number, head: 'other', state: 'CLOSED' });
+  const overview = await gitSync({ shop: repo.folder }).overview();
+  expect(overview.github.mineOpen).toMatchObject([{ number: 1 }]);
+  expect(advice(overview)).toEqual([]);
+});
+
 test('what is merged while the overview is put together is new in the next one', async () => {
   const { repo, origin } = await githubRepository();
   repo.git('switch', '--quiet', '-c', 'fix');
