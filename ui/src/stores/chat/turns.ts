@@ -1,6 +1,6 @@
 // The Home chat's turns: a message goes to an agent, and what the agent does comes back as events.
 import { agentHas } from '#contract/agent-tools.js';
-import { STOPPED, type ChatCli, type ChatEvent, type ChatRequest } from '#contract/chat.js';
+import { accessProblem, STOPPED, type ChatCli, type ChatEvent, type ChatRequest } from '#contract/chat.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 import { useAgentAccounts } from '../agent-accounts.js';
@@ -86,8 +86,8 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
   const { runTurn, stopTurn } = createTurnStarter(store);
   const actions: TurnActions = {
     send(text, project, images, context) {
-      const { cli, accounts, activeId } = get();
-      const problem = loginProblem(accountOf(cli, accounts));
+      const { cli, access, accounts, activeId } = get();
+      const problem = accessProblem(cli, access) ?? loginProblem(accountOf(cli, accounts));
       if (!problem) set({ activeId: runTurn(chatOf(activeId), { text, project, images, context }) });
       return problem;
     },
