@@ -85,10 +85,16 @@ test('a mention takes the answer to its latest query, and leaves the text after 
   expect([box().value, box().selectionStart]).toEqual(['see @login.ts  now', 14]);
 });
 
-test('a mention that was chosen stays the chosen one when results come in above it', async () => {
-  fireEvent.change(box(), { target: { value: '@log', selectionStart: 4 } });
-  await waitFor(() => expect(fileSearches).toHaveLength(1), PATIENCE);
-  await act(async () => fileSearches[0]!.answer(['log.ts', 'login.ts']));
+test('while answers are slow, no mention is offered that no longer fits, and the chosen one stays chosen', async () => {
+  async function mention(query: string, files: string[]) {
+    fireEvent.change(box(), { target: { value: `@${query}`, selectionStart: 1 + query.length } });
+    const offered = options();
+    await waitFor(() => expect(fileSearches.at(-1)?.query).toBe(query), PATIENCE);
+    await act(async () => fileSearches.at(-1)!.answer(files));
+    return offered;
+  }
+  await mention('lo', ['lock.ts', 'log.ts']);
+  expect(await mention('log', ['log.ts', 'login.ts'])).toEqual(['log.ts']);
   press('ArrowDown');
   const late = { id: 1, uniqId: 'p-log', name: 'Logistics', shortName: 'LOG', source: 'qd' } as const;
   act(() => void useWorkbench.setState({ projects: [late] }));

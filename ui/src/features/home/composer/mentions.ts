@@ -76,7 +76,11 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
     .filter(({ name, shortName }) => searchFor(query)(name, shortName))
     .slice(0, MAX_PROJECT_MENTIONS)
     .map(({ uniqId, name }) => ({ key: `project:${uniqId}`, label: name, description: 'Project', insert: `project ${name}` }));
-  const items: MentionItem[] = [projects, tasks.hits, pages.hits, files.hits].flatMap(hits => hits ?? []);
+  // On a slow server, Enter would write what an earlier query has found.
+  const found = [tasks, pages, files].flatMap(({ hits, searching }) =>
+    (hits ?? []).filter(({ label }) => !searching || searchFor(typed)(label)),
+  );
+  const items: MentionItem[] = [...projects, ...found];
 
   function statusLine() {
     if (tasks.error) return tasks.error;
