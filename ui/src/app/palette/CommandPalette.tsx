@@ -17,8 +17,10 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   const bindings = useBindings();
   const { hits, error, searching } = useTaskSearch(project, query);
   const isFound = searchForWords(query);
+  const tasks = project ? hits.map(hit => taskEntry(hit, project)) : [];
   const sections = [
-    project ? hits.map(hit => taskEntry(hit, project)) : [],
+    // On a slow server, Enter would open what an earlier query has found.
+    tasks.filter(({ label }) => !searching || isFound(label)),
     ...[viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>
       entries.filter(({ label, keywords = [] }) => isFound(label, ...keywords)),
     ),
