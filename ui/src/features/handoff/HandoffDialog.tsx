@@ -69,6 +69,12 @@ interface HandoffDialogProps {
   task: TaskDetail;
   /** An agent that can be asked to write the handoff. */
   agent?: AskableAgent | undefined;
+  /** For `onCloseAutoFocus`. Without it, the focus goes back to where it was. */
+  returnFocus?: (event: Event) => void;
+}
+
+interface HandoffSheetProps extends Omit<HandoffDialogProps, 'open' | 'onOpenChange'> {
+  onClose: () => void;
 }
 
 interface PersonFieldProps extends Pick<SelectProps, 'disabled' | 'placeholder'> {
@@ -104,7 +110,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   );
 }
 
-function HandoffSheet({ task, agent, onClose }: Omit<HandoffDialogProps, 'open' | 'onOpenChange'> & { onClose: () => void }) {
+function HandoffSheet({ task, agent, returnFocus, onClose }: HandoffSheetProps) {
   const draftKey = `handoff task ${task.source} ${task.id}`;
   const known = useTaskBranch(task);
   const untouched = useMemo(() => ({ ...NEW_HANDOFF, ...known }), [known]);
@@ -152,6 +158,7 @@ function HandoffSheet({ task, agent, onClose }: Omit<HandoffDialogProps, 'open' 
   const manualAction = isSending ? 'Handing off...' : 'Hand off';
   return (
     <DialogContent
+      {...(returnFocus && { onCloseAutoFocus: returnFocus })}
       className="[--width:540px]"
       title={`Hand off ${key}`}
       description={

@@ -45,7 +45,7 @@ export function PickedElementBar({ element, view, task, project, onDone }: Picke
       <p title={element.selector} className="min-w-32 flex-1 truncate font-mono text-sm">
         {`<${element.tag}>`} <code className="text-muted-foreground">{element.selector}</code>
       </p>
-      <div className="flex min-w-0 flex-wrap items-center gap-1.5">
+      <div className="flex min-w-0 flex-wrap items-center gap-1.5 @max-[600px]:order-last @max-[600px]:basis-full">
         <Button size="sm" icon={<Send />} {...doing('chat', () => sendToChat(element))}>
           Send to chat
         </Button>
@@ -59,8 +59,8 @@ export function PickedElementBar({ element, view, task, project, onDone }: Picke
             Create task
           </Button>
         )}
-        <IconButton size="sm" label="Dismiss picked element" icon={<X />} onClick={() => onDone(element)} />
       </div>
+      <IconButton size="sm" label="Dismiss picked element" icon={<X />} onClick={() => onDone(element)} />
     </Toolbar>
   );
 }

@@ -67,7 +67,16 @@ function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'sou
   );
 }
 
-function HandoffButton({ toolId, task, toAgent }: Pick<FolderBarProps, 'toolId' | 'toAgent'> & { task: TaskDetail }) {
+/** For `onCloseAutoFocus`. */
+interface ReturnsFocus {
+  returnFocus: (event: Event) => void;
+}
+
+interface HandoffButtonProps extends ReturnsFocus, Pick<FolderBarProps, 'toolId' | 'toAgent'> {
+  task: TaskDetail;
+}
+
+function HandoffButton({ toolId, task, toAgent, returnFocus }: HandoffButtonProps) {
   const [open, setOpen] = useState(false);
   // A shell would run the instruction as a command, so only an agent is asked to write the handoff.
   const agent = useTools()?.agents.find(({ id }) => id === toolId);
@@ -78,16 +87,18 @@ function HandoffButton({ toolId, task, toAgent }: Pick<FolderBarProps, 'toolId' 
           Hand off
         </Button>
       </Tooltip>
-      <HandoffDialog open={open} onOpenChange={setOpen} task={task} agent={agent && { name: agent.name, ...toAgent }} />
+      <HandoffDialog
+        open={open}
+        onOpenChange={setOpen}
+        task={task}
+        agent={agent && { name: agent.name, ...toAgent }}
+        returnFocus={returnFocus}
+      />
     </>
   );
 }
 
-interface SendMenuProps extends Pick<FolderBarProps, 'onShare'> {
-  returnFocus: (event: Event) => void;
-}
-
-const SendMenu = ({ onShare, returnFocus }: SendMenuProps) => (
+const SendMenu = ({ onShare, returnFocus }: ReturnsFocus & Pick<FolderBarProps, 'onShare'>) => (
   <Menu.Root>
     <Tooltip label="Send the selection, or the last 200 lines, to chat or the task">
       <Menu.Trigger asChild>
@@ -155,7 +166,7 @@ export function FolderBar({
       </p>
       <div className="-mr-1 flex flex-wrap items-center gap-0.5">
         {taskId !== undefined && <TaskButton taskId={taskId} task={task} source={source} />}
-        {task && <HandoffButton toolId={toolId} task={task} toAgent={toAgent} />}
+        {task && <HandoffButton toolId={toolId} task={task} toAgent={toAgent} returnFocus={returnFocus} />}
         {task ? (
           <SendMenu onShare={onShare} returnFocus={returnFocus} />
         ) : (
