@@ -147,7 +147,7 @@ export function FolderBar({
   async function chooseFolder(): Promise<void> {
     try {
       const chosen = await window.qv.chooseProjectFolder(projectKey ?? '');
-      if (!chosen || chosen === cwd) return;
+      if (!chosen || chosen === cwd) return focusTerminal();
       killTerminalSession(tabId);
       updateTabParams(tabId, { cwd: chosen });
     } catch (e) {
