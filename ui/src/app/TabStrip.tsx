@@ -75,7 +75,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           }}
           onKeyDown={press}
           className={cx(
-            'group/tab relative flex h-full max-w-44 min-w-0 flex-none scroll-mx-8 items-center gap-2 border-r border-frame-border px-3 focus-inset select-none',
+            'group/tab relative flex h-full max-w-44 min-w-20 flex-none scroll-mx-8 items-center gap-2 border-r border-frame-border px-3 focus-inset select-none',
             look[state],
           )}
         >
