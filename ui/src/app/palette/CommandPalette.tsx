@@ -17,10 +17,8 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   const bindings = useBindings();
   const { hits, error, searching } = useTaskSearch(project, query);
   const isFound = searchForWords(query);
-  const tasks = project ? hits.map(hit => taskEntry(hit, project)) : [];
   const sections = [
-    // On a slow server, Enter would open what an earlier query has found.
-    tasks.filter(({ label }) => !searching || isFound(label)),
+    project ? hits.map(hit => taskEntry(hit, project)) : [],
     ...[viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>
       entries.filter(({ label, keywords = [] }) => isFound(label, ...keywords)),
     ),

@@ -40,12 +40,12 @@ test('tasks are searched in a pause of the typing, and only the last answer coun
   await pass(250);
   await searches[0]!.answer([{ id: 1 }]);
   expect(result.current.hits).toEqual([]);
-  await searches[1]!.answer(Array.from({ length: 10 }, (_, id) => ({ id })));
+  await searches[1]!.answer(Array.from({ length: 10 }, (_, id) => ({ id, title: id === 0 ? 'Login' : 'Login x' })));
   expect([result.current.hits.length, result.current.searching]).toEqual([8, false]);
 
   rerender({ query: 'login x' });
   await pass(250);
-  expect([result.current.hits.length, result.current.searching]).toEqual([8, true]);
+  expect([result.current.hits.length, result.current.searching]).toEqual([7, true]); // "Login" no longer fits
   await searches[2]!.answer(null);
   expect(result.current).toEqual({ hits: [], error: 'Gone.', searching: false });
 });

@@ -1,4 +1,5 @@
 // What the palette finds: tasks on the server, everything else by the words of its entry.
+import { searchForWords } from '#contract/text.js';
 import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject, type ProjectSummary } from '../../api/projects.js';
 import { useSearch } from '../../shared/search/use-search.js';
@@ -26,6 +27,8 @@ const NO_HITS: readonly TaskHit[] = [];
 export function useTaskSearch(project: ProjectSummary | null, query: string) {
   const text = query.trim();
   const search = project && text.length >= PALETTE_MIN_QUERY_CHARS ? `${project.uniqId} ${text}` : '';
-  const { hits, ...rest } = useSearch(search, () => searchPaletteTasks(project!, text), PALETTE_SEARCH_DELAY_MS);
+  const find = () => searchPaletteTasks(project!, text);
+  const stillFits = ({ case_no, title }: TaskHit) => searchForWords(text)(`${project?.shortName}-${case_no}`, title);
+  const { hits, ...rest } = useSearch(search, find, PALETTE_SEARCH_DELAY_MS, stillFits);
   return { hits: hits ?? NO_HITS, ...rest };
 }

@@ -88,14 +88,14 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const [retries, setRetries] = useState(0);
   const typed = text.trim();
   const find = () => wikiMentionUsers(typed, source);
-  const { hits, error, searching } = useSearch(`${source} ${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS);
+  const stillFits = ({ name }: WikiPerson) => searchFor(typed)(name);
+  const { hits, error, searching } = useSearch(`${source} ${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS, stillFits);
   /** Also hears that the list opens, with no text. */
   function search(next: string): void {
     setText(next);
     if (error) setRetries(retries + 1);
   }
-  // Whoever types fast and presses Enter must not choose from the people found before.
-  const found = (hits ?? []).filter(({ name }) => !searching || searchFor(typed)(name));
+  const found = hits ?? [];
   const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
   return (
     <Select

@@ -10,10 +10,15 @@ interface Found<Hit> {
 }
 
 /**
- * Asks the server in a pause of the typing. What was found stays in sight until the next answer. `search` says all that `find`
- * asks for; nothing is asked while it is empty.
+ * Asks the server in a pause of the typing. `search` says all that `find` asks for; nothing is asked while it is empty. What was
+ * found stays in sight until the next answer. Where Enter takes the first hit, `stillFits` keeps only those that fit the new text.
  */
-export function useSearch<Hit>(search: string, find: () => Promise<readonly Hit[]>, delayMs: number) {
+export function useSearch<Hit>(
+  search: string,
+  find: () => Promise<readonly Hit[]>,
+  delayMs: number,
+  stillFits: (hit: Hit) => boolean = () => true,
+) {
   const [last, setLast] = useState<Found<Hit> & { search: string }>({ search: '', hits: null });
   if (!search && last.search) setLast({ search: '', hits: null });
   const { begin } = useNewest();
@@ -31,5 +36,6 @@ export function useSearch<Hit>(search: string, find: () => Promise<readonly Hit[
     // `find` is a new function at each render, but asks the same as long as `search` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [search, delayMs]);
-  return { hits: last.hits, error: last.error, searching: last.search !== search };
+  const searching = last.search !== search;
+  return { hits: searching && last.hits ? last.hits.filter(stillFits) : last.hits, error: last.error, searching };
 }

@@ -66,21 +66,19 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   const allProjects = useWorkbench(state => state.projects);
   const typed = query ?? '';
   const serverQuery = typed.length >= MIN_SEARCH_CHARS ? typed : '';
-  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS);
+  const stillFits = ({ label }: MentionItem) => searchFor(typed)(label);
+  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS, stillFits);
   const wikiQuery = serverQuery && source ? `${source} ${serverQuery}` : '';
-  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source!), SEARCH_DELAY_MS);
-  const files = useSearch(typed && projectId ? `${projectId} ${typed}` : '', () => findFiles(projectId!, typed), SEARCH_DELAY_MS);
+  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source!), SEARCH_DELAY_MS, stillFits);
+  const fileQuery = typed && projectId ? `${projectId} ${typed}` : '';
+  const files = useSearch(fileQuery, () => findFiles(projectId!, typed), SEARCH_DELAY_MS, stillFits);
   if (query === null) return { items: [], status: undefined };
 
   const projects = allProjects
     .filter(({ name, shortName }) => searchFor(query)(name, shortName))
     .slice(0, MAX_PROJECT_MENTIONS)
     .map(({ uniqId, name }) => ({ key: `project:${uniqId}`, label: name, description: 'Project', insert: `project ${name}` }));
-  // On a slow server, Enter would write what an earlier query has found.
-  const found = [tasks, pages, files].flatMap(({ hits, searching }) =>
-    (hits ?? []).filter(({ label }) => !searching || searchFor(typed)(label)),
-  );
-  const items: MentionItem[] = [...projects, ...found];
+  const items: MentionItem[] = [projects, tasks.hits, pages.hits, files.hits].flatMap(hits => hits ?? []);
 
   function statusLine() {
     if (tasks.error) return tasks.error;

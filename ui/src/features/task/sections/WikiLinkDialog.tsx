@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { BookOpen } from 'lucide-react';
+import { searchFor } from '#contract/text.js';
 import type { Source } from '../../../api/source.js';
 import type { PageHit } from '../../../api/wiki-records.js';
 import { linkWikiPage, searchWikiPages } from '../../../api/wiki-tasks.js';
@@ -25,7 +26,8 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
   const [, save] = useSaving();
   const text = query.trim();
   const search = text.length >= WIKI_SEARCH_MIN_CHARS ? text : '';
-  const { hits, error } = useSearch(search, () => searchWikiPages(text, source), WIKI_SEARCH_DELAY_MS);
+  const stillFits = ({ title }: PageHit) => searchFor(text)(title);
+  const { hits, error, searching } = useSearch(search, () => searchWikiPages(text, source), WIKI_SEARCH_DELAY_MS, stillFits);
   async function link({ id, title }: PageHit) {
     const isLinked = await save(async () => {
       await linkWikiPage(id, taskId, source);
@@ -38,7 +40,7 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
     <Command label="Search the wiki" shouldFilter={false} className="h-64 rounded-md border">
       <CommandInput placeholder="Search the wiki" value={query} onValueChange={setQuery} />
       {!search && <CommandEmpty>Type at least {WIKI_SEARCH_MIN_CHARS} characters.</CommandEmpty>}
-      {hits?.length === 0 && <CommandEmpty>{error ?? 'No pages match.'}</CommandEmpty>}
+      {hits?.length === 0 && <CommandEmpty>{searching ? 'Searching...' : (error ?? 'No pages match.')}</CommandEmpty>}
       <CommandList>
         {hits?.map(hit => (
           <CommandItem key={hit.id} value={String(hit.id)} onSelect={() => void link(hit)}>
