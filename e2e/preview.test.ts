@@ -121,6 +121,7 @@ test('an agent is told when the dev server is down, and goes on in the same tab 
   await page.getByText('This page could not be loaded').waitFor();
   const address = page.getByRole('textbox', { name: 'Dev server address' });
   await address.fill('localhost:51');
+  await address.dispatchEvent('focusout'); // as when the user turns to another window
   expect(await openShop()).toEqual({ url: site, title: 'Shop' });
   expect(await address.inputValue(), 'what the user is typing').toBe('localhost:51');
   expect((await openTabs()).filter(title => title.includes('Agent preview'))).toHaveLength(1);

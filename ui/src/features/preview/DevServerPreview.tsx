@@ -94,7 +94,10 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
               isTyping.current = true;
               setTyped(event.target.value);
             }}
-            onBlur={() => (isTyping.current = false)}
+            onBlur={({ target }) => {
+              // While another window has the keyboard, such as the editor whose user saves a file, the field keeps its place here.
+              isTyping.current &&= target === document.activeElement;
+            }}
             className="w-0! flex-1"
           />
         </form>
