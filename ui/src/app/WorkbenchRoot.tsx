@@ -13,7 +13,7 @@ import { lazyView } from '../shared/tabs/lazy-view.js';
 import { inboxClaim } from '../stores/inbox-account.js';
 import { useThemeMode } from '../stores/theme-mode.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
-import { refreshProjects } from '../stores/use-project.js';
+import { refreshProjects, refreshUnlisted } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { activeTabLayer } from './focus.js';
 import { CommandPalette } from './palette/CommandPalette.js';
@@ -34,9 +34,9 @@ const START_RETRY_MS = 10_000;
 function useStart() {
   const { value: info } = useAnswer(() => window.qv.info(), []);
   const { value: profile, error, loading, reload } = useAnswer(fetchMyProfile, []);
-  const unlisted = useWorkbench(state => state.unlisted);
+  const isListed = useWorkbench(state => state.unlisted.length === 0);
   usePoll(() => loading || reload(), { every: error ? START_RETRY_MS : null });
-  usePoll(() => refreshProjects(unlisted), { every: unlisted.length > 0 ? START_RETRY_MS : null });
+  usePoll(refreshUnlisted, { every: isListed ? null : START_RETRY_MS });
   useEffect(() => {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);

@@ -3,7 +3,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
-import { refreshProjects, useProject } from './use-project.js';
+import { refreshProjects, renewProjects, useProject } from './use-project.js';
 import { useWorkbench } from './workbench.js';
 
 const project = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as const;
@@ -44,15 +44,23 @@ test('a server that is silent holds back no project of the other, and takes none
   let answerV4!: (answer: ApiResult) => void;
   let v4Answer = new Promise<ApiResult>(resolve => (answerV4 = resolve));
   const listed = (all: unknown): ApiResult => ({ ok: true, status: 200, data: { success: true, data: { all } } });
+  let v4Listings = 0;
   fakeQv({
-    'api:request': ({ source }: ApiRequest) => (source === 'v4' ? v4Answer : Promise.resolve(listed([project]))),
+    'api:request': ({ source, path }: ApiRequest) => {
+      if (source !== 'v4') return Promise.resolve(listed([project]));
+      if (path.endsWith('/switcher')) v4Listings++;
+      return v4Answer;
+    },
   });
   const state = useWorkbench.getState;
   state().setProject(v4Project);
   const refreshed = refreshProjects();
   await expect.poll(() => state().projects).toEqual([project]);
+  expect(state().unlisted, 'what a list of projects still waits for').toEqual(['v4']);
+  renewProjects();
   answerV4(v4Trouble('Timed out.'));
   await refreshed;
+  expect(v4Listings).toBe(1);
   expect(state()).toMatchObject({ project: v4Project, unlisted: ['v4'] });
 
   v4Answer = Promise.resolve(v4Trouble(V4_NOT_CONNECTED));

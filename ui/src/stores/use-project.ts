@@ -65,10 +65,14 @@ export async function refreshProjects(servers: readonly Source[] = SOURCES): Pro
   chooseProject(null);
 }
 
+/** Asks the servers whose projects are missing. One that is slow to answer is not asked twice. */
+export const refreshUnlisted = (): Promise<void> =>
+  refreshProjects(useWorkbench.getState().unlisted.filter(source => !listings.has(source)));
+
 /** For a list that opens. It shows the projects that are known, and asks for those that are missing or may be old. */
 export function renewProjects(): void {
   const isOld = Date.now() - listedAt >= FRESH_MS;
-  void refreshProjects(isOld ? SOURCES : useWorkbench.getState().unlisted);
+  void (isOld ? refreshProjects() : refreshUnlisted());
 }
 
 /** At the first start no project is current until the desktop server has listed its own. Null when there is nothing to wait for. */

@@ -1,6 +1,7 @@
 // Which tabs are open and where, the current project, and what the details pane shows.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
+import { SOURCES } from '#contract/data.js';
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import type { ProjectSummary } from '../api/projects.js';
 import { isV4, sourceOf, type Source } from '../api/source.js';
@@ -37,7 +38,7 @@ interface Saved {
 export interface Workbench extends Saved {
   /** The desktop server's first. */
   projects: ProjectSummary[];
-  /** Servers that have not listed their projects when they were asked last. */
+  /** Servers whose projects are yet to come, or did not come when they were asked last. */
   unlisted: readonly Source[];
   /** The task in the context pane. */
   quickTask: Pick<TaskDetail, 'id' | 'source'> | null;
@@ -122,7 +123,7 @@ export const useWorkbench = create<Workbench>()(
     (set, get) => ({
       ...initial,
       projects: [],
-      unlisted: [],
+      unlisted: SOURCES,
       quickTask: null,
       resumeTarget: null,
 
