@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { refreshProjects, renewProjects, useProject } from './use-project.js';
@@ -57,9 +57,11 @@ test('a server that is silent holds back no project of the other, and takes none
   const refreshed = refreshProjects();
   await expect.poll(() => state().projects).toEqual([project]);
   expect(state().unlisted, 'what a list of projects still waits for').toEqual(['v4']);
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000);
   renewProjects();
   answerV4(v4Trouble('Timed out.'));
   await refreshed;
+  clock.mockRestore();
   expect(v4Listings).toBe(1);
   expect(state()).toMatchObject({ project: v4Project, unlisted: ['v4'] });
 
