@@ -7,22 +7,38 @@ const ATTACHMENT_IMAGE_SRC = /^(?:https?:\/\/[^/]+)?(?:\/wiki)?\/docs\/attachmen
 
 const showMissing = (image: HTMLImageElement) => image.replaceWith(element('span', 'wkd-img-missing', image.alt || 'Image'));
 
+/** Each picture passes through the main process whole. Sent for all at once, a hundred large ones would stop the whole app. */
+const AT_ONCE = 2;
+/** A silent server holds up the pictures of others for no longer than this. */
+const TURN_MS = 3000;
+const lines = Array.from({ length: AT_ONCE }, () => Promise.resolve());
+let turns = 0;
+
+function inTurn(load: () => Promise<void>): void {
+  const line = turns++ % AT_ONCE;
+  const loadOrPass = () => Promise.race([load(), new Promise<void>(pass => setTimeout(pass, TURN_MS))]);
+  lines[line] = lines[line]!.then(loadOrPass);
+}
+
 /** The main process has the server's sign-in, and is let in where the browser is not. */
-async function showLoaded(
+function showLoaded(
   image: HTMLImageElement,
   load: () => Promise<FilePreview>,
   { cancelled, objectUrls }: WikiRenderContext,
-): Promise<void> {
+): void {
   image.removeAttribute('src');
-  try {
-    const { base64, mime } = await load();
+  inTurn(async () => {
     if (cancelled()) return;
-    const url = URL.createObjectURL(new Blob([base64ToBytes(base64)], { type: mime || 'image/png' }));
-    objectUrls.push(url);
-    image.src = url;
-  } catch {
-    if (!cancelled()) showMissing(image);
-  }
+    try {
+      const { base64, mime } = await load();
+      if (cancelled()) return;
+      const url = URL.createObjectURL(new Blob([base64ToBytes(base64)], { type: mime || 'image/png' }));
+      objectUrls.push(url);
+      image.src = url;
+    } catch {
+      if (!cancelled()) showMissing(image);
+    }
+  });
 }
 
 export function loadWikiImages(container: HTMLElement, context: WikiRenderContext): void {
@@ -34,7 +50,7 @@ export function loadWikiImages(container: HTMLElement, context: WikiRenderContex
     if (!written)
       showMissing(image); // the sanitizer has refused it, and nothing will ever load
     else if (id)
-      void showLoaded(image, () => window.qv.previewTaskFile(wikiAttachmentPath({ id: Number(id) }), context.source), context);
-    else if (src.startsWith('https:')) void showLoaded(image, () => window.qv.loadOutsidePicture(src), context);
+      showLoaded(image, () => window.qv.previewTaskFile(wikiAttachmentPath({ id: Number(id) }), context.source), context);
+    else if (src.startsWith('https:')) showLoaded(image, () => window.qv.loadOutsidePicture(src), context);
   }
 }
