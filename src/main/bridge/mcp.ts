@@ -21,7 +21,8 @@ const INSTRUCTIONS = {
   min: `${ROUTING} This connection lists no Quorvel tools up front. Use it only when the user asks for something in Quorvel (add this to a task, comment, write it to the wiki): call find_tools with a few keywords, then run_tool with the tool name and its args.`,
 };
 
-const HEADERS_AFTER_MS = 50;
+/** Short, because an answer that is larger than the socket's buffer waits for this, too. */
+const HEADERS_AFTER_MS = 10;
 /** One validator is shared: the library would make one for each request, which takes longer than most calls. */
 const jsonSchemaValidator = new AjvJsonSchemaValidator();
 
