@@ -7,9 +7,30 @@ const ATTACHMENT_IMAGE_SRC = /^(?:https?:\/\/[^/]+)?(?:\/wiki)?\/docs\/attachmen
 
 const showMissing = (image: HTMLImageElement) => image.replaceWith(element('span', 'wkd-img-missing', image.alt || 'Image'));
 
-/** Each picture passes through the main process whole. Sent for all at once, a hundred large ones would stop the whole app. */
+/** The main process has the server's sign-in, and is let in where the browser is not. */
+async function showLoaded(
+  image: HTMLImageElement,
+  load: () => Promise<FilePreview>,
+  { cancelled, objectUrls }: WikiRenderContext,
+): Promise<void> {
+  if (cancelled()) return;
+  try {
+    const { base64, mime } = await load();
+    if (cancelled()) return;
+    const url = URL.createObjectURL(new Blob([base64ToBytes(base64)], { type: mime || 'image/png' }));
+    objectUrls.push(url);
+    image.src = url;
+  } catch {
+    if (!cancelled()) showMissing(image);
+  }
+}
+
+/**
+ * Pictures from elsewhere load two at a time: whoever writes a page can name any number of them, and each passes through the main
+ * process whole. A hundred large ones at once would stop the app.
+ */
 const AT_ONCE = 2;
-/** A silent server holds up the pictures of others for no longer than this. */
+/** A silent site holds up the pictures of others for no longer than this. */
 const TURN_MS = 3000;
 const lines = Array.from({ length: AT_ONCE }, () => Promise.resolve());
 let turns = 0;
@@ -20,37 +41,20 @@ function inTurn(load: () => Promise<void>): void {
   lines[line] = lines[line]!.then(loadOrPass);
 }
 
-/** The main process has the server's sign-in, and is let in where the browser is not. */
-function showLoaded(
-  image: HTMLImageElement,
-  load: () => Promise<FilePreview>,
-  { cancelled, objectUrls }: WikiRenderContext,
-): void {
-  image.removeAttribute('src');
-  inTurn(async () => {
-    if (cancelled()) return;
-    try {
-      const { base64, mime } = await load();
-      if (cancelled()) return;
-      const url = URL.createObjectURL(new Blob([base64ToBytes(base64)], { type: mime || 'image/png' }));
-      objectUrls.push(url);
-      image.src = url;
-    } catch {
-      if (!cancelled()) showMissing(image);
-    }
-  });
-}
-
 export function loadWikiImages(container: HTMLElement, context: WikiRenderContext): void {
   for (const image of container.querySelectorAll('img')) {
     image.addEventListener('error', () => showMissing(image), { once: true });
     const { src } = image; // the whole address, as the browser reads it
     const written = image.getAttribute('src');
     const id = ATTACHMENT_IMAGE_SRC.exec(written ?? '')?.[1];
-    if (!written)
+    if (!written) {
       showMissing(image); // the sanitizer has refused it, and nothing will ever load
-    else if (id)
-      showLoaded(image, () => window.qv.previewTaskFile(wikiAttachmentPath({ id: Number(id) }), context.source), context);
-    else if (src.startsWith('https:')) showLoaded(image, () => window.qv.loadOutsidePicture(src), context);
+    } else if (id) {
+      image.removeAttribute('src');
+      void showLoaded(image, () => window.qv.previewTaskFile(wikiAttachmentPath({ id: Number(id) }), context.source), context);
+    } else if (src.startsWith('https:')) {
+      image.removeAttribute('src');
+      inTurn(() => showLoaded(image, () => window.qv.loadOutsidePicture(src), context));
+    }
   }
 }
