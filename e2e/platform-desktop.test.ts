@@ -4,9 +4,9 @@ import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import dbus from 'dbus-native';
 import type { Page } from 'playwright-core';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { run } from '../src/system/run.js';
-import { clickAway, until } from './app.js';
+import { clickAway, TestApp, until } from './app.js';
 import { TestPlatform } from './platform.js';
 
 let app: TestPlatform;
@@ -87,7 +87,7 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
   await until('its end', async () => (await page.title()) === 'Platform');
 });
 
-test('a notice shows its text as it is, whether or not the service that shows it reads markup', async () => {
+test('a notice shows its text as it is, whether or not its service reads markup, and tells of a failed start', async () => {
   const address = await startBus();
   const service = dbus.createClient({ busAddress: address });
   stops.push(() => service.connection.end());
@@ -111,6 +111,13 @@ test('a notice shows its text as it is, whether or not the service that shows it
   }
   service.sendSignal(path, name, 'ActionInvoked', 'us', [2, 'default']);
   await until('the click', () => app.run((_, log) => log.includes('clicked')));
+
+  // Without a terminal and a program for boxes, a start that fails has nothing but a notice to say why.
+  const failing = await TestApp.prepare({ env: { DBUS_SESSION_BUS_ADDRESS: address, QV_BROWSER: '/nowhere/chromium' } });
+  onTestFinished(() => failing.stop());
+  await program(join(failing.folder, 'bin/zenity'), 'exit 127');
+  expect((await failing.launchAgain()).code).toBe(1);
+  expect(shown).toEqual(['Quorvel', 'There is no browser at /nowhere/chromium.']);
 });
 
 test("the desktop's own message box: Enter presses the default button, Escape the one to cancel", async () => {

@@ -87,11 +87,11 @@ async function send(bus: MessageBus, { title, body, icon, onClick }: Notice): Pr
 
 /** False when the desktop has no notification service. */
 export async function notify(notice: Notice): Promise<boolean> {
-  const bus = await sessionBus();
-  if (!bus) return false;
+  const sent = sessionBus().then(bus => bus !== null && send(bus, notice));
+  // An open connection does not keep the process running. This timer does, so that a failed start ends after its notice.
   return within(
     ANSWER_MS,
-    send(bus, notice).catch(() => false),
+    sent.catch(() => false),
     false,
   );
 }
