@@ -14,6 +14,7 @@ export const localSession = (differences: Partial<WorkspaceSession> = {}): Works
   taskRef: null,
   model: null,
   status: 'idle',
+  phaseSince: null,
   midTurn: false,
   title: null,
   startedAt: null,

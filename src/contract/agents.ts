@@ -1,4 +1,4 @@
-import { request, text } from './channel.js';
+import { push, request, text } from './channel.js';
 
 export type SessionStatus = 'working' | 'needs_attention' | 'idle' | 'done' | 'error';
 
@@ -28,10 +28,16 @@ export interface SessionSummary extends SessionTotals {
   taskRef: string | null;
   model: string | null;
   status: SessionStatus;
+  /** When the agent began to work, wait or rest as it does now. Reminders of the same question leave it as it is. */
+  phaseSince: number | null;
   /** The agent has not ended its turn. After ten quiet minutes the session is idle all the same. */
   midTurn: boolean;
   title: string | null;
 }
+
+/** Another text for a session's next question, failure or end, also when it has worked only for a moment in between. */
+export const sessionMoment = ({ status, phaseSince }: Pick<SessionSummary, 'status' | 'phaseSince'>): string =>
+  `${status}@${phaseSince}`;
 
 export interface WorkspaceSession extends SessionSummary {
   /** The worktree that its folder lies in. */
@@ -50,6 +56,8 @@ export type WorkspaceSessions = LocalSessionList<WorkspaceSession>;
 
 export const agents = {
   agentSessions: request('agents:sessions').as<() => WorkspaceSessions>(),
+  /** An agent has asked the user something, has failed or has ended. */
+  onAgentNews: push('agents:news').of<void>(),
   /** The agent's last reply in a session; null when there is none, or its tool keeps no transcript. */
   agentLastMessage: request('agents:last-message', text).as<(uuid: string) => string | null>(),
   /** Where agents work on a task whose project has no code folder; made when missing. */

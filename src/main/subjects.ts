@@ -295,6 +295,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     notify: notice => system.notify({ ...notice, icon }),
     getWindow: getWorkbench,
     listSessions: collector.listSessions,
+    push,
   });
   const updater = createUpdater({
     app,

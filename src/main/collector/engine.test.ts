@@ -127,6 +127,18 @@ describe('status', () => {
     expect(engine.list()).toMatchObject([{ status }]);
   });
 
+  test('a next question has a time of its own, a reminder has not', async () => {
+    let now = 1000;
+    const { engine } = trackedHome({ now: () => now });
+    const times: unknown[] = [];
+    for (const event of ['PermissionRequest', 'Notification', 'PostToolUse', 'PermissionRequest']) {
+      await engine.applyHook(hook(event));
+      times.push(engine.list()[0]!.phaseSince);
+      now += 1000;
+    }
+    expect(times).toEqual([1000, 1000, 3000, 4000]);
+  });
+
   test('hooks own the status, except after a Yes, after Esc and after a restart', async () => {
     const { engine, claude, restart } = trackedHome();
     const start = { type: 'call-started', ...at(Date.now() - 1000) };

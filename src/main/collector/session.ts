@@ -56,6 +56,8 @@ export interface AgentSession extends SessionTotals {
   countsRequests: boolean;
   phase: Phase;
   phaseAt: number | null;
+  /** When it came into this phase; `phaseAt` moves on with each report of the same one. */
+  phaseSince: number | null;
   source: 'observe' | 'launch';
   orchestrator: string | null;
   /** Claude Code's hooks own the phase. */
@@ -112,6 +114,7 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
   countsRequests: false,
   phase: 'idle',
   phaseAt: null,
+  phaseSince: null,
   source: 'observe',
   orchestrator: null,
   hookDriven: false,
@@ -171,8 +174,10 @@ export function activeSecondsFromTimes(times: readonly (number | null)[]): numbe
 }
 
 export function setPhase(session: AgentSession, phase: Phase, time: number | null): void {
+  const at = time ?? session.lastEventAt;
+  if (phase !== session.phase) session.phaseSince = at;
   session.phase = phase;
-  session.phaseAt = time ?? session.lastEventAt;
+  session.phaseAt = at;
   session.dirty = true;
 }
 
@@ -221,6 +226,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   taskRef: session.taskRef,
   model: session.model,
   status: resolveStatus(session, now), // the held one lags while a scan is under way
+  phaseSince: session.phaseSince,
   midTurn: isWork(session.phase),
   title: session.title,
   startedAt: session.startedAt,

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { localSession } from '../../../dev/local-session.js';
+import type { SessionStatus } from '../../contract/agents.js';
 import type { AppWindow, System } from '../../platform/platform.js';
 import { createNotifications, type TrackedSession } from './notifications.js';
 
@@ -22,6 +24,7 @@ const create = () =>
     notify: notice => void notices.push(notice),
     getWindow: () => window && asWindow(window),
     listSessions: () => ({ sessions }),
+    push: async channel => void did.push(channel),
   });
 
 beforeEach(() => {
@@ -68,40 +71,42 @@ test.each([
 const ATTENTION = 'Agent needs your attention';
 const FINISHED = 'Agent finished';
 
-/** The status that each look finds; null when the session is not listed. */
-test.each<[(string | null)[], string[]]>([
-  [
-    ['working', 'needs_attention', 'needs_attention', 'working', 'done'],
-    [ATTENTION, FINISHED],
-  ],
-  [['idle', 'done'], []],
-  [['needs_attention', 'done'], []],
-  [[null, 'needs_attention'], [ATTENTION]],
-  [[null, 'done'], []],
-  [['needs_attention', null, 'needs_attention'], [ATTENTION]],
-])('a session that goes %j', (statuses, titles) => {
+/** What each look finds, with the time of the phase; nothing when the session is not listed. And how often the page is told. */
+test.each<[looks: string, titles: string[], told: number]>([
+  ['working@1 needs_attention@2 needs_attention@2 working@3 done@4', [ATTENTION, FINISHED], 2],
+  ['needs_attention@1 needs_attention@3 needs_attention@3', [ATTENTION], 1],
+  ['error@1 error@3 working@4', [], 1],
+  ['idle@1 done@2', [], 1],
+  ['needs_attention@1 done@2', [], 1],
+  [' needs_attention@1', [ATTENTION], 1],
+  [' done@1', [], 1],
+  ['needs_attention@1  needs_attention@1', [ATTENTION], 1],
+])('a session that goes %s', (looks, titles, told) => {
   const { pollAgents } = create();
-  for (const status of statuses) {
-    sessions = status === null ? [] : [{ uuid: 'a', status, title: '', taskRef: 'APP-7', cli: 'codex' }];
+  for (const look of looks.split(' ')) {
+    const [status, since] = look.split('@');
+    const found = { uuid: 'a', status: status as SessionStatus, phaseSince: Number(since), taskRef: 'APP-7' };
+    sessions = look ? [localSession(found)] : [];
     pollAgents();
   }
   expect(notices.map(n => [n.title, n.body])).toEqual(titles.map(title => [title, 'APP-7']));
+  expect(did).toEqual(Array(told).fill('agents:news'));
 });
 
 test('the first look after a start is quiet, and nobody looks while there is no workbench', () => {
   const notifications = create();
   const open = window;
   window = null;
-  sessions = [{ uuid: 'a', status: 'needs_attention' }];
+  sessions = [localSession({ uuid: 'a', status: 'needs_attention' })];
   notifications.pollAgents();
   window = open;
   notifications.pollAgents();
   expect(notices).toEqual([]);
   notifications.stop();
-  sessions = [{ uuid: 'a', status: 'working' }];
+  sessions = [localSession({ uuid: 'a', status: 'working' })];
   notifications.pollAgents();
   window = null;
-  sessions = [{ uuid: 'a', status: 'done' }];
+  sessions = [localSession({ uuid: 'a', status: 'done' })];
   notifications.pollAgents();
   window = open;
   notifications.pollAgents();

@@ -1,4 +1,6 @@
 // Desktop notifications. They come from here and not from the page, for only here is known whether the user sees the workbench.
+import { sessionMoment, type SessionStatus, type SessionSummary } from '../../contract/agents.js';
+import type { Push } from '../../contract/channels.js';
 import type { NotificationTarget } from '../../contract/notify.js';
 import { cut } from '../../contract/text.js';
 import type { AppWindow, System } from '../../platform/platform.js';
@@ -9,25 +11,20 @@ export const AGENT_POLL_MS = 5000;
 const MAX_TITLE_CHARS = 120;
 const MAX_BODY_CHARS = 240;
 
-/** What is read of an agent's session. */
-export interface TrackedSession {
-  uuid: string;
-  status: string;
-  title?: string | null;
-  taskRef?: string | null;
-  cli?: string;
-}
-type Statuses = ReadonlyMap<string, string>;
+/** An agent that comes into one of these is news. */
+const NEWS_STATUSES: readonly SessionStatus[] = ['needs_attention', 'error', 'done'];
 
-/** What the user should hear of since the last look; nothing at the first one, when `before` is null. */
-function agentNews(before: Statuses | null, sessions: readonly TrackedSession[]): { title: string; body: string }[] {
-  return sessions.flatMap(({ uuid, status, title, taskRef, cli }) => {
-    const was = before?.get(uuid);
-    if (!before || was === status) return [];
-    const body = title || taskRef || cli || 'Agent';
-    if (status === 'needs_attention') return { title: 'Agent needs your attention', body };
-    return status === 'done' && was === 'working' ? { title: 'Agent finished', body } : [];
-  });
+/** What is read of an agent's session. */
+export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'phaseSince' | 'title' | 'taskRef' | 'cli'>;
+
+const isNews = (session: TrackedSession, before: TrackedSession | undefined): boolean =>
+  NEWS_STATUSES.includes(session.status) && (!before || sessionMoment(before) !== sessionMoment(session));
+
+/** Null for news that the inbox alone tells. */
+function noticeOf({ status, title, taskRef, cli }: TrackedSession, before: TrackedSession | undefined) {
+  const body = title || taskRef || cli || 'Agent';
+  if (status === 'needs_attention') return { title: 'Agent needs your attention', body };
+  return status === 'done' && before?.status === 'working' ? { title: 'Agent finished', body } : null;
 }
 
 async function reveal(window: AppWindow, target: NotificationTarget): Promise<void> {
@@ -43,9 +40,11 @@ export function createNotifications(options: {
   notify: System['notify'];
   getWindow: () => AppWindow | null;
   listSessions: () => { sessions: readonly TrackedSession[] };
+  push: Push;
 }) {
   const { settings, getWindow } = options;
-  let seen: Statuses | null = null;
+  /** The sessions as the last look found them; null before the first one, at which nothing is news. */
+  let seen: ReadonlyMap<string, TrackedSession> | null = null;
   let timer: NodeJS.Timeout | undefined;
 
   const isEnabled = () => settings.get(SETTING_KEY) !== false;
@@ -67,9 +66,14 @@ export function createNotifications(options: {
     if (!getWindow()) return; // nobody to tell, and the next look has to find what has changed until then
     try {
       const { sessions } = options.listSessions();
-      const news = agentNews(seen, sessions);
-      seen = new Map(sessions.map(({ uuid, status }) => [uuid, status]));
-      for (const notice of news) show({ ...notice, target: { view: 'agents' } });
+      const before = seen;
+      seen = new Map(sessions.map(session => [session.uuid, session]));
+      const news = before ? sessions.filter(session => isNews(session, before.get(session.uuid))) : [];
+      for (const session of news) {
+        const notice = noticeOf(session, before?.get(session.uuid));
+        if (notice) show({ ...notice, target: { view: 'agents' } });
+      }
+      if (news.length > 0) void options.push('agents:news', undefined);
     } catch (e) {
       console.warn('[notifications] agent poll failed', e);
     }

@@ -183,10 +183,10 @@ test('a failed QA check that was cleared comes back only with another error', as
   expect(await newsIn(1)).toEqual(['QA check failed']);
 });
 
-test('a session names its task and comes back when its status changes', async () => {
+test('a session names its task and comes back when its status changes or it asks again', async () => {
   const old = session({ uuid: 'old', lastEventAt: Date.parse(ago(1500)) });
   world.sessions = [session({ taskRef: 'v-4', resumeId: 'r' }), session({ uuid: 'x', taskRef: 'X-1', repo: 'shop' }), old];
-  const { useInbox, newsIn } = await start();
+  const { push, useInbox, newsIn } = await start();
   const rows = () => useInbox.getState().items.filter(({ source }) => source === 'agent');
   expect(rows()).toMatchObject([
     {
@@ -199,6 +199,12 @@ test('a session names its task and comes back when its status changes', async ()
   world.sessions[0]!.status = 'needs_attention';
   expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);
   expect(rows()[0]).toMatchObject({ attention: true, resume: { fork: true } });
+  // It was answered, has worked and asks again, all since the last look.
+  world.sessions[0]!.phaseSince = Date.now();
+  push('agents:news', undefined);
+  expect(await newsIn(0)).toEqual(['Agent needs you: V-4 Map']);
+  push('agents:news', undefined);
+  expect(await newsIn(1)).toEqual([]);
 });
 
 test('only a wiki notice that comes later is announced; a handoff is not told twice', async () => {

@@ -1,6 +1,5 @@
 // Runs the feeders: listens to what is pushed, and polls the rest.
 import { SOURCE_DESKTOP, SOURCES } from '#contract/data.js';
-import type { SessionStatus } from '#contract/agents.js';
 import { onPageEvent } from '../../api/page-events.js';
 import { startPoll } from '../../api/poll.js';
 import type { Source } from '../../api/source.js';
@@ -25,7 +24,7 @@ const WIKI_POLL_MS = 60_000;
 export function startInboxFeed(signal: AbortSignal): void {
   if (signal.aborted) return;
   const ownChanges = new Map<string, number>();
-  const lastStatus = new Map<string, SessionStatus>();
+  const lastMoments = new Map<string, string>();
   const qaMemory = { error: null };
   /** The servers whose tasks were not all read the last time. */
   const unread = new Set<Source>(SOURCES);
@@ -62,7 +61,7 @@ export function startInboxFeed(signal: AbortSignal): void {
     const myTasks = Object.values(useMyTaskStore.getState()).flatMap(tasksIn);
     // A session's row names its task, so the tasks come first.
     if (myTasks.length === 0 && unheard.size > 0) return;
-    for (const session of sessions) feedAgentSession(session, lastStatus, myTasks);
+    for (const session of sessions) feedAgentSession(session, lastMoments, myTasks);
   }
 
   async function pollTasks(source: Source): Promise<void> {
@@ -92,6 +91,7 @@ export function startInboxFeed(signal: AbortSignal): void {
       if (isComment) countOwnComment(source, taskId);
     }),
     window.qv.onAgentActivity(feedAgentActivity),
+    window.qv.onAgentNews(() => void claimed.then(pollSessions).catch(markFailing)),
     ...SOURCES.map(source => poll(() => pollTasks(source), MY_TASKS_POLL_MS)),
     poll(pollSessions, SESSION_POLL_MS),
     poll(pollQa, QA_POLL_MS),

@@ -1,6 +1,6 @@
 // Agent sessions of this computer that wait for the user or have ended.
 import { agentName } from '#contract/agent-tools.js';
-import type { SessionStatus, WorkspaceSession } from '#contract/agents.js';
+import { sessionMoment, type SessionStatus, type WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
 import { taskLabel } from '../task-label.js';
@@ -17,15 +17,16 @@ const SESSION_INBOX_TITLES: Partial<Record<SessionStatus, string>> = {
 const findMyTask = (ref: string, items: readonly MyTaskItem[]) =>
   items.find(item => item.task.uniq_id === ref || inboxTaskRef(item).key.toLowerCase() === ref.toLowerCase());
 
-/** `lastStatus` holds each session's status at the previous poll, and is brought up to date. */
+/** `lastMoments` holds each session's moment at the previous look, and is brought up to date. */
 export function feedAgentSession(
   session: WorkspaceSession,
-  lastStatus: Map<string, SessionStatus>,
+  lastMoments: Map<string, string>,
   myTasks: readonly MyTaskItem[],
 ): void {
   const { uuid, status, cli, taskRef } = session;
-  const previous = lastStatus.get(uuid);
-  lastStatus.set(uuid, status);
+  const previous = lastMoments.get(uuid);
+  const moment = sessionMoment(session);
+  lastMoments.set(uuid, moment);
   const at = session.lastEventAt ?? session.startedAt ?? 0;
   const statusText = SESSION_INBOX_TITLES[status];
   if (!statusText || !isFresh(at)) return;
@@ -46,6 +47,6 @@ export function feedAgentSession(
       ...(task && { task }),
       ...(resume && { resume }),
     },
-    { renotify: previous !== undefined && previous !== status },
+    { renotify: previous !== undefined && previous !== moment },
   );
 }
