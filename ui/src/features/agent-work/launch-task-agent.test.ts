@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import type { ApiRequest } from '#contract/data.js';
 import { NOT_A_REPOSITORY } from '#contract/taskgit.js';
+import type { AgentTool } from '#contract/tools.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import type { Source } from '../../api/source.js';
@@ -12,7 +13,7 @@ import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { peopleAtWork } from './at-work.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
-import { startAgentOnTask, startAgentWithRequest } from './start-on-task.js';
+import { startAgentOnTask, startAgentWithRequest, startAssignedAgent } from './start-on-task.js';
 import { dayLabel, threadDays } from './thread-days.js';
 
 const task = {
@@ -26,17 +27,22 @@ const task = {
 const profile = { id: 1, name: 'Dev', cli: 'claude', model: 'opus', is_active: true, instructions: 'NEVER push to main.' };
 const failing = (sentence: string) => () => Promise.reject(new Error(sentence));
 
+const NO_ANSWER = 'Timed out.';
+
 interface World {
   profiles?: object[] | null;
+  /** The agent that has the task. */
+  assigned?: object | null | typeof NO_ANSWER;
   handlers?: Partial<AllHandlers>;
 }
 
 /** What was recorded on the server, the terminal that opened, and the error or the last toast. */
-async function after(start: () => Promise<unknown>, { profiles = [profile], handlers = {} }: World) {
+async function after(start: () => Promise<unknown>, { profiles = [profile], assigned = null, handlers = {} }: World) {
   const recorded: unknown[] = [];
   function answer({ path, body, method = 'GET' }: ApiRequest) {
     if (path.endsWith('/detail')) return task;
-    if (path.endsWith('/agent-profiles')) return profiles && { profiles };
+    if (path.endsWith('/agent')) return assigned;
+    if (path.endsWith('/agent-profiles')) return profiles ? { profiles } : NO_ANSWER;
     if (path.endsWith('/spinoffs')) recorded.push(body);
     return method === 'POST' ? { uuid: 'spin' } : [];
   }
@@ -47,7 +53,9 @@ async function after(start: () => Promise<unknown>, { profiles = [profile], hand
     'tools:start-problem': folder => (folder === '/gone' ? 'It is gone.' : null),
     'api:request'(request) {
       const data = answer(request);
-      return data ? { ok: true, status: 200, data: { success: true, data } } : { ok: false, status: 0, error: 'Timed out.' };
+      return data === NO_ANSWER
+        ? { ok: false, status: 0, error: data }
+        : { ok: true, status: 200, data: { success: true, data } };
     },
     ...handlers,
   });
@@ -167,6 +175,21 @@ test("an agent tool starts with its profile's instructions, and without them onl
   const notes = { title: 'Review', request: () => 'Address these notes.', checkout: '/gone' };
   const { params } = await after(() => startAgentWithRequest(tool, { id: 40, source: 'qd' }, notes), {});
   expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', prompt: expect.stringMatching(/^Address[^]*NEVER push/) as string });
+});
+
+test.each<[string, NonNullable<World['assigned']> | null, number[], RegExp]>([
+  ['starts', { id: 2 }, [2], /^Other started on ALP-4$/],
+  ['is not known', NO_ANSWER, [], /^Timed out\.$/],
+  ['was taken away', null, [], /^This task has no agent any more/],
+  ['has no CLI here', { id: 3 }, [], /Away, whose CLI is not installed here/],
+])('whatever the screen showed, the agent that has the task now %s', async (_, assigned, started, said) => {
+  const profiles = [profile, { ...profile, id: 2, name: 'Other' }, { ...profile, id: 3, name: 'Away', cli: 'gemini' }];
+  const agents = [{ id: 'claude', installed: true }] as AgentTool[];
+  const handlers: Partial<AllHandlers> = { 'tools:list': () => ({ agents, shells: [], workspaces: [] }) };
+  const start = () => startAssignedAgent({ id: 40, source: 'qd', uniq_id: 'u' });
+  const { recorded } = await after(start, { profiles, assigned, handlers });
+  expect(recorded).toEqual(started.map(id => expect.objectContaining({ agent_profile_id: id }) as object));
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(said) as string });
 });
 
 test('at work is whoever has an agent that was heard of in the last ten minutes, or has just started one', () => {

@@ -1,16 +1,19 @@
 // The user puts an agent, or a workspace app, to work on a task: the start, and what follows from it for the task.
 import type { WorkspaceTool } from '#contract/tools.js';
+import { fetchTaskAgent } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
+import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew, taskKeyOf } from '../../api/tasks.js';
+import { loadTools } from '../../api/tools.js';
 import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
-import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
+import { TASK_AGENT_CHANGED_EVENT, assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import { withRules } from './agent-brief.js';
-import { copyPromptFor, launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
+import { AGENT_UNAVAILABLE, copyPromptFor, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
 import { startOnce, taskStartKey } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
@@ -58,8 +61,27 @@ const putToWork = (ref: TaskRef, start: () => Promise<Started>): Promise<void> =
     }
   });
 
-export const startProfileOnTask = (profileId: number, task: TaskRef): Promise<void> =>
-  putToWork(task, () => launchTaskAgent({ task, choose: profileWithId(profileId), purpose: 'work', asked: userAsks() }));
+/** The profile of the agent that has a task. Fails where that one cannot start. */
+async function startableProfile(assigned: AgentProfile | null, profiles: readonly AgentProfile[]): Promise<AgentProfile> {
+  if (!assigned) throw new Error('This task has no agent any more. Choose one with "Start agent".');
+  const profile = profiles.find(({ id }) => id === assigned.id);
+  if (!profile) throw new Error(AGENT_UNAVAILABLE);
+  const { agents } = await loadTools();
+  const isInstalled = agents.some(({ id, installed }) => installed && id === profile.cli);
+  if (!isInstalled) throw new Error(`This task's agent is now ${profile.name}, whose CLI is not installed here.`);
+  return profile;
+}
+
+/** Starts the agent that has the task at this moment: a colleague may have chosen another one since the screen asked. */
+export const startAssignedAgent = (ref: TaskRef & Pick<TaskDetail, 'uniq_id'>): Promise<void> =>
+  putToWork(ref, async () => {
+    const asked = userAsks();
+    const [{ task, profiles }, assigned] = await Promise.all([readForStart(ref), fetchTaskAgent(ref.uniq_id)]);
+    tellPage(TASK_AGENT_CHANGED_EVENT, ref.uniq_id); // the screens may still show another one
+    const profile = await startableProfile(assigned, profiles);
+    await startProfile(task, profile, { asked, purpose: 'work' });
+    return { task, profile };
+  });
 
 /** An agent tool starts as the agent that the server knows for it. Where it knows none, a short prompt has to do. */
 export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>

@@ -1,13 +1,13 @@
 import { useEffect } from 'react';
 import { RotateCw } from 'lucide-react';
-import { fetchTaskAgent, setTaskAgent } from '../../api/agent-board.js';
-import { useAnswer } from '../../api/answer.js';
-import { onPageEvent, tellPage } from '../../api/page-events.js';
+import { fetchTaskAgent } from '../../api/agent-board.js';
+import { useAnswerInSight } from '../../api/answer.js';
+import { onPageEvent } from '../../api/page-events.js';
 import type { Source } from '../../api/source.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { agentOption, loadActiveProfiles } from './agent-profiles.js';
 import { InlineSelectField } from '../fields/InlineSelectField.js';
-import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from './task-agents.js';
+import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE, assignTaskAgent, useCanEditTaskAgent } from './task-agents.js';
 
 export interface AgentFieldProps {
   taskId: number;
@@ -18,7 +18,7 @@ export interface AgentFieldProps {
 /** Who is to work on a task: an agent, or none. */
 export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
   const load = () => Promise.all([loadActiveProfiles(), fetchTaskAgent(taskUniqId)]);
-  const { value, error, reload } = useAnswer(load, [taskUniqId], { keptAs: 'agent of a task' });
+  const { value, error, reload } = useAnswerInSight(load, [taskUniqId], { keptAs: 'agent of a task' });
   const mayEdit = useCanEditTaskAgent(taskId, source);
   useEffect(
     () => onPageEvent(TASK_AGENT_CHANGED_EVENT, changed => (!changed || changed === taskUniqId) && reload()),
@@ -33,10 +33,7 @@ export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
     );
   const [profiles, agent] = value ?? [[], null];
   const none = value && 'No agent'; // until the answer has come, the task may have an agent
-  const save = async (id: string | null) => {
-    await setTaskAgent(taskUniqId, id === null ? null : Number(id));
-    tellPage(TASK_AGENT_CHANGED_EVENT, taskUniqId);
-  };
+  const save = (id: string | null) => assignTaskAgent({ id: taskId, uniq_id: taskUniqId }, id === null ? null : Number(id));
   return (
     <span className="field-width flex min-w-0 items-center gap-1">
       <InlineSelectField

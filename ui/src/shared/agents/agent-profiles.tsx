@@ -1,7 +1,8 @@
-// The agents that a task can be given to: asked for once, for the whole page.
+// The agents that a task can be given to: asked for once for all screens, and again when the user comes back.
 import { fetchAgentProfiles } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { useAnswerInSight } from '../../api/answer.js';
+import { FRESH_MS } from '../../api/renewal.js';
 import { sharedLoad } from '../../api/shared-load.js';
 import type { Option } from '../../kit/select.js';
 import { AgentIcon } from './AgentIcon.js';
@@ -14,16 +15,17 @@ export const loadActiveProfiles = async (): Promise<AgentProfile[]> =>
   (await fetchAgentProfiles()).profiles.filter(profile => profile.is_active === true);
 
 const NONE: readonly AgentProfile[] = [];
-const profiles = sharedLoad(loadActiveProfiles);
+const profiles = sharedLoad(loadActiveProfiles, { keepMs: FRESH_MS });
 
 /** After a profile was changed: the next screen asks again. */
 export const forgetAgentProfiles = profiles.forget;
 
 /**
- * Without those that are switched off; empty until they are known. After a failure they are asked for again when the user comes
- * back, or a task that stays open would offer no agents for the rest of the day.
+ * Without those that are switched off; empty until they are known. They are asked for again when the user comes back, or a task
+ * that stays open would offer no agents for the rest of the day after a failure, and never one that a colleague has added.
  */
-export const useAgentProfiles = (): readonly AgentProfile[] => useAnswerInSight(() => profiles.load(), []).value ?? NONE;
+export const useAgentProfiles = (): readonly AgentProfile[] =>
+  useAnswerInSight(() => profiles.load(), [], { keptAs: 'agent profiles' }).value ?? NONE;
 
 /** A profile as a choice. */
 export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 'kind'>): Option => ({

@@ -1,56 +1,75 @@
 // Hundreds of rows ask for the same kind of fact at once. Requests made within a moment, by any screen, are sent as one batch.
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { isSameJson } from '../../api/answer.js';
+import { useRenewal } from '../../api/renewal.js';
 
 const AGENT_LOOKUP_DELAY_MS = 50;
 /** The server takes no more ids at once. */
 const AGENT_LOOKUP_BATCH_SIZE = 200;
 const AGENT_LOOKUP_RETRY_MS = 30_000;
 
+/** For an entry that is out of date, however young it is. */
+const LONG_AGO = -Infinity;
+
+interface Known<Entry> {
+  entry: Entry;
+  /** When the server told it, in milliseconds since 1970. */
+  at: number;
+}
+
+/** An entry stays in use until the server has told a newer one. */
 export class BatchedLookup<Entry> {
-  private readonly entries = new Map<number, Entry>();
+  private readonly known = new Map<number, Known<Entry>>();
   private readonly failedAt = new Map<number, number>();
   private readonly pending = new Set<number>();
+  /** What is being asked. A new set takes its place when the answers no longer count. */
+  private underWay = new Set<number>();
   private readonly listeners = new Set<() => void>();
   private timer: ReturnType<typeof setTimeout> | null = null;
-  private forgotten = 0;
   private version = 0;
 
   constructor(
     /** Resolves to what was found, by id. */
     private readonly fetch: (ids: readonly number[]) => Promise<(id: number) => Entry>,
-    /** False for a stale entry, which is fetched again and stays in use until then. */
-    private readonly isCurrent: (entry: Entry) => boolean,
+    /** For how many milliseconds an entry counts as fresh. */
+    private readonly freshFor: number,
   ) {}
 
-  get = (id: number): Entry | undefined => this.entries.get(id);
+  get = (id: number): Entry | undefined => this.known.get(id)?.entry;
   getVersion = (): number => this.version;
   subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener);
-    window.addEventListener('focus', this.askForFailed); // the same function is added only once
     return () => void this.listeners.delete(listener);
   };
 
-  ask(ids: readonly number[]): void {
+  /** Asks for what is not known yet, or out of date. */
+  ask(ids: readonly number[], maxAge = Infinity): void {
     const now = Date.now();
     for (const id of ids) {
-      const entry = this.entries.get(id);
-      if (entry !== undefined && this.isCurrent(entry)) continue;
-      if (now - (this.failedAt.get(id) ?? -Infinity) >= AGENT_LOOKUP_RETRY_MS) this.pending.add(id);
+      const isKnown = now - (this.known.get(id)?.at ?? LONG_AGO) < maxAge;
+      const hasJustFailed = now - (this.failedAt.get(id) ?? LONG_AGO) < AGENT_LOOKUP_RETRY_MS;
+      if (!isKnown && !hasJustFailed && !this.underWay.has(id)) this.pending.add(id);
     }
     if (this.pending.size === 0 || this.timer) return;
     this.timer = setTimeout(() => void this.flush(), AGENT_LOOKUP_DELAY_MS);
   }
 
-  /** Marks all entries as stale, so that the screens that show them fetch them again. */
-  forget(): void {
-    this.forgotten++;
-    this.entries.clear();
+  /** Asks also for what others may have changed since. */
+  renew(ids: readonly number[]): void {
+    this.ask(ids, this.freshFor);
+  }
+
+  /** Something has changed: the screens ask again for all that they show. */
+  outdate(): void {
+    this.underWay = new Set();
     this.failedAt.clear();
+    for (const known of this.known.values()) known.at = LONG_AGO;
     this.tell();
   }
 
+  /** For what is known before the server has told all of it. */
   set(id: number, entry: Entry): void {
-    this.entries.set(id, entry);
+    this.known.set(id, { entry, at: LONG_AGO });
     this.tell();
   }
 
@@ -58,28 +77,28 @@ export class BatchedLookup<Entry> {
     this.timer = null;
     const ids = [...this.pending];
     this.pending.clear();
-    const round = this.forgotten;
+    const { underWay } = this;
+    for (const id of ids) underWay.add(id);
+    let isNews = false;
     for (let start = 0; start < ids.length; start += AGENT_LOOKUP_BATCH_SIZE) {
       const slice = ids.slice(start, start + AGENT_LOOKUP_BATCH_SIZE);
       const found = await this.fetch(slice).catch(() => null);
-      if (round !== this.forgotten) return; // the answer may predate the change
-      const now = Date.now();
+      if (underWay !== this.underWay) return; // the answer may predate the change
+      const at = Date.now();
       for (const id of slice) {
-        if (found) {
-          this.entries.set(id, found(id));
-          this.failedAt.delete(id);
-        } else {
-          this.failedAt.set(id, now);
+        underWay.delete(id);
+        if (!found) {
+          this.failedAt.set(id, at);
+          continue;
         }
+        const entry = found(id);
+        isNews ||= !isSameJson(entry, this.get(id));
+        this.known.set(id, { entry, at });
+        this.failedAt.delete(id);
       }
     }
-    this.tell();
+    if (isNews) this.tell();
   }
-
-  /** When the user comes back, the screens ask again for what the server has failed to tell. */
-  private readonly askForFailed = (): void => {
-    if (this.failedAt.size > 0) this.tell();
-  };
 
   private tell(): void {
     this.version++;
@@ -87,7 +106,10 @@ export class BatchedLookup<Entry> {
   }
 }
 
-/** What is known about each id; asks for what is not. */
+/** The lookup itself knows how old each entry is. */
+const ASKED = { current: { at: 0, changes: 0 } };
+
+/** What is known about each id. Asks for what is not, and again when the user comes back. */
 export function useLookup<Entry, Shown>(
   lookup: BatchedLookup<Entry>,
   ids: readonly number[],
@@ -98,6 +120,7 @@ export function useLookup<Entry, Shown>(
   // A list with the same ids is the same list.
   // oxlint-disable-next-line react/exhaustive-deps
   useEffect(() => lookup.ask(ids), [lookup, key, version]);
+  useRenewal({ asked: ASKED, renew: () => lookup.renew(ids) });
   // oxlint-disable-next-line react/exhaustive-deps, react/memo-dependencies
   return useMemo(() => new Map(ids.map(id => [id, read(lookup.get(id))])), [lookup, key, version, read]);
 }

@@ -90,6 +90,31 @@ test.each([
   expect([take().length, result.current.get(12)?.name]).toEqual([2, 'Claude']);
 });
 
+test('the agent that a colleague has chosen shows when the user comes back, and the old one until the server has answered', async () => {
+  const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
+  const comeBack = () => act(() => void window.dispatchEvent(new Event('focus')));
+  const shown = () => result.current.get(12)?.name;
+  await pass(50);
+  dev[12] = agent(2, 'Codex');
+  await pass(10_000);
+  let release!: () => void;
+  delay = new Promise<void>(resolve => (release = resolve));
+  comeBack();
+  await pass(1000);
+  take();
+  comeBack();
+  await pass(1000);
+  expect([shown(), take()]).toEqual(['Claude', []]);
+  release();
+  await pass(0);
+  expect(shown()).toBe('Codex');
+  failing = /task-agents/;
+  await pass(10_000);
+  comeBack();
+  await pass(50);
+  expect([take().length, shown()]).toEqual([2, 'Codex']);
+});
+
 test('tasks of v4 have no agents and are never asked about', async () => {
   const { result } = renderHook(() => [
     agents.useTaskAgents([12], 'v4').get(12) ?? null,

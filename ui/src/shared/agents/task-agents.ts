@@ -2,45 +2,42 @@
 import { fetchTaskAgent, fetchTaskAgentRights, fetchTaskAgents, fetchTaskQaAgents, setTaskAgent } from '../../api/agent-board.js';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import { onPageEvent, tellPage } from '../../api/page-events.js';
+import { FRESH_MS } from '../../api/renewal.js';
 import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { SOURCE_V4 } from '#contract/data.js';
 import { BatchedLookup, useLookup } from './batched-lookup.js';
 
-export const AGENT_RIGHTS_TTL_MS = 300_000;
+const AGENT_RIGHTS_TTL_MS = 300_000;
 export const TASK_AGENT_CHANGED_EVENT = 'qv:task-agent-changed';
 export const TASK_AGENT_NO_RIGHTS_MESSAGE =
   'Your role cannot edit this task, so you cannot assign an agent or start agent work on it.';
 
 interface TaskAgents {
   agent: TaskAgent | null;
-  /** Missing while only the agent is known. */
-  qaAgent?: TaskAgent | null;
+  qaAgent: TaskAgent | null;
 }
 
-const agents = new BatchedLookup<TaskAgents>(
-  async ids => {
-    const qa = fetchTaskQaAgents(ids).catch(() => ({}) as Record<string, TaskAgent | null>);
-    const [dev, qaAgents] = await Promise.all([fetchTaskAgents(ids), qa]);
-    return id => ({ agent: dev[id] ?? null, qaAgent: qaAgents[id] ?? null });
-  },
-  entry => entry.qaAgent !== undefined,
-);
-onPageEvent(TASK_AGENT_CHANGED_EVENT, () => agents.forget());
-
-const rights = new BatchedLookup<{ allowed: boolean; at: number }>(
-  async ids => {
-    const allowed = await fetchTaskAgentRights(ids);
-    const at = Date.now();
-    return id => ({ allowed: allowed[id] === true, at });
-  },
-  entry => Date.now() - entry.at < AGENT_RIGHTS_TTL_MS,
-);
-
-const NO_IDS: readonly number[] = [];
 const agentOf = (entry: TaskAgents | undefined) => entry?.agent ?? null;
 const qaAgentOf = (entry: TaskAgents | undefined) => entry?.qaAgent ?? null;
-const rightOf = (entry: { allowed: boolean } | undefined) => entry?.allowed;
+
+const agents: BatchedLookup<TaskAgents> = new BatchedLookup(async ids => {
+  const qa = fetchTaskQaAgents(ids).catch(() => null);
+  const [dev, qaAgents] = await Promise.all([fetchTaskAgents(ids), qa]);
+  return id => ({
+    agent: dev[id] ?? null,
+    qaAgent: qaAgents ? (qaAgents[id] ?? null) : qaAgentOf(agents.get(id)),
+  });
+}, FRESH_MS);
+onPageEvent(TASK_AGENT_CHANGED_EVENT, () => agents.outdate());
+
+const rights = new BatchedLookup<boolean>(async ids => {
+  const allowed = await fetchTaskAgentRights(ids);
+  return id => allowed[id] === true;
+}, AGENT_RIGHTS_TTL_MS);
+
+const NO_IDS: readonly number[] = [];
+const rightOf = (entry: boolean | undefined) => entry;
 const asked = (taskIds: readonly number[], source: Source) => (source === SOURCE_V4 ? NO_IDS : taskIds);
 
 export type TaskAgentMap = ReadonlyMap<number, TaskAgent | null>;
@@ -70,6 +67,7 @@ export async function assignTaskAgent(
   // Shown at once; the rest comes with the next lookup.
   agents.set(id, {
     agent: profile && { id: profile.id, name: profile.name, cli: profile.cli, kind: profile.kind, assigned: true },
+    qaAgent: qaAgentOf(agents.get(id)),
   });
 }
 
