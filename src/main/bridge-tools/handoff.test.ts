@@ -8,6 +8,8 @@ import { handoffItemText, handoffSender, handoffTitle, readHandoffItem } from '.
 const API = '/wiki/docs/api';
 const TASK = 'GET /scrum/api/tasks/4/detail';
 const PAGES = `GET ${API}/wiki-for-target?target_type=task&target_id=4`;
+/** One of those that are sent together. */
+const READ = expect.stringMatching(/^GET /) as string;
 const members = (search: string) => `GET /users/api/members?search=${search}`;
 const give = { task_id: '4', state: 'ready_for_qa', to_user: 'bo ray', summary: 'Did **it**.', next_step: 'Test: the `*` key' };
 const item = (label: string, is_done = false) => ({
@@ -44,7 +46,7 @@ const cases: ToolCall[] = [
     'create_handoff',
     { ...give, to_user: 'r' },
     {
-      sent: expect.arrayContaining([TASK, members('r')]) as string[],
+      sent: expect.not.arrayContaining([expect.stringMatching(/^POST/)]) as string[],
       error: '"r" matches several people: 7 Ann Lee, 8 Bo Ray, 9 Cy Orr. Pass the user id.',
     },
   ],
@@ -62,7 +64,7 @@ const cases: ToolCall[] = [
     { task_id: '4', state: 'done', to_user: '8', summary: 'x' },
     {
       sent: [
-        ...[TASK, 'GET /settings/api/my-profile', PAGES, `GET ${API}/action-items/1`],
+        ...[READ, READ, READ, `GET ${API}/action-items/1`],
         ...[`POST ${API}/action-items/toggle/1`, `POST ${API}/action-items/toggle/2`],
         expect.stringMatching(/doc-append\/1 .*From:<\/strong> Ann Lee<\/p>/) as string,
       ],
@@ -137,9 +139,8 @@ test('a first handoff makes the page, says what was done and tells the next pers
     pull_request: 'https://git.test/1',
     due_date: '2026-05-10',
   });
-  const [task, ...rest] = sent;
-  expect([task, rest.slice(0, 2).sort()]).toEqual([TASK, ['GET /settings/api/my-profile', members('bo ray')]]);
-  const bodies = rest.slice(2).map(line => line.replace(API, ''));
+  expect(sent.slice(0, 4).sort()).toEqual([TASK, 'GET /settings/api/my-profile', members('bo ray'), PAGES]);
+  const bodies = sent.slice(4).map(line => line.replace(API, ''));
   const section = [
     '<h3>Ready for QA (AT UTC)</h3>',
     '<p><strong>From:</strong> Ann Lee @ Dev Agent Codex<br><strong>To:</strong> Bo Ray</p>',
@@ -148,7 +149,7 @@ test('a first handoff makes the page, says what was done and tells the next pers
     ...['<h4>Next step</h4>', '<p>Test: the <code>*</code> key</p>', '<hr>'],
   ].join('\n');
   expect(bodies.map(line => line.replace(/\d{4}-\d\d-\d\d \d\d:\d\d/, 'AT'))).toEqual([
-    ...['GET /wiki-for-target?target_type=task&target_id=4', 'GET /spaces'],
+    'GET /spaces',
     'POST /doc-create {"space_id":1,"title":"Handoff: ALP-4 Fix login"}',
     `POST /doc-save/2 {"title":"Handoff: ALP-4 Fix login","content":"<p>Handoffs for ALP-4 Fix login, one section per handoff with the newest at the end. The open action item names who has the work now.</p>"}`,
     'POST /link-task {"document_id":2,"task_id":4}',

@@ -153,13 +153,17 @@ export const handoffTools = [
       if (handsOn && !(to_user.trim() && next_step.trim()))
         throw new Error('Give to_user and next_step, or use state done when nothing is left to hand on.');
 
-      const task = await client.task(input.task_id);
-      const key = task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
-      const [names, to] = await Promise.all([ownNames(client), handsOn ? resolvePerson(client, to_user) : undefined]);
-      const from = handoffSender(names, input.agent);
-
-      return client.inTurn(`handoffs of ${task.id}`, async () => {
-        const pages = await handoffPages(client, Number(task.id));
+      const taskId = await client.taskId(input.task_id);
+      return client.inTurn(`handoffs of ${taskId}`, async () => {
+        const [task, names, to, pages] = await Promise.all([
+          client.task(taskId),
+          ownNames(client),
+          handsOn ? resolvePerson(client, to_user) : undefined,
+          handoffPages(client, taskId),
+        ]);
+        const key = task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
+        const from = handoffSender(names, input.agent);
+        // Each write waits for the one before it: nobody gets work that the page does not tell of, whatever fails.
         const pageId = pages[0] ?? (await createHandoffPage(client, task, key));
         const open = (await handoffsOn(client, pages)).filter(handoff => !handoff.done);
         for (const { item_id } of open) await setActionItemDone(client, item_id, true);
@@ -174,7 +178,7 @@ export const handoffTools = [
           await writeWiki(client, `/comments/${pageId}/add`, { body: comment });
         }
         return {
-          id: Number(task.id),
+          id: taskId,
           key,
           title: task.title ?? '',
           page_id: pageId,
