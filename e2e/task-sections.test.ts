@@ -49,6 +49,7 @@ test('wiki pages are unlinked, and found and linked', async () => {
   await button('Link page').click();
   desktop.fail({ path: '/wiki/docs/api/search', times: 1 }, { status: 500, error: 'Asleep.' });
   await page.keyboard.type('zebra');
+  await page.getByText('Searching...').waitFor();
   await page.getByText('Asleep.').waitFor();
   await page.keyboard.type('s');
   await page.getByText('No pages match.').waitFor();

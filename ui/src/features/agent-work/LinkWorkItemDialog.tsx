@@ -34,7 +34,7 @@ export function LinkWorkItemDialog({ open, title, onOpenChange, onPick }: LinkWo
   const q = text.trim();
   const tooShort = q.length < WORK_ITEM_MIN_CHARS;
   const find = () => searchWorkItems({ q, ...(kind !== 'any' && { kind }) });
-  const { hits, error, searching } = useSearch(tooShort ? '' : `${kind} ${q}`, find, WORK_ITEM_DEBOUNCE_MS);
+  const { hits, error, searching, emptyText } = useSearch(tooShort ? '' : `${kind} ${q}`, find, WORK_ITEM_DEBOUNCE_MS);
 
   const results = useRef<HTMLDivElement>(null);
   function enterResults(event: KeyboardEvent): void {
@@ -42,8 +42,7 @@ export function LinkWorkItemDialog({ open, title, onOpenChange, onPick }: LinkWo
     event.preventDefault();
     results.current?.querySelector('button')?.focus();
   }
-  const nothingFound = !searching && !error && hits?.length === 0;
-  const hint = tooShort ? `Type at least ${WORK_ITEM_MIN_CHARS} characters.` : nothingFound && 'No matching work items.';
+  const hint = tooShort ? `Type at least ${WORK_ITEM_MIN_CHARS} characters.` : !error && emptyText('No matching work items.');
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>

@@ -89,7 +89,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const typed = text.trim();
   const find = () => wikiMentionUsers(typed, source);
   const stillFits = ({ name }: WikiPerson) => searchFor(typed)(name);
-  const { hits, error, searching } = useSearch(`${source} ${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS, stillFits);
+  const { hits, error, emptyText } = useSearch(`${source} ${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS, stillFits);
   /** Also hears that the list opens, with no text. */
   function search(next: string): void {
     setText(next);
@@ -104,7 +104,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
       onChange={value => onChange(people.find(({ id }) => String(id) === value) ?? null)}
       onSearch={search}
       searchPlaceholder="Search by name"
-      emptyText={searching ? 'Searching...' : (error ?? 'Nobody found.')}
+      emptyText={emptyText('Nobody found.')}
       {...props}
     />
   );

@@ -37,5 +37,13 @@ export function useSearch<Hit>(
     // oxlint-disable-next-line react/exhaustive-deps
   }, [search, delayMs]);
   const searching = last.search !== search;
-  return { hits: searching && last.hits ? last.hits.filter(stillFits) : last.hits, error: last.error, searching };
+  const { error } = last;
+  const hits = searching && last.hits ? last.hits.filter(stillFits) : last.hits;
+
+  /** What to say in place of the hits; nothing while there are some. */
+  function emptyText(nothingFound: string): string | undefined {
+    if (hits?.length) return undefined;
+    return searching ? 'Searching...' : (error ?? nothingFound);
+  }
+  return { hits, error, searching, emptyText };
 }

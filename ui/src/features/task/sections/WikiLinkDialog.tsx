@@ -27,7 +27,8 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
   const text = query.trim();
   const search = text.length >= WIKI_SEARCH_MIN_CHARS ? text : '';
   const stillFits = ({ title }: PageHit) => searchFor(text)(title);
-  const { hits, error, searching } = useSearch(search, () => searchWikiPages(text, source), WIKI_SEARCH_DELAY_MS, stillFits);
+  const { hits, emptyText } = useSearch(search, () => searchWikiPages(text, source), WIKI_SEARCH_DELAY_MS, stillFits);
+  const note = search ? emptyText('No pages match.') : `Type at least ${WIKI_SEARCH_MIN_CHARS} characters.`;
   async function link({ id, title }: PageHit) {
     const isLinked = await save(async () => {
       await linkWikiPage(id, taskId, source);
@@ -39,8 +40,7 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
   return (
     <Command label="Search the wiki" shouldFilter={false} className="h-64 rounded-md border">
       <CommandInput placeholder="Search the wiki" value={query} onValueChange={setQuery} />
-      {!search && <CommandEmpty>Type at least {WIKI_SEARCH_MIN_CHARS} characters.</CommandEmpty>}
-      {hits?.length === 0 && <CommandEmpty>{searching ? 'Searching...' : (error ?? 'No pages match.')}</CommandEmpty>}
+      {note && <CommandEmpty>{note}</CommandEmpty>}
       <CommandList>
         {hits?.map(hit => (
           <CommandItem key={hit.id} value={String(hit.id)} onSelect={() => void link(hit)}>
