@@ -32,7 +32,9 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await choose('Status', 'Done');
     await choose('Priority', 'Low priority Low');
     await choose('Assignee', 'Unassigned');
+    await page.getByText('Task', { exact: true }).nth(1).waitFor(); // the badge under the title has the name that the field has
     await choose('Type', 'Bug');
+    await page.getByText('Bug', { exact: true }).nth(1).waitFor();
     await choose('Sprint', 'Backlog');
     await type('Estimate (HH:MM)', '2:30');
     await type('Story points', '');

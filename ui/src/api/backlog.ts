@@ -15,6 +15,7 @@ const readBacklogTask = record({
   title: anyText,
   type_id: integer,
   type_short_name: anyText,
+  type_name: anyText,
   custom_status_id: integer,
   status_name: anyText,
   status_master_id: integer,

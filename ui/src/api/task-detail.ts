@@ -68,6 +68,7 @@ export const readTaskDetail = record({
   assign_to: numberOf,
   type_id: numberOf,
   type_short_name: textOrNull,
+  type_name: textOrNull,
   /** Its sprint; null for the backlog. */
   milestone_id: numberOf,
   /** Begins with the day: 2025-05-10. */

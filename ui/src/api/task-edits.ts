@@ -39,8 +39,9 @@ export const taskEdits = {
     change: { assign_to: idOf(choice) },
   }),
   type(choice: string | null, types: readonly TaskType[]): TaskEdit {
-    const { id, short_name } = types.find(type => String(type.id) === choice)!;
-    return { field: 'type', body: { type_id: id }, change: { type_id: id, type_short_name: short_name } };
+    const { id, short_name, name } = types.find(type => String(type.id) === choice)!;
+    const change = { type_id: id, type_short_name: short_name, type_name: name };
+    return { field: 'type', body: { type_id: id }, change };
   },
   sprint(choice: string | null): TaskEdit {
     const change = { milestone_id: idOf(choice) };

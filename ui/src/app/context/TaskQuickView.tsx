@@ -40,13 +40,13 @@ const QuickViewSkeleton = () => (
 );
 
 function Badges({ task, statuses }: { task: TaskDetail; statuses: readonly TaskStatus[] }) {
-  const { status_name, priority, type_short_name, story_point, due_date } = task;
+  const { status_name, priority, type_short_name, type_name, story_point, due_date } = task;
   const due = dueSummary(task, useToday());
   return (
     <p className="mt-1.5 flex flex-wrap gap-1">
       <StatusBadge name={status_name} color={currentStatus(task, statuses)?.color} />
       <PriorityBadge priority={priority} />
-      <TaskTypeBadge shortName={type_short_name} />
+      <TaskTypeBadge shortName={type_short_name} name={type_name} />
       {Boolean(story_point) && <StoryPointsBadge points={story_point} shortName={type_short_name} />}
       {due_date && (
         <Badge tone={due.late ? 'danger' : 'muted'} icon={<CalendarDays />}>

@@ -28,7 +28,7 @@ interface FaceProps extends CardProps {
 }
 
 const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps) => {
-  const { case_no, title, type_short_name, priority, due_date, story_point, legend } = task;
+  const { case_no, title, type_short_name, type_name, priority, due_date, story_point, legend } = task;
   const today = useToday();
   const overdue = legend !== CLOSED_LEGEND && isPast(due_date, today);
   function open(): void {
@@ -40,7 +40,7 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
     <>
       <div className="flex min-w-0 items-center gap-2">
         <span className="font-mono text-sm text-muted-foreground">#{case_no}</span>
-        <TaskTypeBadge shortName={type_short_name} />
+        <TaskTypeBadge shortName={type_short_name} name={type_name} />
       </div>
       <h3 dir="auto" className="font-medium">
         {/* The button covers the card, so that a click anywhere on it counts. */}

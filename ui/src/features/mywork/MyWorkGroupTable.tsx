@@ -54,7 +54,7 @@ export { onListClickCapture };
 
 const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
   const { task, projectName, source, statusColor } = item;
-  const { id, case_no, title, type_short_name, status_name, priority, due_date } = task;
+  const { id, case_no, title, type_short_name, type_name, status_name, priority, due_date } = task;
   const today = useToday();
   const shown = useWorkbench(({ quickTask }) => quickTask?.id === id && quickTask.source === source);
   /** Enter opens a task, as in the other lists; Space shows it in the details pane, as a click does. */
@@ -71,7 +71,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
       <Cell className="font-mono text-sm text-muted-foreground">#{case_no}</Cell>
       <Cell title={title}>
         <span className="flex items-center gap-2">
-          <TaskTypeIcon shortName={type_short_name} />
+          <TaskTypeIcon shortName={type_short_name} name={type_name} />
           {/* This button is for the keyboard; clicks are handled by the row. */}
           <button type="button" dir="auto" onKeyDown={press} className="min-w-0 truncate rounded-sm text-left">
             {title}

@@ -31,7 +31,7 @@ export function TaskMeta({ task, statuses }: { task: TaskDetail; statuses: reado
         <span className="flex min-h-6 flex-wrap items-center gap-1">
           <StatusBadge name={task.status_name} color={currentStatus(task, statuses)?.color} />
           <PriorityBadge priority={task.priority} />
-          <TaskTypeBadge shortName={task.type_short_name} />
+          <TaskTypeBadge shortName={task.type_short_name} name={task.type_name} />
         </span>
         <span className={cx('flex items-center gap-1.5', late && 'text-destructive')}>
           <CalendarDays /> {task.due_date ? `${hint} (${label})` : label}
@@ -72,7 +72,7 @@ export function TaskStats({ task }: { task: TaskDetail }) {
         icon={<Target />}
         label="Story points"
         value={points ? String(points) : '-'}
-        hint={points ? type.label : 'Not estimated'}
+        hint={points ? task.type_name || type.label : 'Not estimated'}
         color={points ? type.color : undefined}
       />
     </StatTiles>

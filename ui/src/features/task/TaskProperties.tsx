@@ -118,7 +118,7 @@ function Choices({ task, save, statuses, lists: { assignees, types = [], sprints
           ariaLabel="Type"
           value={idOrNull(task.type_id)}
           options={typeOptions(types)}
-          placeholder={<TaskTypeBadge shortName={task.type_short_name} />}
+          placeholder={<TaskTypeBadge shortName={task.type_short_name} name={task.type_name} />}
           onSave={choice => save(taskEdits.type(choice, types))}
         />
       </PropertyRow>
