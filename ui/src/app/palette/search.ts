@@ -29,6 +29,6 @@ export function useTaskSearch(project: ProjectSummary | null, query: string) {
   const search = project && text.length >= PALETTE_MIN_QUERY_CHARS ? `${project.uniqId} ${text}` : '';
   const find = () => searchPaletteTasks(project!, text);
   const stillFits = ({ case_no, title }: TaskHit) => searchForWords(text)(`${project?.shortName}-${case_no}`, title);
-  const { hits, ...rest } = useSearch(search, find, PALETTE_SEARCH_DELAY_MS, stillFits);
-  return { hits: hits ?? NO_HITS, ...rest };
+  const { hits, error, searching } = useSearch(search, find, PALETTE_SEARCH_DELAY_MS, stillFits);
+  return { hits: hits ?? NO_HITS, error, searching };
 }
