@@ -77,8 +77,10 @@ export const startAssignedAgent = (ref: TaskRef & Pick<TaskDetail, 'uniq_id'>): 
   putToWork(ref, async () => {
     const asked = userAsks();
     const [{ task, profiles }, assigned] = await Promise.all([readForStart(ref), fetchTaskAgent(ref.uniq_id)]);
-    tellPage(TASK_AGENT_CHANGED_EVENT, ref.uniq_id); // the screens may still show another one
-    const profile = await startableProfile(assigned, profiles);
+    const profile = await startableProfile(assigned, profiles).catch((e: unknown) => {
+      tellPage(TASK_AGENT_CHANGED_EVENT, ref.uniq_id); // the screens still offered another one
+      throw e;
+    });
     await startProfile(task, profile, { asked, purpose: 'work' });
     return { task, profile };
   });
