@@ -4,6 +4,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import type {
   BranchGithubState,
+  ChangedFile,
+  DiffMode,
   PullRequestView,
   StatusEntry,
   TaskBranchState,
@@ -119,6 +121,23 @@ test('a failed push stays readable when an earlier reload ends after it', async 
   screen.getByText('Refused.');
 });
 
+test('when the window comes back, the section shows what was merged elsewhere, and still what the last push was refused for', async () => {
+  let answer: BranchGithubState = { ...github, pr };
+  show({
+    'taskgit:local-state': () => stateWith({ branch: { ...branch, ahead: 1 } }),
+    'taskgit:github-state': () => answer,
+    'taskgit:push': () => Promise.reject(new Error('Refused.')),
+  });
+  await screen.findByRole('button', { name: 'Merge' });
+  await click('Push');
+  await screen.findByText('Refused.');
+  answer = { ...github, pr: { ...pr, state: 'MERGED' } };
+  fireEvent.focus(window);
+  await screen.findByText('Merged');
+  expect(screen.queryByRole('button', { name: 'Merge' })).toBeNull();
+  screen.getByText('Refused.');
+});
+
 test('what is done in one section of a task shows in the other', async () => {
   let remote = false;
   const push = () => {
@@ -220,4 +239,56 @@ test("the first files without a conflict are committed but no nested repository 
   expect(commit.mock.calls[0]![2]).toEqual({ paths: ['a'], removals: ['gone'], message: 'Subject\n\nBody', push: true });
   expect(errors.mock.calls).toEqual([['The commit was made, but the push failed: Offline']]);
   expect(request.mock.calls[0]![0]).toMatchObject({ source: 'v4', body: { body: 'Committed abc on WEB-4: Subject (2 files)' } });
+});
+
+test('a commit shows in the section before its dialog closes, however long the comment on the task takes', async () => {
+  let changed = 1;
+  const reads: (() => void)[] = [];
+  const comments: (() => void)[] = [];
+  const state = () => stateWith({ branch: { ...branch, changed } });
+  const files = [{ path: 'a', index: ' ', worktree: 'M' }] as StatusEntry[];
+  show({
+    'taskgit:local-state': () => (changed ? state() : new Promise(resolve => reads.push(() => resolve(state())))),
+    'taskgit:status': () => ({ head: null, branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
+    'taskgit:commit': () => {
+      changed = 0;
+      return { branch: 'WEB-4', commit: 'abc', pushed: false, pushError: null };
+    },
+    'api:request': () =>
+      new Promise(resolve => comments.push(() => resolve({ ok: true, status: 200, data: { success: true, data: {} } }))),
+  });
+  await click('Commit');
+  fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'Subject' } });
+  const post = screen.queryByRole('checkbox', { name: 'Post the commit to the task as a comment', checked: false });
+  if (post) fireEvent.click(post); // else an earlier test has chosen it
+  fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
+  await waitFor(() => expect([reads.length, comments.length]).toEqual([1, 1]));
+  await act(async () => comments[0]!());
+  screen.getByRole('dialog');
+  await act(async () => reads[0]!());
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(screen.queryByText('1 uncommitted')).toBeNull();
+});
+
+test('a comparison that is pressed while the first one loads is the one that shows, even if it is empty', async () => {
+  const waiting: (() => void)[] = [];
+  const diff: AllHandlers['taskgit:diff'] = (_project, _task, mode) => {
+    const files = mode === 'branch' ? [{ path: 'a.ts' } as ChangedFile] : [];
+    const answer = {
+      mode: mode as DiffMode,
+      files,
+      diff: '',
+      base: 'main',
+      branch: 'WEB-4',
+      unavailable: null,
+      truncated: false,
+    };
+    return new Promise(resolve => waiting.push(() => resolve(answer)));
+  };
+  show({ 'taskgit:local-state': () => stateWith({ branch: { ...branch, changed: 1 } }), 'taskgit:diff': diff });
+  await click('Changes');
+  fireEvent.click(await screen.findByRole('radio', { name: 'Uncommitted', checked: true }));
+  await waitFor(() => expect(waiting).toHaveLength(2));
+  await act(async () => waiting.forEach(answer => answer()));
+  await screen.findByText('No uncommitted changes.');
 });

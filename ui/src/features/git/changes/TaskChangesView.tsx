@@ -50,9 +50,9 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
     const other = await diff(mode === 'working' ? 'branch' : 'working').catch(() => wanted);
     return other.files.length > 0 ? other : wanted;
   }
-  function changeMode(next: DiffMode) {
+  function choose(next: DiffMode) {
     setChosen(next);
-    reload();
+    if (next !== (chosen ?? answer?.mode)) reload();
   }
   const preview = useCallback(
     (path: string) => {
@@ -81,7 +81,7 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2">
       <div className="flex flex-none flex-wrap items-center gap-2">
-        <Segmented aria-label="What to compare" options={DIFF_MODE_OPTIONS} value={mode} onChange={changeMode} />
+        <Segmented aria-label="What to compare" options={DIFF_MODE_OPTIONS} value={mode} onChange={choose} onRepeat={choose} />
         <Segmented
           aria-label="Diff layout"
           className="ml-auto"

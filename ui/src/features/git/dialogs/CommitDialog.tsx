@@ -30,8 +30,8 @@ type CommitKind = 'commit' | 'push';
 interface CommitDialogProps {
   task: TaskDetail;
   identity: TaskIdentity;
-  /** A commit was made. */
-  onDone: () => void;
+  /** A commit was made. The dialog stays until what is behind it shows that. */
+  onDone: () => Promise<void>;
   onClose: () => void;
 }
 
@@ -100,12 +100,13 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
       const result = await window.qv.taskGit.commit(projectKey, identity, { paths, removals, message, push: kind === 'push' });
       toast.success(`Committed ${result.commit}${result.pushed ? ' and pushed' : ''}`);
       if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`);
+      const isShown = onDone(); // need not wait for the task's server
       if (postToTask === '1')
         await addTaskComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
           toast.error('The commit was made, but the task comment failed.'),
         );
+      await isShown;
       discardDraft(draftKey);
-      onDone();
       if (isStillOpen()) onClose();
     } catch (e) {
       if (isStillOpen()) setFailure(sentenceOf(e));

@@ -85,9 +85,7 @@ export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchSta
         )}
       </div>
       <ChangesDialog open={dialog === 'changes'} onClose={close} task={task} identity={identity} branch={branch} />
-      {checkout && dialog === 'commit' && (
-        <CommitDialog task={task} identity={identity} onDone={() => void git.reload()} onClose={close} />
-      )}
+      {checkout && dialog === 'commit' && <CommitDialog task={task} identity={identity} onDone={git.reload} onClose={close} />}
     </>
   );
 }

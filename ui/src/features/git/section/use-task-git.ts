@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
+import { thisMoment, type Moment } from '../../../api/known-changes.js';
 import { onPageEvent } from '../../../api/page-events.js';
-import { useInSight } from '../../../api/poll.js';
+import { useRenewal } from '../../../api/renewal.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
@@ -28,15 +29,19 @@ export function useTaskGit(task: TaskDetail) {
   const identity = useTaskIdentity(task);
   const [state, setState] = useState<TaskLocalAnswer>();
   const [known, setKnown] = useState<{ branch: string; github: BranchGithubState }>();
-  const [error, setError] = useState<string | null>(null);
+  const [loadError, setLoadError] = useState<string | null>(null);
+  /** What the last action was refused for. It stays until the user does something else, however often the state is read. */
+  const [refusal, setRefusal] = useState<string | null>(null);
   const [loading, setLoading] = useState(true);
   const [running, setRunning] = useState<GitAction | null>(null);
   const { begin } = useNewest();
-  const failures = useRef(0);
+  const asked = useRef<Moment>(null);
+  const isReading = useRef(false);
 
   const load = useCallback(() => {
     const isNewest = begin();
-    const failuresBefore = failures.current;
+    asked.current = thisMoment();
+    isReading.current = true;
 
     /** Nothing waits for GitHub, which may take minutes. */
     async function askGithub(branch: string): Promise<void> {
@@ -50,14 +55,17 @@ export function useTaskGit(task: TaskDetail) {
         answer => {
           if (!isNewest()) return;
           setState(answer);
-          // What an action that has failed meanwhile says is still to be read.
-          if (failures.current === failuresBefore) setError(null);
+          setLoadError(null);
           if (answer.repo && answer.branch)
-            askGithub(answer.branch.name).catch((e: unknown) => isNewest() && setError(sentenceOf(e)));
+            askGithub(answer.branch.name).catch((e: unknown) => isNewest() && setLoadError(sentenceOf(e)));
         },
-        (e: unknown) => isNewest() && setError(sentenceOf(e)),
+        (e: unknown) => isNewest() && setLoadError(sentenceOf(e)),
       )
-      .finally(() => isNewest() && setLoading(false));
+      .finally(() => {
+        if (!isNewest()) return;
+        isReading.current = false;
+        setLoading(false);
+      });
   }, [begin, projectKey, identity]);
   useEffect(() => onPageEvent('qv:worktree-ensured', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
   useEffect(() => {
@@ -65,33 +73,36 @@ export function useTaskGit(task: TaskDetail) {
     mountedSections.add(section);
     return () => void mountedSections.delete(section);
   }, [identity, load]);
-  // While the tab was hidden, an agent or a terminal may have changed the worktree.
-  const inSight = useInSight();
-  useEffect(() => {
-    if (inSight) void load();
-  }, [inSight, load]);
+  useEffect(() => void load(), [load]);
+  // While the user was elsewhere, they may have merged on GitHub, and an agent or a terminal may have changed the worktree.
+  useRenewal({ asked, freshFor: 0, renew: () => void (isReading.current || load()) });
 
-  /** Reloads every section of this task. */
-  async function reload() {
+  /** Reads every section of this task anew. */
+  async function readAll() {
     setLoading(true);
     const sections = [...mountedSections].filter(section => section.taskUniqId === identity.taskUniqId);
     await Promise.all(sections.map(section => section.load()));
   }
 
+  /** Resolves once the state shows what is new. */
+  function reload(): Promise<void> {
+    setRefusal(null);
+    return readAll();
+  }
+
   /** Answers whether the work succeeded, once the state shows its result. */
   async function run(action: GitAction, work: () => Promise<unknown>): Promise<boolean> {
     setRunning(action);
-    setError(null);
+    setRefusal(null);
     try {
       await work();
       // What GitHub said before no longer holds, and must not offer the same action again.
       if (action === 'pr' || action === 'merge') setKnown(undefined);
-      await reload();
+      await readAll();
       return true;
     } catch (e) {
-      void reload(); // what it was refused for may be news
-      failures.current++;
-      setError(sentenceOf(e));
+      void readAll(); // what it was refused for may be news
+      setRefusal(sentenceOf(e));
       return false;
     } finally {
       setRunning(null);
@@ -104,5 +115,5 @@ export function useTaskGit(task: TaskDetail) {
   /** Undefined until GitHub has answered. */
   const github = state?.repo && state.branch?.name === known?.branch ? known?.github : undefined;
 
-  return { task, projectKey, identity, state, github, error, loading, running, reload, run, buttonFor };
+  return { task, projectKey, identity, state, github, error: refusal ?? loadError, loading, running, reload, run, buttonFor };
 }
