@@ -1,8 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Plus, Zap } from 'lucide-react';
 import { DEFAULT_AUTOMATION_LIMITS, type Automation, type AutomationDraft } from '#contract/automations.js';
-import { useAnswer } from '../../api/answer.js';
-import { useInSight } from '../../api/poll.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { AlertDialog } from '../../kit/alert-dialog.js';
 import { Button } from '../../kit/button.js';
@@ -81,18 +80,11 @@ export function AutomationsView() {
   const { state, error } = useAutomationsState();
   const [draft, setDraft] = useState<AutomationDraft | null>(null);
   const [deleting, setDeleting] = useState<Automation | null>(null);
-  const { value: folders = {}, reload: reloadFolders } = useAnswer(() => window.qv.projectFolders(), []);
-  const { value: settings, reload: reloadSettings } = useAnswer(() => window.qv.settings(), []);
-  const inSight = useInSight();
-  const isEditing = draft !== null;
-
   // Folders are linked and tracking is switched on other screens, and the agents' lists of models change without a push.
-  useEffect(() => {
-    if (!inSight) return;
-    reloadFolders();
-    reloadSettings();
-    void loadAutomations();
-  }, [inSight, isEditing, reloadFolders, reloadSettings]);
+  const renewal = { freshFor: 0, reloadOn: draft !== null };
+  const { value: folders = {} } = useAnswerInSight(() => window.qv.projectFolders(), [], renewal);
+  const { value: settings, reload: reloadSettings } = useAnswerInSight(() => window.qv.settings(), [], renewal);
+  useAnswerInSight(loadAutomations, [], renewal); // its answer is the store's state
 
   const limits = state?.limits ?? DEFAULT_AUTOMATION_LIMITS;
   const count = state?.automations.length ?? 0;
