@@ -88,6 +88,12 @@ const cases: ToolCall[] = [
     { sent: [...PROJECTS, sprintsOf(11), sprintsOf(12)], error: 'Sprint 99 was not found in your projects.' },
   ],
   [
+    'get_sprint',
+    { sprint_id: '99' },
+    { sent: [...PROJECTS, sprintsOf(11), sprintsOf(12)], error: 'Down.' }, // it may be in the project that gave no answer
+    server => server.fail({ path: SPRINTS, query: { project_id: '11' } }, { status: 500, error: 'Down.' }),
+  ],
+  [
     'create_sprint',
     { project_id: '11', title: ' S3 ', start_date: '2026-06-01', end_date: '2026-06-14' },
     {

@@ -56,11 +56,15 @@ async function sprintsOf(client: ToolClient, project_id: number): Promise<Sprint
 
 /** All sprints of the project that has this one. The servers cannot read a single sprint, nor tell its project. */
 async function sprintsBeside(client: ToolClient, id: number): Promise<SprintView[]> {
+  let failure: unknown;
   for (const project of await client.projects()) {
-    const sprints = await sprintsOf(client, Number(project.id)).catch(() => []);
+    const sprints = await sprintsOf(client, Number(project.id)).catch((e: unknown) => {
+      if (!isRefusal(e)) failure = e; // the sprint may be here
+      return [];
+    });
     if (sprints.some(s => s.id === id)) return sprints;
   }
-  throw new Error(`Sprint ${id} was not found in your projects.`);
+  throw failure ?? new Error(`Sprint ${id} was not found in your projects.`);
 }
 
 async function patchSprint(client: ToolClient, id: number, body: object, action = ''): Promise<SprintView> {

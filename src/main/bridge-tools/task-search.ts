@@ -1,7 +1,10 @@
 // Finding tasks: the servers list the backlog of one project at a time, in pages.
 import { rowsProblem } from '../../contract/answers.js';
+import { sentenceOf } from '../../contract/channel.js';
+import { within } from '../../system/signal.js';
 import type { ToolClient } from './client.js';
 import type { TaskRow } from './records.js';
+import { TOO_LATE } from './router.js';
 import { pageOf, priorityCode, statusMasters, taskView } from './views.js';
 
 const BACKLOG_PAGE_MAX = 100;
@@ -10,6 +13,8 @@ const ASSIGNED_TO_ME = 'Assigned to me';
 const PROJECT_SCAN_LIMIT = 25;
 /** After this no further project is begun: agents give up on a call after a minute, and would have nothing of a slow server. */
 const SCAN_TIME_LIMIT_MS = 40_000;
+/** How much longer the last one may take. */
+const LAST_ANSWER_MS = 10_000;
 
 interface BacklogPage {
   tasks?: TaskRow[];
@@ -40,8 +45,48 @@ export async function readBacklog(client: ToolClient, query: Record<string, unkn
   return { rows, hasMore: hasMore?.[ALL_GROUP] === true };
 }
 
+interface Search {
+  /** For each call to the backlog. */
+  query: Record<string, unknown>;
+  projects: readonly number[];
+  /** Having found so many, it reads no further pages of a project. */
+  enough: number;
+  /** When it began. */
+  since: number;
+}
+
+/** Goes through the projects in turn, and keeps what was found when one of them does not answer. */
+async function searchProjects(client: ToolClient, { query, projects, enough, since }: Search) {
+  const end = since + SCAN_TIME_LIMIT_MS;
+  const found: TaskRow[] = [];
+  const failed: { project: number; error: unknown }[] = [];
+  let searched = 0;
+
+  async function searchIn(project_id: number): Promise<void> {
+    let offset = 0;
+    let more = true;
+    while (more) {
+      const further = offset > 0 && { more_content: ALL_GROUP, [`offsets[${ALL_GROUP}]`]: offset };
+      const reading = readBacklog(client, { ...query, project_id, ...further });
+      const answer = await within(end + LAST_ANSWER_MS - Date.now(), reading, null);
+      if (!answer) throw new Error(TOO_LATE);
+      found.push(...answer.rows.map(row => ({ ...row, project_id })));
+      offset += answer.rows.length;
+      more = answer.hasMore && answer.rows.length > 0 && found.length < enough;
+    }
+  }
+
+  for (const project of projects) {
+    if (searched > 0 && Date.now() > end) break;
+    await searchIn(project).catch((error: unknown) => failed.push({ project, error }));
+    searched++;
+  }
+  if (failed[0] && failed.length === searched && found.length === 0) throw failed[0].error;
+  return { found, failed, searched };
+}
+
 export async function findTasks(client: ToolClient, filter: TaskFilter) {
-  const end = Date.now() + SCAN_TIME_LIMIT_MS;
+  const since = Date.now();
   const masters = statusMasters(filter.status);
   const { page, limit } = pageOf([], filter.page, filter.limit);
   const query = {
@@ -53,25 +98,20 @@ export async function findTasks(client: ToolClient, filter: TaskFilter) {
     quick_filter: filter.mine ? ASSIGNED_TO_ME : undefined,
   };
   const all = filter.project_id ? [await client.projectId(filter.project_id)] : (await client.projects()).map(p => Number(p.id));
-
+  const projects = all.slice(0, PROJECT_SCAN_LIMIT);
   const enough = page * limit + BACKLOG_PAGE_MAX;
-  const found: TaskRow[] = [];
-  let searched = 0;
-  for (const project_id of all.slice(0, PROJECT_SCAN_LIMIT)) {
-    if (searched > 0 && Date.now() > end) break;
-    let offset = 0;
-    let more = true;
-    while (more) {
-      const further = offset > 0 && { more_content: ALL_GROUP, [`offsets[${ALL_GROUP}]`]: offset };
-      const { rows: batch, hasMore } = await readBacklog(client, { ...query, project_id, ...further });
-      found.push(...batch.map(row => ({ ...row, project_id })));
-      offset += batch.length;
-      more = hasMore && batch.length > 0 && found.length < enough;
-    }
-    searched++;
-  }
+  const { found, failed, searched } = await searchProjects(client, { query, projects, enough, since });
 
   const wanted = masters ? found.filter(row => masters.includes(Number(row.status_master_id || row.effective_master_id))) : found;
-  const note = `Searched the first ${searched} of your ${all.length} projects; the total covers only those. Pass project_id to search another project.`;
-  return { ...pageOf(wanted.map(taskView), page, limit), ...(all.length > searched && { note }) };
+  const notes: string[] = [];
+  if (all.length > searched) {
+    notes.push(
+      `Searched the first ${searched} of your ${all.length} projects; the total covers only those. Pass project_id to search another project.`,
+    );
+  }
+  if (failed[0]) {
+    const missing = failed.map(({ project }) => project).join(', ');
+    notes.push(`Not all projects answered, so tasks of ${missing} may be missing: ${sentenceOf(failed[0].error)}`);
+  }
+  return { ...pageOf(wanted.map(taskView), page, limit), ...(notes.length > 0 && { note: notes.join(' ') }) };
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
-import type { ToolClient } from './client.js';
+import type { ServerRequest, ToolClient } from './client.js';
 import { findTasks } from './task-search.js';
 
 const TASK = '/scrum/api/tasks';
@@ -309,6 +309,34 @@ test('a search of slow projects ends before its agent gives up, and says how far
   const answer = await findTasks(client, {});
   vi.useRealTimers();
   expect(answer).toMatchObject({ total: 2, note: expect.stringContaining('the first 2 of your 3 projects') as string });
+});
+
+test('a server that falls silent in the middle of a search costs only what it has not told yet', async () => {
+  vi.useFakeTimers();
+  const silence = new Promise<never>(() => {});
+  const projects = [{ id: 11 }, { id: 12 }, { id: 13 }];
+  const rows = { tasksByGroup: { all: [{ id: 4, case_no: 4 }] } };
+  const clientWhere = (answers: (project: unknown) => unknown) =>
+    ({ projects: async () => projects, api: async ({ query }: ServerRequest) => answers(query?.['project_id']) }) as ToolClient;
+  const search = async (client: ToolClient) => {
+    const answer = findTasks(client, {}).catch(String);
+    await vi.advanceTimersByTimeAsync(59_000); // then an agent has given up
+    return Promise.race([answer, 'nothing']);
+  };
+  const answers = [
+    await search(clientWhere(project => (project === 11 ? rows : silence))),
+    await search(clientWhere(() => silence)),
+  ];
+  vi.useRealTimers();
+  expect(answers).toEqual([
+    expect.objectContaining({
+      total: 1,
+      note: expect.stringMatching(
+        /first 2 of your 3 projects.* Not all projects answered, so tasks of 12 may be missing/,
+      ) as string,
+    }),
+    'Error: The server took too long to respond.',
+  ]);
 });
 
 test('a task with many comments is previewed, and one comment read whole', async () => {
