@@ -1,8 +1,9 @@
 import { GitBranch } from 'lucide-react';
 import type { GitSummary } from '#contract/taskgit.js';
-import { isolated, withVisibleControls } from '#contract/text.js';
+import { isolated } from '#contract/text.js';
 import { useAnswer } from '../../api/answer.js';
 import { Badge } from '../../kit/badge.js';
+import { ExactText } from '../../kit/exact-text.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Skeleton } from '../../kit/skeleton.js';
 
@@ -15,8 +16,8 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
     <div className="flex flex-col gap-2 text-sm">
       <p className="flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground tabular-nums">
         {branch && (
-          <Badge title={branch} className="max-w-full font-mono">
-            {branch}
+          <Badge className="max-w-full font-mono">
+            <ExactText>{branch}</ExactText>
           </Badge>
         )}
         {Boolean(ahead) && <span>{ahead} ahead</span>}
@@ -28,9 +29,7 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
           {files.slice(0, GIT_FILES_SHOWN).map(({ status, path }) => (
             <li key={`${status} ${path}`} className="flex font-mono">
               <span className="w-6 flex-none text-muted-foreground">{status}</span>
-              <span title={withVisibleControls(path)} className="truncate">
-                {withVisibleControls(path)}
-              </span>
+              <ExactText>{path}</ExactText>
             </li>
           ))}
           {files.length > GIT_FILES_SHOWN && (

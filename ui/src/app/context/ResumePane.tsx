@@ -1,5 +1,6 @@
 import { GitFork, X } from 'lucide-react';
 import { TerminalView } from '../../features/terminal/TerminalView.js';
+import { ExactText } from '../../kit/exact-text.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { killTerminalSession } from '../../stores/terminal-sessions.js';
@@ -23,8 +24,8 @@ export function ResumePane({ target }: { target: ResumeTarget }) {
           <h2 title={title} dir="auto" className="truncate font-medium">
             {title}
           </h2>
-          <p title={cwd ?? undefined} className="truncate text-sm text-muted-foreground">
-            {cwd ?? 'Home folder'}
+          <p className="flex text-sm text-muted-foreground">
+            <ExactText>{cwd ?? 'Home folder'}</ExactText>
           </p>
         </div>
         <IconButton label="Stop and close" size="sm" icon={<X />} onClick={stop} className="mt-1.5" />

@@ -1,4 +1,5 @@
 import { SquareTerminal } from 'lucide-react';
+import { withVisibleControls } from '#contract/text.js';
 import { useTools } from '../../api/tools.js';
 import { PaneHeader } from '../../kit/view.js';
 import type { Tab } from '../../stores/tabs.js';
@@ -19,7 +20,7 @@ export function TerminalInfo({ tab: { title, params = {} } }: { tab: Tab<'termin
       <div className="p-3">
         <dl>
           <dt className="text-sm text-muted-foreground">Working directory</dt>
-          <dd className="mt-1 font-mono text-sm [overflow-wrap:anywhere]">{cwd ?? 'Not set'}</dd>
+          <dd className="mt-1 font-mono text-sm [overflow-wrap:anywhere]">{cwd ? withVisibleControls(cwd) : 'Not set'}</dd>
         </dl>
         <p className="mt-3 text-sm text-muted-foreground">
           Live token usage and git stats appear here once this session is tracked as an agent session.

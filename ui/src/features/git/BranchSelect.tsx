@@ -1,4 +1,5 @@
 import type { TaskRepositoryState } from '#contract/taskgit.js';
+import { withVisibleControls } from '#contract/text.js';
 import { Select } from '../../kit/select.js';
 
 interface BranchSelectProps {
@@ -13,7 +14,7 @@ export function BranchSelect({ state: { repo, branches }, value, onChange }: Bra
   return (
     <Select
       className="w-full"
-      options={[...names].map(name => ({ value: name, label: name }))}
+      options={[...names].map(name => ({ value: name, label: withVisibleControls(name) }))}
       searchPlaceholder="Find a branch"
       value={value}
       onChange={onChange}

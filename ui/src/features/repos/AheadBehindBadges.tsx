@@ -1,4 +1,5 @@
 import { ArrowDown, ArrowUp, Check } from 'lucide-react';
+import { withVisibleControls } from '#contract/text.js';
 import { Badge } from '../../kit/badge.js';
 import { AT_LAST_FETCH, commits } from './current-branch.js';
 
@@ -15,7 +16,7 @@ interface AheadBehindBadgesProps {
 }
 
 export function AheadBehindBadges({ ahead, behind, base, none, compact = false, stale }: AheadBehindBadgesProps) {
-  const other = base ?? 'its base';
+  const other = base ? withVisibleControls(base) : 'its base';
   const described = (title: string) => ({ role: 'img', title, 'aria-label': title });
   if (ahead === null || behind === null) return <span className="text-muted-foreground">{none}</span>;
   if (ahead + behind === 0) {

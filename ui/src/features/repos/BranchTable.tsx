@@ -2,10 +2,11 @@ import { useMemo, useState, type ReactNode } from 'react';
 import { FolderGit2, GitBranch } from 'lucide-react';
 import { counted } from '#contract/counted.js';
 import type { BranchRow, RepoOverview } from '#contract/reposync.js';
-import { searchFor } from '#contract/text.js';
+import { searchFor, withVisibleControls } from '#contract/text.js';
 import { Badge } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
 import { ShowAll } from '../../kit/disclosure.js';
+import { ExactText } from '../../kit/exact-text.js';
 import { SearchField } from '../../kit/search-field.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { lastPathSegment } from '../../shared/agents/agent-sessions.js';
@@ -30,7 +31,7 @@ const Cell = ({ name, label, children }: { name: string; label: string; children
 function AgainstUpstream({ gone, upstream, ahead, behind, stale }: BranchRow & { stale: boolean }) {
   if (gone)
     return (
-      <Badge tone="danger" title={`${upstream ?? 'Upstream'} no longer exists on the remote`}>
+      <Badge tone="danger" title={`${upstream ? withVisibleControls(upstream) : 'Upstream'} no longer exists on the remote`}>
         Gone
       </Badge>
     );
@@ -56,9 +57,7 @@ function Row({ row, isCurrent, main, now, stale }: RowProps) {
     <div role="row" className={cx('flex flex-wrap gap-y-0.5 py-1.5', columns, isCurrent && 'bg-primary/5')}>
       <div role="rowheader" className="w-full min-w-0">
         <div className="flex items-center gap-1.5">
-          <span title={name} className="truncate font-mono text-sm leading-5 font-medium">
-            {name}
-          </span>
+          <ExactText className="font-mono text-sm leading-5 font-medium">{name}</ExactText>
           {isCurrent && (
             <Badge tone="info" className="flex-none">
               current
@@ -68,9 +67,9 @@ function Row({ row, isCurrent, main, now, stale }: RowProps) {
         <div className="flex items-center gap-2 text-sm text-muted-foreground">
           <span className="flex-none">{timeAgo(row.committedAt, now)}</span>
           {worktree && (
-            <span title={worktree} className="flex max-w-1/2 flex-none items-center gap-1">
+            <span title={withVisibleControls(worktree)} className="flex max-w-1/2 flex-none items-center gap-1">
               <FolderGit2 className="size-3" />
-              <span className="truncate">{lastPathSegment(worktree)}</span>
+              <span className="truncate">{withVisibleControls(lastPathSegment(worktree))}</span>
             </span>
           )}
           <span dir="auto" title={subject} className="truncate">
@@ -164,8 +163,11 @@ export function BranchTable({ overview, now }: { overview: RepoOverview; now: nu
           </div>
         )}
         {remoteOnly.total > 0 && (
-          <p title={remoteOnly.names.join('\n')} className="px-3 py-1.5 text-sm wrap-anywhere text-muted-foreground">
-            {originOnlyText(remoteOnly)}
+          <p
+            title={withVisibleControls(remoteOnly.names.join('\n'))}
+            className="px-3 py-1.5 text-sm wrap-anywhere text-muted-foreground"
+          >
+            {withVisibleControls(originOnlyText(remoteOnly))}
           </p>
         )}
       </div>

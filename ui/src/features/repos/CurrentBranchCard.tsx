@@ -1,7 +1,9 @@
 import { ArrowUp, Check, CircleAlert, GitBranch, TriangleAlert } from 'lucide-react';
 import type { RepoOverview, WorkingTreeCounts } from '#contract/reposync.js';
+import { withVisibleControls } from '#contract/text.js';
 import { Badge, Dot } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
+import { ExactText } from '../../kit/exact-text.js';
 import { Fact, Facts } from '../../kit/stats.js';
 import { toneClasses } from '../../kit/tone.js';
 import { AheadBehindBadges } from './AheadBehindBadges.js';
@@ -36,16 +38,16 @@ export function CurrentBranchCard({ overview }: { overview: RepoOverview }) {
     <section aria-label="Current branch" className={cx('rounded-lg border bg-card p-3', toneClasses[tone].border)}>
       <header className="flex items-center gap-1.5">
         <GitBranch className="text-muted-foreground" />
-        <h2 title={branch ?? undefined} className="min-w-0 flex-1 truncate text-lg font-semibold select-text">
-          {branch ?? 'Detached HEAD'}
+        <h2 className="flex min-w-0 flex-1 text-lg font-semibold select-text">
+          <ExactText>{branch ?? 'Detached HEAD'}</ExactText>
         </h2>
         <Badge tone={tone} icon={STATUS_ICONS[tone]} className="flex-none">
           {label}
         </Badge>
       </header>
-      <p className="mt-0.5 wrap-anywhere text-muted-foreground">{currentBranchSummary(overview)}</p>
+      <p className="mt-0.5 wrap-anywhere text-muted-foreground">{withVisibleControls(currentBranchSummary(overview))}</p>
       <Facts className="mt-3 @max-[560px]:grid-cols-2">
-        <Fact label={upstream ? `vs ${upstream}` : 'Upstream'}>
+        <Fact label={upstream ? `vs ${withVisibleControls(upstream)}` : 'Upstream'}>
           <AheadBehindBadges
             stale={stale}
             ahead={current.ahead}

@@ -15,6 +15,7 @@ import {
 } from 'lucide-react';
 import { counted } from '#contract/counted.js';
 import type { RepoOverview, SuggestionCode } from '#contract/reposync.js';
+import { withVisibleControls } from '#contract/text.js';
 import { Badge } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';
 import { Callout } from '../../kit/callout.js';
@@ -67,7 +68,7 @@ const Heading = ({ group, children }: { group: NextStepGroup; children?: ReactNo
     <span className="flex items-center gap-2 font-medium">
       {group.title} {children}
     </span>
-    <span className="block text-sm wrap-anywhere text-muted-foreground">{group.description}</span>
+    <span className="block text-sm wrap-anywhere text-muted-foreground">{withVisibleControls(group.description)}</span>
   </span>
 );
 
@@ -104,8 +105,8 @@ function SeveralSteps({ group }: { group: NextStepGroup }) {
         <ul className="flex flex-col gap-1.5 pt-0.5 pr-3 pb-2.5 pl-[50px]">
           {group.items.map(item => (
             <li key={item.suggestion.branch} className={wrappingRow}>
-              <span title={item.suggestion.text} className="max-w-full truncate font-mono text-sm">
-                {item.suggestion.branch}
+              <span title={withVisibleControls(item.suggestion.text)} className="max-w-full truncate font-mono text-sm">
+                {withVisibleControls(item.suggestion.branch ?? '')}
               </span>
               <span className="grow text-sm text-muted-foreground">{chipOf(item) ?? item.detail}</span>
               <CopyCommandButton command={item.command} />

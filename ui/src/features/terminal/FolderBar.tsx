@@ -17,6 +17,7 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { taskKeyOf } from '../../api/tasks.js';
 import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
+import { ExactText } from '../../kit/exact-text.js';
 import { hasFocusMovedOn } from '../../kit/focus-return.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Menu } from '../../kit/menu.js';
@@ -157,12 +158,11 @@ export function FolderBar({
 
   return (
     <Toolbar aria-label="Terminal" className="min-h-[45px]">
-      <p title={cwd} className="flex w-0 min-w-24 grow items-center gap-1.5 text-sm text-muted-foreground">
+      <p className="flex w-0 min-w-24 grow items-center gap-1.5 text-sm text-muted-foreground">
         <Folder />
-        {/* Cut at its beginning: the end of a path says more. */}
-        <span dir="rtl" className="truncate select-text">
-          <bdi>{cwd ?? 'Home folder'}</bdi>
-        </span>
+        <ExactText keepEnd className="select-text">
+          {cwd ?? 'Home folder'}
+        </ExactText>
       </p>
       <div className="-mr-1 flex flex-wrap items-center gap-0.5">
         {taskId !== undefined && <TaskButton taskId={taskId} task={task} source={source} />}

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { counted } from '#contract/counted.js';
 import type { AgentReport } from '../../../api/agent-report.js';
+import { ExactText } from '../../../kit/exact-text.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { StatTile, StatTiles } from '../../../kit/stats.js';
 import { ViewBody } from '../../../kit/view.js';
@@ -70,11 +71,7 @@ const itemRows = (entries: AgentReport['by_epic']) =>
 
 const branchRows = (entries: AgentReport['by_branch']) =>
   entries.map(entry => {
-    const name = (
-      <span title={entry.branch} className="font-mono text-sm">
-        {entry.branch}
-      </span>
-    );
+    const name = <ExactText className="font-mono text-sm">{entry.branch}</ExactText>;
     return breakdownRow(entry.branch, name, entry);
   });
 

@@ -4,6 +4,7 @@ import type { BoardSession } from '../../../api/agent-board-records.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
+import { ExactText } from '../../../kit/exact-text.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { Meter } from '../../../kit/meter.js';
 import { toneClasses } from '../../../kit/tone.js';
@@ -48,9 +49,9 @@ function MetaLine({ item: { session, agentLabel, userName }, showPerson }: { ite
         </span>
       )}
       {session.branch && (
-        <span title={session.branch} className="flex min-w-0 flex-1 items-center gap-1 @max-[800px]:hidden">
+        <span className="flex min-w-0 flex-1 items-center gap-1 @max-[800px]:hidden">
           <GitBranch />
-          <span className="truncate">{session.branch}</span>
+          <ExactText>{session.branch}</ExactText>
         </span>
       )}
       <span title={formatMoment(session.last_event_at) ?? undefined} className="ml-auto tabular-nums">

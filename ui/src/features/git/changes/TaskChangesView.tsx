@@ -2,6 +2,7 @@ import { useCallback, useMemo, useState } from 'react';
 import { FileDiff } from 'lucide-react';
 import type { ViewType } from 'react-diff-view';
 import type { DiffMode, TaskDiffResult } from '#contract/taskgit.js';
+import { withVisibleControls } from '#contract/text.js';
 import { useAnswer } from '../../../api/answer.js';
 import { cx } from '../../../kit/cx.js';
 import { EmptyState } from '../../../kit/empty-state.js';
@@ -95,7 +96,7 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
         <EarlierText
           key={`${half.path} ${half.changeKey}`}
           text={half.text}
-          when={`on line ${half.line} of ${half.path}, which has changed`}
+          when={`on line ${half.line} of ${withVisibleControls(half.path)}, which has changed`}
           onUse={use}
           onDiscard={discard}
         />

@@ -3,6 +3,7 @@ import { ArrowUpFromLine, FileDiff, FolderGit2, GitBranch, GitCommitHorizontal }
 import type { TaskBranchState } from '#contract/taskgit.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
+import { ExactText } from '../../../kit/exact-text.js';
 import { toast } from '../../../kit/toaster.js';
 import { ChangesDialog } from '../changes/ChangesDialog.js';
 import { CommitDialog } from '../dialogs/CommitDialog.js';
@@ -16,9 +17,7 @@ function BranchFacts({ branch }: { branch: TaskBranchState }) {
       <div className="flex flex-wrap items-center gap-x-1.5">
         <span className="flex min-w-0 items-center gap-1.5">
           <GitBranch className="text-muted-foreground" />
-          <span title={name} className="truncate font-mono text-sm font-medium">
-            {name}
-          </span>
+          <ExactText className="font-mono text-sm font-medium">{name}</ExactText>
         </span>
         {!remote && <Badge>local only</Badge>}
         {!local && <Badge>remote only</Badge>}
@@ -37,11 +36,11 @@ function BranchFacts({ branch }: { branch: TaskBranchState }) {
         </p>
       )}
       {worktree && (
-        <p title={worktree} className="flex items-center gap-1.5 text-sm text-muted-foreground">
+        <p className="flex items-center gap-1.5 text-sm text-muted-foreground">
           <FolderGit2 />
-          <span dir="rtl" className="truncate select-text">
-            <bdi>{worktree}</bdi>
-          </span>
+          <ExactText keepEnd className="select-text">
+            {worktree}
+          </ExactText>
         </p>
       )}
     </div>

@@ -1,5 +1,6 @@
 import { FolderGit2, FolderOpen } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
+import { ExactText } from '../../../kit/exact-text.js';
 import type { TaskGit } from './use-task-git.js';
 
 interface FolderChoiceProps {
@@ -31,14 +32,12 @@ export function FolderChoice({ git, folder, candidates }: FolderChoiceProps) {
           size="sm"
           className="max-w-full"
           icon={<FolderGit2 />}
-          title={candidate}
           disabled={running !== null}
           onClick={() => void run('folder', () => linkFolder(projectKey, candidate))}
         >
-          {/* Cut at its beginning, which all candidates share. */}
-          <span dir="rtl" className="block truncate">
-            <bdi>{candidate}</bdi>
-          </span>
+          <ExactText keepEnd className="block">
+            {candidate}
+          </ExactText>
         </Button>
       ))}
       <Button

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { ExternalLink, GitMerge } from 'lucide-react';
 import type { MergeMethod, PullRequestView, TaskBranchState } from '#contract/taskgit.js';
+import { withVisibleControls } from '#contract/text.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
@@ -65,9 +66,7 @@ export function PullRequestCard({ git, pr, hasMore, branch }: PullRequestCardPro
             {label}
           </Badge>
         </div>
-        <p className="text-sm wrap-anywhere text-muted-foreground">
-          {pr.head} into {pr.base}
-        </p>
+        <p className="text-sm wrap-anywhere text-muted-foreground">{withVisibleControls(`${pr.head} into ${pr.base}`)}</p>
         <Standing pr={pr} />
         {isOpen && hasMore && (
           <p className="text-sm text-warning-text">It has newer commits than your branch. See them on GitHub before you merge.</p>
@@ -96,7 +95,7 @@ export function PullRequestCard({ git, pr, hasMore, branch }: PullRequestCardPro
         )}
       </div>
       <MergeDialog
-        open={merging}
+        open={merging && isOpen}
         onOpenChange={setMerging}
         pr={toMerge}
         busy={git.running === 'merge'}

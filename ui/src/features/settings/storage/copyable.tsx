@@ -1,13 +1,12 @@
 import { Copy } from 'lucide-react';
 import { withVisibleControls } from '#contract/text.js';
+import { ExactText } from '../../../kit/exact-text.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { copyToClipboard } from '../../../shared/markup/copy.js';
 
 export const CopyablePath = ({ path }: { path: string }) => (
   <div className="flex items-center gap-1 text-muted-foreground">
-    <span title={path} className="truncate font-mono text-sm">
-      {withVisibleControls(path)}
-    </span>
+    <ExactText className="font-mono text-sm">{path}</ExactText>
     <IconButton size="xs" label="Copy path" icon={<Copy className="size-3" />} onClick={() => copyToClipboard(path, 'Path')} />
   </div>
 );
