@@ -122,7 +122,8 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
       }
       if (event.type === 'session' && event.models?.length)
         set(({ acpModels }) => ({ acpModels: { ...acpModels, [chat.cli]: event.models } }));
-      if (event.type === 'prompt-closed') discardDraft(answerDraft(chatId, event.promptId));
+      const isSettled = event.type === 'prompt-closed' && event.outcome !== 'expired';
+      if (isSettled) discardDraft(answerDraft(chatId, event.promptId));
       const save = FREQUENT_EVENTS.includes(event.type) ? saver.scheduleSaveChats : saver.saveChats;
       change(chatId, () => applyChatEvent(chat, event, new Date().toISOString()), save);
       if (event.type === 'done' && event.ok) onDone(chatId);

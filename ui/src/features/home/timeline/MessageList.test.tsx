@@ -70,6 +70,32 @@ test('a question card sends once every question has an answer; typed text counts
   ]);
 });
 
+test('an answer is kept until the agent has it, in sight and ready to be copied, and then it goes', async () => {
+  const ask = (promptId: string) =>
+    tell({
+      type: 'prompt',
+      promptId,
+      kind: 'question',
+      questions: [{ question: 'Why?', header: '', options: [], multiSelect: false }],
+    });
+  const fields = () => screen.getAllByRole<HTMLInputElement>('textbox');
+  const write = (value: string) => fireEvent.change(fields().at(-1)!, { target: { value } });
+  ask('given');
+  write('Because');
+  tell({ type: 'prompt-closed', promptId: 'given', outcome: 'answered', answer: 'Because' });
+  ask('late');
+  write('For two reasons: first');
+  stillWaits = false;
+  await click('Send answer');
+  expect(fields().map(({ value }) => value)).toEqual(['', 'For two reasons: first']);
+
+  const field = fields()[1]!;
+  field.focus();
+  tell({ type: 'done', ok: false, error: 'Killed.' });
+  expect(fields()).toEqual([field]);
+  expect([document.activeElement, field.readOnly, field.disabled]).toEqual([field, true, false]);
+});
+
 test('a card whose answer came too late says so', async () => {
   stillWaits = false;
   tell({

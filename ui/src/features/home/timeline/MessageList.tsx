@@ -86,7 +86,13 @@ export function MessageList({ chat, sends, onFork, compact = false }: MessageLis
             message.role === 'user' ? (
               <UserMessage key={message.id} message={message} source={source} onFork={chat.running ? undefined : onFork} />
             ) : (
-              <AssistantMessage key={message.id} chatId={chat.id} message={message} source={source} />
+              <AssistantMessage
+                key={message.id}
+                chatId={chat.id}
+                message={message}
+                source={source}
+                isLast={message === messages.at(-1)}
+              />
             ),
           )}
       </div>

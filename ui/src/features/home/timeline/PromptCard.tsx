@@ -135,7 +135,7 @@ function QuestionField({ question: { question, header, options, multiSelect }, r
     onChange({ typed, picks: multiSelect ? toggled : [label] });
   }
   return (
-    <fieldset disabled={disabled} className="mt-2 min-w-0">
+    <fieldset className="mt-2 min-w-0">
       <legend dir="auto" className="wrap-anywhere select-text">
         {header && <span className="block text-xs font-medium text-muted-foreground">{header}</span>}
         {question}
@@ -147,6 +147,7 @@ function QuestionField({ question: { question, header, options, multiSelect }, r
             <button
               key={index}
               type="button"
+              disabled={disabled}
               title={description || undefined}
               aria-pressed={picks.includes(label)}
               onClick={() => pick(label)}
@@ -165,6 +166,9 @@ function QuestionField({ question: { question, header, options, multiSelect }, r
         aria-label="Or type your own answer"
         placeholder="Or type your own answer"
         maxLength={MAX_ANSWER_CHARS}
+        disabled={disabled && !typed}
+        readOnly={disabled} // what the agent no longer waits for can still be copied
+        className={cx(disabled && '[&>input]:text-muted-foreground')}
         value={typed}
         onChange={event => onChange({ picks, typed: event.target.value })}
       />

@@ -8,8 +8,10 @@ import { Spinner } from '../../../kit/spinner.js';
 import { ChatMarkdown } from '../../../shared/markup/ChatMarkdown.js';
 import { CopyButton } from '../../../shared/markup/CopyButton.js';
 import { WikiRefText } from '../../../shared/markup/wiki-refs.js';
-import type { ChatMessage } from '../../../stores/chat/records.js';
+import type { ChatMessage, MessagePart } from '../../../stores/chat/records.js';
+import { answerDraft } from '../../../stores/chat/thread-drafts.js';
 import { textsOf } from '../../../stores/chat/transcript.js';
+import { useDrafts } from '../../../stores/drafts.js';
 import { formatElapsed, formatMessageTime } from '../chat-times.js';
 import { PromptCard } from './PromptCard.js';
 import { splitReply, timelineItems, type TimelineItem } from './reply.js';
@@ -57,15 +59,23 @@ function WorkingFor({ since }: { since: string }) {
   return <p className="text-muted-foreground tabular-nums">Working for {formatElapsed(now - Date.parse(since))}</p>;
 }
 
+/** The card whose agent has stopped waiting while the user was writing the answer. */
+function useUnsentAnswer(chatId: string, parts: readonly MessagePart[]): string | undefined {
+  const cards = parts.filter(part => part.kind === 'prompt');
+  return useDrafts(({ drafts }) => cards.find(({ id }) => answerDraft(chatId, id) in drafts)?.id);
+}
+
 interface TimelineItemsProps extends Pick<MessageProps, 'source'> {
   chatId: string;
   items: readonly TimelineItem[];
+  isShown: (item: TimelineItem) => boolean;
   live: boolean;
 }
 
-const TimelineItemsView = ({ chatId, items, live, source }: TimelineItemsProps) =>
+const TimelineItemsView = ({ chatId, items, isShown, live, source }: TimelineItemsProps) =>
   // Items are only ever added at the end, so their places name them.
   items.map((item, index) => {
+    if (!isShown(item)) return null;
     if (item.kind === 'tools') return <ToolCallList key={index} calls={item.calls} live={live} />;
     if (item.kind === 'prompt') return <PromptCard key={index} chatId={chatId} part={item} />;
     if (item.kind === 'text') return <ChatMarkdown key={index} text={item.text} source={source} streaming={live} />;
@@ -76,12 +86,22 @@ const TimelineItemsView = ({ chatId, items, live, source }: TimelineItemsProps) 
     );
   });
 
-export const AssistantMessage = memo(function AssistantMessage({ chatId, message, source }: MessageProps & { chatId: string }) {
+interface AssistantMessageProps extends MessageProps {
+  chatId: string;
+  /** Nothing has been said since. */
+  isLast: boolean;
+}
+
+export const AssistantMessage = memo(function AssistantMessage({ chatId, message, source, isLast }: AssistantMessageProps) {
   const [open, setOpen] = useState(false);
   const { parts, at, doneAt, pending = false, thinking, error } = message;
   const { work, answer } = splitReply(parts);
   const items = timelineItems(work);
-  const shown = pending || open ? items : items.filter(item => item.kind === 'notice' && item.lasting);
+  const unsentId = useUnsentAnswer(chatId, isLast ? parts : []);
+  function isShown(item: TimelineItem): boolean {
+    if (pending || open) return true;
+    return item.kind === 'notice' ? Boolean(item.lasting) : item.kind === 'prompt' && item.id === unsentId;
+  }
   return (
     <div data-message-role="assistant" className="group/message flex flex-col gap-2">
       {pending && <WorkingFor since={at} />}
@@ -96,7 +116,7 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, message
           <ChevronRight className={cx('transition-transform', open && 'rotate-90')} />
         </button>
       )}
-      <TimelineItemsView chatId={chatId} items={shown} live={pending} source={source} />
+      <TimelineItemsView chatId={chatId} items={items} isShown={isShown} live={pending} source={source} />
       {pending && thinking && (
         <p className="flex items-center gap-2 text-muted-foreground">
           <Spinner />
