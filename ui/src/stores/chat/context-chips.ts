@@ -1,15 +1,8 @@
 // What other screens have picked for the next message of the thread that is open on Home.
-import type { ContextSource } from '#contract/chat.js';
 import { draftOf, useDraft, writeDraft } from '../drafts.js';
 import { useHomeChat } from './home-chat.js';
+import type { ContextChip } from './records.js';
 import { contextDraft } from './thread-drafts.js';
-
-export interface ContextChip {
-  id: string;
-  source: ContextSource;
-  label: string;
-  text: string;
-}
 
 const NONE: readonly ContextChip[] = [];
 

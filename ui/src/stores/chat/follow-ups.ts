@@ -3,28 +3,36 @@ import { agentHas, agentName } from '#contract/agent-tools.js';
 import { toast } from '../../kit/toaster.js';
 import { discardDraft, draftOf } from '../drafts.js';
 import type { ChatStore, FollowUpActions } from './chat-store.js';
-import { MAX_QUEUED, newChatId, type QueuedMessage } from './records.js';
+import { MAX_QUEUED, newChatId, type HomeChat, type QueuedMessage } from './records.js';
+import { takeBackIntoMessage } from './take-back.js';
 import { followUpDraft } from './thread-drafts.js';
 import { loginProblem, type RunTurn } from './turns.js';
+
+const IMAGES_LOST =
+  'What was queued with images is back in the message box, for you to attach them again: they did not survive the restart.';
 
 export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: RunTurn) {
   /** The id of the follow-up that the user is editing. */
   let heldId: string | null = null;
 
+  /** All at once, which is when the user resumes the queue. Later the text would arrive while the user writes the next message. */
+  function takeBackWithoutImages({ id: chatId, queue }: HomeChat): void {
+    const lost = queue.filter(({ id, imagesLost }) => imagesLost && !draftOf(followUpDraft(chatId, id)));
+    if (lost.length === 0) return;
+    takeBackIntoMessage(chatId, lost);
+    change(chatId, () => ({ queue: queue.filter(item => !lost.includes(item)) }));
+    toast.warning(IMAGES_LOST);
+  }
+
   function sendNext(chatId: string): void {
-    const chat = chatOf(chatId);
-    const [next, ...queue] = chat?.queue ?? [];
-    if (!chat || !next || chat.running || chat.queuePaused || next.id === heldId) return;
+    const waiting = chatOf(chatId);
+    if (!waiting || waiting.running || waiting.queuePaused) return;
+    takeBackWithoutImages(waiting);
+    const chat = chatOf(chatId)!;
+    const [next, ...queue] = chat.queue;
+    if (!next || next.id === heldId) return;
     // The user has left in the middle of a change. Neither that half is sent, nor the text that was to be replaced.
     if (draftOf(followUpDraft(chatId, next.id))) return change(chatId, () => ({ queuePaused: true }));
-    if (next.imagesLost) {
-      change(chatId, () => ({ queue }));
-      toast.warning(
-        'A queued message was removed because its images did not survive the restart. Send it again with the images.',
-      );
-      sendNext(chatId);
-      return;
-    }
     const problem = loginProblem(chat.account ?? '');
     if (problem) {
       change(chatId, () => ({ queuePaused: true }));

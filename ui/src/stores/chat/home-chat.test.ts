@@ -5,10 +5,13 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
 import { useAgentAccounts } from '../agent-accounts.js';
 import { refreshProjects } from '../use-project.js';
+import { draftOf, writeDraft } from '../drafts.js';
 import { loadChats } from './chat-storage.js';
 import { findChat } from './chat-store.js';
+import { contextChips } from './context-chips.js';
 import { flushChats, useHomeChat } from './home-chat.js';
 import { MAX_CHATS } from './records.js';
+import { messageDraft } from './thread-drafts.js';
 import { readStored } from '../stored-values.js';
 
 const warnings = vi.spyOn(toast, 'warning').mockReturnValue(0);
@@ -112,11 +115,13 @@ test('follow-ups go one by one with the choices of their moment, and wait after 
   expect(active()).toMatchObject({ queuePaused: true, queue: [{ text: 'fourth' }] });
 });
 
-test('a restart stops the turn, expires its card and drops the follow-up whose image is gone', () => {
+test('a restart stops the turn and expires its card, and a follow-up whose image is gone returns to the message box', () => {
+  const context = [{ source: 'terminal', label: 'Output', text: 'It failed.' }] as const;
   store().send('first', null);
   tell({ type: 'prompt', promptId: 'p', kind: 'question', questions: [] });
-  store().enqueue('look', [IMAGE]);
   store().enqueue('words');
+  store().enqueue('look', [IMAGE], [...context]);
+  writeDraft(messageDraft(active().id), 'By the way', '');
   expect(readStored('qv.home.chats')).not.toContain(IMAGE.data);
   restart();
   expect(active()).toMatchObject({
@@ -125,8 +130,12 @@ test('a restart stops the turn, expires its card and drops the follow-up whose i
     messages: [{ error: null }, { error: 'Stopped.', parts: [{ state: 'expired' }] }],
   });
   store().resumeQueue(active().id);
-  expect(sent.map(({ text }) => text)).toEqual(['first', 'words']);
+  // Also the one that is not next: its text would else arrive while the user writes.
+  expect(active().queue).toEqual([]);
+  expect(draftOf(messageDraft(active().id))?.value).toBe('By the way\n\nlook');
+  expect(contextChips()).toMatchObject(context);
   expect(warnings).toHaveBeenCalledOnce();
+  expect(sent.map(({ text }) => text)).toEqual(['first', 'words']);
 });
 
 test('a fork of the end resumes the session as a fork; other copies send the transcript', () => {

@@ -7,6 +7,7 @@ import type {
   ChatEffort,
   ChatImage,
   ChatUsage,
+  ContextSource,
   PromptOutcome,
   PromptQuestion,
   ToolStatus,
@@ -85,6 +86,14 @@ export interface ChatMessage {
   /** Claude Code reports the total of the whole session, so the costs of turns must not be added up. */
   costUsd?: number | null;
   doneAt?: string | undefined;
+}
+
+/** What another screen has picked for the next message. */
+export interface ContextChip {
+  id: string;
+  source: ContextSource;
+  label: string;
+  text: string;
 }
 
 /** A follow-up that waits for the running reply, with the choices of the moment when it was queued. */

@@ -17,7 +17,7 @@ import {
 import { cut } from '#contract/text.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import { toast } from '../../../kit/toaster.js';
-import type { ContextChip } from '../../../stores/chat/context-chips.js';
+import type { ContextChip } from '../../../stores/chat/records.js';
 import { imagesDraft } from '../../../stores/chat/thread-drafts.js';
 import { useDraft } from '../../../stores/drafts.js';
 
