@@ -20,6 +20,9 @@ const stay = () => setInterval(() => {}, 60_000);
 
 const STEPS = {
   print: record => write(process.stdout, `${JSON.stringify(record)}\n`),
+  async repeat(record) {
+    for (;;) await STEPS.print(record);
+  },
   raw: text => write(process.stdout, text),
   bytes: bytes => write(process.stdout, Buffer.from(bytes)),
   stderr: text => write(process.stderr, text),

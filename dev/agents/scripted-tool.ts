@@ -6,6 +6,8 @@ import { fileURLToPath } from 'node:url';
 export type ToolStep =
   /** One line of JSON. */
   | { print: object }
+  /** The same line without end. */
+  | { repeat: object }
   | { raw: string }
   | { bytes: number[] }
   | { stderr: string }

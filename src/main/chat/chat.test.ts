@@ -40,6 +40,10 @@ describe('a tool that misbehaves ends its turn once, and leaves no process and n
       script: [{ act: 'print without end' }],
       error: 'Claude Code sent a message larger than 4 MB, so the turn was stopped.',
     },
+    'endless calls': {
+      script: [{ repeat: { type: 'assistant', message: { content: [{ type: 'tool_use', id: 't', name: 'Read' }] } } }],
+      error: 'Claude Code sent more than a reply can hold, so the turn was stopped. Send a message to go on.',
+    },
     'broken records': {
       script: [
         { raw: 'warning\n\nnull\n[1]\n{"type":\n{"type":"assistant","message":{"content":[null]}}\n' },

@@ -16,6 +16,10 @@ const UNKNOWN_OPTION = /unknown (?:option|argument|configuration field)|unexpect
 /** As far as the page may lag behind: then the agent has to wait, or a flood of records would fill the memory of both. */
 const MAX_UNTAKEN_EVENTS = 100;
 
+/** No reply comes near these. An agent that goes past them repeats itself, and would fill the page's memory and the stored chats. */
+const MAX_TURN_RECORDS = 10_000;
+const MAX_TURN_CHARS = 10_000_000;
+
 export type Emit = (event: TurnEvent) => void;
 export type OutputRecord = Record<string, unknown>;
 
@@ -33,6 +37,8 @@ export class ChatTurn {
   readonly closed = new Signal();
 
   #untakenEvents = 0;
+  #sentRecords = 0;
+  #sentChars = 0;
   #isDone = false;
   #isStopped = false;
   #stderrTail = '';
@@ -93,11 +99,25 @@ export class ChatTurn {
 
   emit: Emit = event => {
     if (this.#isDone && !PASS_AFTER_DONE.includes(event.type)) return;
-    if (event.type !== 'done') return this.#deliver(event);
+    if (event.type !== 'done') {
+      this.#deliver(event);
+      return this.#endWhenEndless(event);
+    }
     this.#isDone = true;
     // A tool that is being stopped may still report an end in its own words.
     this.#deliver(this.#isStopped ? { ...event, ok: false, error: STOPPED } : event);
   };
+
+  #endWhenEndless(event: TurnEvent): void {
+    if (this.isOver || event.type === 'thinking' || event.type === 'usage') return;
+    const isPiece = event.type === 'text' && !event.whole;
+    this.#sentRecords += isPiece ? 0 : 1;
+    this.#sentChars += isPiece ? event.delta.length : JSON.stringify(event).length;
+    if (this.#sentRecords <= MAX_TURN_RECORDS && this.#sentChars <= MAX_TURN_CHARS) return;
+    const error = `${this.name} sent more than a reply can hold, so the turn was stopped. Send a message to go on.`;
+    this.emit({ type: 'done', ok: false, error });
+    killTree(this.child);
+  }
 
   #deliver(event: TurnEvent): void {
     const { stdout } = this.child;

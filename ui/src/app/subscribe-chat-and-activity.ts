@@ -2,7 +2,7 @@ import { MAY_BE_DONE } from '#contract/answers.js';
 import { noteChange } from '../api/known-changes.js';
 import { notifyTaskUpdated } from '../api/tasks.js';
 import { flushChats, useHomeChat } from '../stores/chat/home-chat.js';
-import { joinTexts } from '../stores/chat/join-texts.js';
+import { gatherEvents } from '../stores/chat/gather-events.js';
 
 /** These agent tools change tasks that they do not name: the owner of a checklist item, a new subtask's parent, a sprint's tasks. */
 const CHANGES_OTHER_TASKS = /checklist|feature|sprint|subtask/;
@@ -13,10 +13,10 @@ const CHANGES_WIKI = /wiki|handoff/;
 /** Connects what agents do to the page, for as long as it lives. */
 export function subscribeChatAndActivity(): void {
   if (!window.qv) return;
-  const texts = joinTexts(useHomeChat.getState().apply);
-  window.qv.chat.onEvent(texts.take);
+  const events = gatherEvents(useHomeChat.getState().apply);
+  window.qv.chat.onEvent(events.take);
   window.addEventListener('pagehide', () => {
-    texts.flush();
+    events.flush();
     flushChats();
   });
   // Screens read again what an agent has changed through the app's tools.

@@ -1,6 +1,6 @@
 // The Home chat's turns: a message goes to an agent, and what the agent does comes back as events.
 import { agentHas } from '#contract/agent-tools.js';
-import { accessProblem, STOPPED, type ChatCli, type ChatEvent, type ChatRequest } from '#contract/chat.js';
+import { accessProblem, STOPPED, type ChatCli, type ChatRequest } from '#contract/chat.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 import { useAgentAccounts } from '../agent-accounts.js';
@@ -9,13 +9,11 @@ import { firstProjectListing } from '../use-project.js';
 import { useWorkbench } from '../workbench.js';
 import { applyChatEvent } from './apply-event.js';
 import { reportFailure, type ChatStore, type Refusal, type TurnActions } from './chat-store.js';
+import { FREQUENT_EVENTS } from './gather-events.js';
 import type { ChatPrefs, HomeChat } from './records.js';
 import { sourceOfChat } from './source-of-chat.js';
 import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
-
-/** These events come many times a second, so one save serves many of them. */
-const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'tool', 'usage'];
 
 /** What a turn that the user did not start just now takes in place of the current choices. */
 type Overrides = { [Name in 'cli' | 'model' | 'effort' | 'access']?: ChatPrefs[Name] | undefined } & {
@@ -124,6 +122,7 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
         set(({ acpModels }) => ({ acpModels: { ...acpModels, [chat.cli]: event.models } }));
       const isSettled = event.type === 'prompt-closed' && event.outcome !== 'expired';
       if (isSettled) discardDraft(answerDraft(chatId, event.promptId));
+      // One save serves many of them.
       const save = FREQUENT_EVENTS.includes(event.type) ? saver.scheduleSaveChats : saver.saveChats;
       change(chatId, () => applyChatEvent(chat, event, new Date().toISOString()), save);
       if (event.type === 'done' && event.ok) onDone(chatId);

@@ -1,13 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatEvent } from '#contract/chat.js';
-import { joinTexts } from './join-texts.js';
+import { gatherEvents } from './gather-events.js';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('the first piece is handed on at once, fast ones after it together, and everything in its order', () => {
+test('the first event is handed on at once, fast ones after it together, and everything in its order', () => {
   const heard: string[] = [];
-  const { take, flush } = joinTexts(event => heard.push(`${event.chatId} ${event.type === 'text' ? event.delta : event.type}`));
+  const { take, flush } = gatherEvents(event =>
+    heard.push(`${event.chatId} ${event.type === 'text' ? event.delta : event.type}`),
+  );
   const text = (delta: string, chatId = 'a'): ChatEvent => ({ chatId, type: 'text', delta });
   const news = () => heard.splice(0);
 
@@ -19,10 +21,11 @@ test('the first piece is handed on at once, fast ones after it together, and eve
 
   take(text(' four'));
   take({ chatId: 'a', type: 'thinking' });
-  take(text('Five'));
-  take(text(' six'));
   take({ chatId: 'a', type: 'text', delta: 'Whole', whole: true });
-  expect(news()).toEqual(['a  four', 'a thinking', 'a Five', 'a  six', 'a Whole']);
+  take(text(' five'));
+  expect(news()).toEqual([]);
+  take({ chatId: 'a', type: 'done', ok: true, error: null });
+  expect(news()).toEqual(['a  four', 'a thinking', 'a Whole five', 'a done']);
 
   take(text('Last'));
   flush();

@@ -1,0 +1,47 @@
+import type { ChatEvent } from '#contract/chat.js';
+
+/** They can come many times a second. Any other may need the user, or end something. */
+export const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'tool', 'usage', 'notice'];
+
+/** A reader sees no difference, and a long reply has the time to be drawn before its next piece interrupts that. */
+const TOGETHER_MS = 60;
+
+function add(events: ChatEvent[], event: ChatEvent): void {
+  const last = events.at(-1);
+  const continues = event.type === 'text' && !event.whole && last?.type === 'text';
+  if (continues) events[events.length - 1] = { ...last, delta: last.delta + event.delta };
+  else events.push(event);
+}
+
+/** Hands events on in their order. Frequent ones that follow each other fast go together, which draws the page once, but for the first. */
+export function gatherEvents(apply: (event: ChatEvent) => void) {
+  /** For each chat that has just got a frequent event: what has come since, and when it is handed on. */
+  const waiting = new Map<string, { events: ChatEvent[]; timer: ReturnType<typeof setTimeout> }>();
+
+  /** Answers whether there was anything. */
+  function handOn(chatId: string): boolean {
+    const { events = [], timer } = waiting.get(chatId) ?? {};
+    clearTimeout(timer);
+    waiting.delete(chatId);
+    events.forEach(apply);
+    return events.length > 0;
+  }
+
+  function waitForMore(chatId: string): void {
+    const timer = setTimeout(() => {
+      if (handOn(chatId)) waitForMore(chatId);
+    }, TOGETHER_MS);
+    waiting.set(chatId, { events: [], timer });
+  }
+
+  function take(event: ChatEvent): void {
+    const { chatId, type } = event;
+    const isFrequent = FREQUENT_EVENTS.includes(type);
+    const gathered = isFrequent && waiting.get(chatId);
+    if (gathered) return add(gathered.events, event);
+    handOn(chatId);
+    apply(event);
+    if (isFrequent) waitForMore(chatId);
+  }
+  return { take, flush: () => [...waiting.keys()].forEach(handOn) };
+}
