@@ -139,6 +139,24 @@ describe('status', () => {
     expect(times).toEqual([1000, 1000, 3000, 4000]);
   });
 
+  test('a question stands until its own agent works on, and then the next one comes up', async () => {
+    let now = 0;
+    const { engine } = trackedHome({ now: () => now });
+    async function after(event: string, agent?: string) {
+      now++;
+      await engine.applyHook(hook(event, { agent_id: agent }));
+      const { status, phaseSince } = engine.list()[0]!;
+      return [status, phaseSince];
+    }
+    expect(await after('PermissionRequest')).toEqual(['needs_attention', 1]);
+    expect(await after('PostToolUse', 'reader')).toEqual(['needs_attention', 1]);
+    expect(await after('PermissionRequest', 'writer')).toEqual(['needs_attention', 1]);
+    expect(await after('PostToolUse')).toEqual(['needs_attention', 4]);
+    expect(await after('PreToolUse')).toEqual(['needs_attention', 4]);
+    expect(await after('SubagentStop', 'reader')).toEqual(['needs_attention', 4]);
+    expect(await after('SubagentStop', 'writer')).toEqual(['working', 7]);
+  });
+
   test('hooks own the status, except after a Yes, after Esc and after a restart', async () => {
     const { engine, claude, restart } = trackedHome();
     const start = { type: 'call-started', ...at(Date.now() - 1000) };

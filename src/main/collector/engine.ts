@@ -7,7 +7,7 @@ import { recordOf, textOf } from '../../contract/values.js';
 import { LOOKBACK_MS } from './constants.js';
 import { createTranscriptList } from './account-transcripts.js';
 import { forgetLongQuiet, isLongQuiet } from './forget.js';
-import { phaseForClaudeHook } from './hook-events.js';
+import { applyHookPhase, phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
 import { createLinks, normalizeDir } from './links.js';
 import { clearUsage, createSession, learn, refreshStatus, setPhase, toSummary, touch, type AgentSession } from './session.js';
@@ -184,15 +184,16 @@ export function createEngine({
     },
 
     async applyHook(payload: unknown, agentPid: number | null = null): Promise<void> {
-      const phase = phaseForClaudeHook(payload);
       const { session_id: id, cwd } = recordOf(payload);
-      if (!phase || !textOf(id)) return;
+      if (!textOf(id)) return;
       const session = sessionOf(CLAUDE_SESSIONS, textOf(id));
+      const phase = phaseForClaudeHook(payload, session);
+      if (!phase) return;
       learn(session, { source: 'launch', orchestrator: 'desktop', hookDriven: true, agentPid, cwd: textOf(cwd) });
       if (!keep(session)) return;
       const time = now();
       touch(session, time);
-      setPhase(session, phase, time);
+      applyHookPhase(session, phase, payload, time);
       refreshStatus(session, time);
       await linkTask(session);
     },

@@ -1,7 +1,8 @@
 // Claude Code's hooks: the only way to learn of a permission prompt, which writes nothing to the transcript.
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import { AGENT_HEADER, KEY_HEADER, type HookServer } from './hook-server.js';
-import type { Phase } from './session.js';
+import { askUser, workOn } from './questions.js';
+import { setPhase, type AgentSession, type Phase } from './session.js';
 
 const RELAY_TIMEOUT_S = 2;
 
@@ -16,6 +17,7 @@ const CLAUDE_EVENT_PHASE = new Map<string, Phase>([
   ['Stop', 'idle'],
   ['StopFailure', 'error'],
   ['SessionEnd', 'done'],
+  ['SubagentStop', 'working'],
 ]);
 
 function isAgentAtWork(task: unknown): boolean {
@@ -24,13 +26,22 @@ function isAgentAtWork(task: unknown): boolean {
 }
 
 /** Null for a payload that says nothing about the phase. */
-export function phaseForClaudeHook(payload: unknown): Phase | null {
-  const { hook_event_name: event, source, background_tasks: tasks } = recordOf(payload);
+export function phaseForClaudeHook(payload: unknown, { askedBy }: Pick<AgentSession, 'askedBy'>): Phase | null {
+  const { hook_event_name: event, source, background_tasks: tasks, agent_id: subagent } = recordOf(payload);
+  // A subagent that got a No may end without another word. Otherwise its end says nothing of the session.
+  if (event === 'SubagentStop' && !askedBy.includes(textOf(subagent))) return null;
   // An automatic compaction starts the session anew in the middle of a turn.
   if (event === 'SessionStart' && source === 'compact') return null;
   // Another Stop follows when the agents in the background are done.
   if (event === 'Stop' && listOf(tasks).some(isAgentAtWork)) return 'working';
   return CLAUDE_EVENT_PHASE.get(textOf(event)) ?? null;
+}
+
+export function applyHookPhase(session: AgentSession, phase: Phase, payload: unknown, time: number): void {
+  const { hook_event_name: event, agent_id: subagent } = recordOf(payload);
+  if (event === 'PermissionRequest') askUser(session, textOf(subagent), time);
+  else if (phase === 'working') workOn(session, textOf(subagent), time);
+  else setPhase(session, phase, time);
 }
 
 /**

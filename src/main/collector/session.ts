@@ -58,6 +58,8 @@ export interface AgentSession extends SessionTotals {
   phaseAt: number | null;
   /** When it came into this phase; `phaseAt` moves on with each report of the same one. */
   phaseSince: number | null;
+  /** The agents whose requests for permission stand open. */
+  askedBy: string[];
   source: 'observe' | 'launch';
   orchestrator: string | null;
   /** Claude Code's hooks own the phase. */
@@ -115,6 +117,7 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
   phase: 'idle',
   phaseAt: null,
   phaseSince: null,
+  askedBy: [],
   source: 'observe',
   orchestrator: null,
   hookDriven: false,
@@ -175,7 +178,7 @@ export function activeSecondsFromTimes(times: readonly (number | null)[]): numbe
 
 export function setPhase(session: AgentSession, phase: Phase, time: number | null): void {
   const at = time ?? session.lastEventAt;
-  if (phase !== session.phase) session.phaseSince = at;
+  if (phase !== session.phase) Object.assign(session, { phaseSince: at, askedBy: [] });
   session.phase = phase;
   session.phaseAt = at;
   session.dirty = true;

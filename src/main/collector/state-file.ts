@@ -47,6 +47,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
     // app, and nothing else would ever take back a question to the user.
     hookDriven: false,
     agentPid: null,
+    askedBy: [],
     phase: session.hookDriven && session.phase === 'needs_attention' ? 'idle' : session.phase,
   });
 }

@@ -3,6 +3,7 @@
 import { basename, join, resolve, sep } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../../contract/agent-tools.js';
 import { isRecord, recordOf, textOf } from '../../../contract/values.js';
+import { MAIN_AGENT, workOn } from '../questions.js';
 import { addUsage, learn, PHASE_TOOL_WAIT, setPhase, touch, type AgentSession, type Phase, type Usage } from '../session.js';
 import { asTitle, contentText } from '../transcript-text.js';
 import { entriesOf, statsOf } from './files.js';
@@ -84,11 +85,9 @@ function applyAnswer(session: AgentSession, record: JsonRecord, time: number | n
   if (!session.hookDriven) setPhase(session, isCopy ? 'idle' : phaseAfter(message['stop_reason']), time);
 }
 
-/** For what the user does without a hook: it counts even where hooks own the phase, unless one has come since. */
-function setPhasePastHooks(session: AgentSession, phase: Phase, time: number | null): void {
-  const isOutdated = session.hookDriven && (time ?? 0) < (session.phaseAt ?? 0);
-  if (!isOutdated) setPhase(session, phase, time);
-}
+/** What the user does without a hook counts even where hooks own the phase, unless one has come since. */
+const isOutdated = ({ hookDriven, phaseAt }: AgentSession, time: number | null): boolean =>
+  hookDriven && (time ?? 0) < (phaseAt ?? 0);
 
 /** False for what Claude Code writes in the user's name, though no turn begins with it. */
 function beginsTurn(session: AgentSession, { isMeta, isCompactSummary }: JsonRecord, text: string): boolean {
@@ -101,7 +100,7 @@ function applyUserRecord(session: AgentSession, record: JsonRecord, time: number
   const text = contentText(recordOf(record['message'])['content']);
   const isTurn = beginsTurn(session, record, text);
   if (text.startsWith(INTERRUPTED)) {
-    setPhasePastHooks(session, 'idle', time); // Esc
+    if (!isOutdated(session, time)) setPhase(session, 'idle', time); // Esc
   } else if (isTurn && !session.hookDriven) {
     setPhase(session, 'working', time);
   }
@@ -123,7 +122,8 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
   } else if (type === 'ai-title' && !session.titleIsCustom) {
     session.title = asTitle(record['aiTitle']) || session.title;
   } else if (type === 'call-started' && session.phase === 'needs_attention') {
-    setPhasePastHooks(session, 'working', timeOf(record['timestamp'])); // the user has allowed the call
+    const time = timeOf(record['timestamp']);
+    if (!isOutdated(session, time)) workOn(session, MAIN_AGENT, time); // the user has allowed the call
   }
   if (type !== 'user' && type !== 'assistant') return;
 
