@@ -1,4 +1,5 @@
 // The Home tab in the running app, with the real Claude Code behind it.
+import { readdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -231,4 +232,14 @@ test('without a speech service, dictation records the microphone for a local whi
   await page.waitForFunction(() => performance.getEntriesByName('heard').length > 0);
   await button('Stop dictation').click();
   await expect.poll(() => box().inputValue()).toBe('It is 16000 Hz 16 bits whole loud');
+});
+
+test('a recording goes with the app, though its transcription has not ended', async () => {
+  const recordings = () => readdirSync(app.env['TMPDIR']!).filter(name => name.startsWith('qv-voice-'));
+  await writeFile(join(app.folder, 'bin/whisper-cli'), '#!/bin/sh\nexec sleep 60\n');
+  await page.evaluate("void qv.voice.transcribe(btoa('RIFF0000WAVEfmt ')).catch(() => {})");
+  await expect.poll(recordings).toHaveLength(1);
+  app.process.kill('SIGTERM');
+  await app.ended();
+  expect(recordings()).toEqual([]);
 });

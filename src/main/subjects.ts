@@ -8,6 +8,7 @@ import type { Platform } from '../platform/platform.js';
 import { createFileSaver } from '../system/file-saver.js';
 import { launch } from '../system/run.js';
 import { within } from '../system/signal.js';
+import { removeLeftFolders } from '../system/temporary-folder.js';
 import { createAgents } from './agents/agents.js';
 import { agentToolHandlers } from './agents/handlers.js';
 import { retireClaudeRelay } from './agents/usage/retire-relay.js';
@@ -401,6 +402,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     notifications.start();
     app.onWillQuit(notifications.stop);
     updater.startAutoUpdates();
+    removeLeftFolders(tmpdir(), Date.now());
   }
 
   return { getWorkbench, openFirstWindow, carryOn };

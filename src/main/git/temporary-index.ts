@@ -1,20 +1,15 @@
 // An index of the app's own, so that git can stage and refresh without touching or locking the user's.
-import { copyFile, mkdtemp, rm, stat, utimes } from 'node:fs/promises';
+import { copyFile, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { withTemporaryFolder } from '../../system/temporary-folder.js';
 import { git } from './run.js';
 
 /** The environment in which git uses the temporary index. */
 export type IndexEnvironment = { GIT_INDEX_FILE: string };
 
-export async function withEmptyIndex<T>(work: (env: IndexEnvironment) => Promise<T>): Promise<T> {
-  const folder = await mkdtemp(join(tmpdir(), 'qv-checkpoint-'));
-  try {
-    return await work({ GIT_INDEX_FILE: join(folder, 'index') });
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
+export const withEmptyIndex = <T>(work: (env: IndexEnvironment) => Promise<T>): Promise<T> =>
+  withTemporaryFolder(tmpdir(), 'index', folder => work({ GIT_INDEX_FILE: join(folder, 'index') }));
 
 /** Starts from the user's index, whose record of sizes and times spares git from reading unchanged files. */
 export const withIndexCopy = <T>(root: string, work: (env: IndexEnvironment) => Promise<T>): Promise<T> =>

@@ -1,10 +1,11 @@
 // Turns a dictated recording into text with a whisper install. The recording never leaves this machine.
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../contract/text.js';
 import type { VoiceStatus } from '../../contract/voice.js';
 import { onPath } from '../../system/on-path.js';
 import { run } from '../../system/run.js';
+import { withTemporaryFolder } from '../../system/temporary-folder.js';
 import { cppModel } from './cpp-model.js';
 
 const TRANSCRIBE_TIMEOUT_MS = 120_000;
@@ -90,15 +91,12 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
       const { engine, cppProgram } = await detect();
       if (!engine) throw new Error(NO_ENGINE_MESSAGE);
       const bytes = readWav(base64);
-      const folder = await mkdtemp(join(temp, 'qv-voice-'));
-      try {
+      return withTemporaryFolder(temp, 'recording', async folder => {
         const wav = join(folder, 'speech.wav');
         await writeFile(wav, bytes, { mode: 0o600 });
         const said = await (engine === 'cpp' ? withCpp(cppProgram, wav, folder) : withOpenAi(wav, folder));
         return cut(said.replace(SILENCE, '').replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
-      } finally {
-        await rm(folder, { recursive: true, force: true });
-      }
+      });
     },
 
     /** Every transcription under way fails. */

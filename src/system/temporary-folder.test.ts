@@ -1,0 +1,22 @@
+import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
+import { removeLeftFolders, withTemporaryFolder } from './temporary-folder.js';
+
+test('a folder goes with its work, and at the next start what a killed app has left', async () => {
+  const parent = newFolder();
+  const failed = withTemporaryFolder(parent, 'recording', async folder => {
+    writeFileSync(join(folder, 'speech.wav'), 'private');
+    throw new Error(String(existsSync(folder)));
+  });
+  await expect(failed).rejects.toThrow('true');
+  expect(readdirSync(parent)).toEqual([]);
+
+  for (const name of ['qv-voice-old', 'qv-checkpoint-old', 'qv-voice-new', 'of-others']) {
+    mkdirSync(join(parent, name));
+    if (!name.endsWith('new')) utimesSync(join(parent, name), 1, 1);
+  }
+  removeLeftFolders(parent, Date.now());
+  expect(readdirSync(parent)).toEqual(['of-others', 'qv-voice-new']);
+});
