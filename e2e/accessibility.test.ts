@@ -4,6 +4,7 @@ import axe from 'axe-core';
 import type { Locator } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { createSampleProject, type SampleProject } from '../dev/demo/sample-project.js';
+import { SCREEN_TITLES } from '../ui/src/stores/tabs.js';
 import { app, beforeStart, button, choose, hasFocus, page, startAnew, withSampleData } from './signed-in.js';
 
 let project: SampleProject;
@@ -22,7 +23,8 @@ interface Screen {
   act?: () => Promise<unknown>;
 }
 
-const PLAIN_KINDS = ['home', 'inbox', 'automations', 'repos', 'mywork', 'todos', 'tasks', 'board', 'threads', 'wiki'];
+/** The Agent Board and the settings stand below, part by part. */
+const PLAIN_KINDS = Object.keys(SCREEN_TITLES).filter(kind => !['agents', 'settings'].includes(kind));
 const BOARD_MODES = ['workspaces', 'tasks', 'reports'];
 const SECTIONS = ['general', 'theme', 'account', 'accounts', 'agents', 'folders', 'integrations', 'storage', 'shortcuts'];
 

@@ -64,7 +64,7 @@ test('every tool can be told to an agent', () => {
     expect(description).not.toBe('');
     expect(jsonSchemaOf(input)['properties']).toHaveProperty('source');
   }
-  expect(new Set(catalog.map(t => t.name)).size).toBe(105);
+  expect(new Set(catalog.map(t => t.name)).size).toBe(catalog.length);
 });
 
 test('lengths count UTF-16 units, and the schema tells them', () => {

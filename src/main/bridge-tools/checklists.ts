@@ -1,5 +1,6 @@
 // The checklist of one work item. Each of these tools answers the whole checklist as it is after the call.
 import { z } from 'zod';
+import type { ToolName } from '../../contract/tool-verbs.js';
 import { checklistCatalogueTools, workItemType } from './checklist-catalogue.js';
 import { text, whole } from './inputs.js';
 import { tool } from './tool.js';
@@ -35,7 +36,7 @@ const checklistView = ({ enabled, frameworkGroups, frameworkGate }: Checklist) =
 
 /** A tool that is one action of the server. `bodyOf` is there for the inputs that the server calls otherwise. */
 const action = <S extends z.ZodRawShape>(
-  name: string,
+  name: ToolName,
   description: string,
   path: string,
   input: S,

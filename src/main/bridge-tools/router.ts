@@ -26,7 +26,6 @@ const TASK_KEYS = ['task_id', 'work_item_id', 'parent_task_id'];
 const NON_RECORD_KEYS = ['user_id', 'owner_id', 'type_id', 'custom_status_id', 'status_group_id'];
 /** What `work_item_id` names for these types is a task; a defect's number, say, is not. */
 const TASK_TYPES = ['epic', 'feature', 'story', 'task'];
-const TASK_MAKERS = ['create_task', 'create_subtask', 'create_epic', 'create_feature', 'create_story'];
 const LIST_KEYS = ['items', 'projects', 'users', 'tasks', 'results'];
 
 export interface ToolRouter {
@@ -139,9 +138,9 @@ export function createRouter({
   }
 
   /** A new record may have a number that only the other server had so far. */
-  function forgetOwnersAfter(toolName: string): void {
-    if (toolName === 'create_project') projects.forget();
-    if (TASK_MAKERS.includes(toolName)) taskOwners = new Map();
+  function forgetOwnersAfter({ name, kind }: Routed): void {
+    if (name === 'create_project') projects.forget();
+    if (kind === 'create') taskOwners = new Map();
   }
 
   /** What an input names by its id, as far as an owner can be looked up. */
@@ -186,7 +185,7 @@ export function createRouter({
         } catch (e) {
           throw Object.assign(e instanceof Error ? e : new Error(String(e)), { source: target });
         } finally {
-          forgetOwnersAfter(tool.name);
+          forgetOwnersAfter(tool);
         }
       }
       const [desktop, v4] = await askBoth(client => tool.run(rest, client));

@@ -1,25 +1,13 @@
 // One line for people about a tool call: in the activity log, and on the card that asks for approval.
 import { HANDOFF_STATES, type HandoffState } from '../../contract/handoff-text.js';
 import { cut } from '../../contract/text.js';
+import { verbOf } from '../../contract/tool-verbs.js';
 import { toolKind } from './tool.js';
 
 const SUMMARY_DETAIL_CHARS = 120;
 const LABELS = ['title', 'name', 'label', 'body'];
 /** These fields are left out of a summary: record numbers say nothing to people. */
 const ID_FIELDS = /(^|_)ids?$/;
-const VERBS = new Map([
-  ['create', 'Created'],
-  ['add', 'Added'],
-  ['update', 'Updated'],
-  ['set', 'Set'],
-  ['delete', 'Deleted'],
-  ['complete', 'Completed'],
-  ['start', 'Started'],
-  ['assign', 'Assigned'],
-  ['link', 'Linked'],
-  ['rename', 'Renamed'],
-  ['reorder', 'Reordered'],
-]);
 
 const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);
 const short = (value: unknown) => cut(typeof value === 'object' ? JSON.stringify(value) : String(value), SUMMARY_DETAIL_CHARS);
@@ -31,7 +19,8 @@ export function summarize(name: string, input: Record<string, unknown> = {}, pen
   const [prefix = '', ...rest] = name.split('_');
   const noun = rest.join(' ');
   if (toolKind(name) === 'read') return `${capital(prefix)} ${noun}`;
-  const what = `${pending ? capital(prefix) : (VERBS.get(prefix) ?? prefix)} ${noun}`;
+  const done = verbOf(name)?.forms?.[2] ?? prefix;
+  const what = `${pending ? capital(prefix) : done} ${noun}`;
   // The texts of a handoff are long, and stand on its page. Whoever is to approve one has to read them here.
   if (name === 'create_handoff' && !pending) return `${what} "${handoffStateLabel(input['state'])}"`;
 

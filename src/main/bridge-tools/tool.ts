@@ -9,10 +9,13 @@
 //     }),
 //   ];
 //
-// Its kind comes from its name, every tool also takes `source`, and the router has picked the server of `client`.
+// Its kind comes from the first word of its name (contract/tool-verbs.ts). Every tool also takes `source`, but agents seldom give
+// it: the router picks the server of `client` by an input called `task_id` or `project_id`, and screens reload the task that
+// `task_id` names. A list is answered alone or as `items`, so that the router can join those of both servers.
 import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
+import { verbOf, type ToolName } from '../../contract/tool-verbs.js';
 import type { ToolClient } from './client.js';
 import { tellingWhatWasDone } from './what-was-done.js';
 
@@ -26,18 +29,16 @@ export interface ToolDefinition {
   run(input: Record<string, unknown>, client: ToolClient): Promise<unknown>;
 }
 
-/** Read-only callers rest on this: what changes anything must not be called list, get or search. */
 export function toolKind(name: string): ToolKind {
-  if (/^(list|get|search)_/.test(name)) return 'read';
-  if (name.endsWith('comment')) return 'comment';
-  if (name.startsWith('delete_')) return 'delete';
-  return /^(create|add)_/.test(name) ? 'create' : 'update';
+  const does = verbOf(name)?.does ?? 'update';
+  if (does === 'read' || does === 'search') return 'read';
+  return name.endsWith('comment') ? 'comment' : does;
 }
 
 export const source = z.enum([SOURCE_DESKTOP, SOURCE_V4]).optional().describe('Server, usually optional');
 
 export function tool<S extends z.ZodRawShape>(written: {
-  name: string;
+  name: ToolName;
   description: string;
   input: S;
   run(input: z.infer<z.ZodObject<S>>, client: ToolClient): Promise<unknown>;

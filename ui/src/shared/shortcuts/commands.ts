@@ -27,20 +27,25 @@ interface Row {
 }
 
 /** The views that one key opens. */
-export const GO_TO_VIEWS = [
-  { command: 'nav.home', kind: 'home', key: 'H' },
-  { command: 'nav.mywork', kind: 'mywork', key: 'M' },
-  { command: 'nav.todos', kind: 'todos', key: 'D' },
-  { command: 'nav.tasks', kind: 'tasks', key: 'T' },
-  { command: 'nav.board', kind: 'board', key: 'B' },
-  { command: 'nav.agents', kind: 'agents', key: 'A' },
-  { command: 'nav.threads', kind: 'threads', key: 'I' },
-  { command: 'nav.inbox', kind: 'inbox', key: 'N' },
-  { command: 'nav.automations', kind: 'automations', key: 'U' },
-  { command: 'nav.repos', kind: 'repos', key: 'G' },
-  { command: 'nav.wiki', kind: 'wiki', key: 'W' },
-  { command: 'nav.settings', kind: 'settings', key: 'S' },
-] as const satisfies readonly { command: string; kind: ScreenKind; key: string }[];
+const VIEW_KEYS = {
+  H: 'home',
+  M: 'mywork',
+  D: 'todos',
+  T: 'tasks',
+  B: 'board',
+  A: 'agents',
+  I: 'threads',
+  N: 'inbox',
+  U: 'automations',
+  G: 'repos',
+  W: 'wiki',
+  S: 'settings',
+} as const satisfies Record<string, ScreenKind>;
+type ViewWithKey = (typeof VIEW_KEYS)[keyof typeof VIEW_KEYS];
+
+export const GO_TO_VIEWS = Object.entries<ViewWithKey>(VIEW_KEYS).map(
+  ([key, kind]) => ({ command: `nav.${kind}`, kind, key }) as const,
+);
 
 const goTo = GO_TO_VIEWS.map(
   ({ command, kind, key }) =>

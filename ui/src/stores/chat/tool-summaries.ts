@@ -1,6 +1,7 @@
 // Tool calls in words, for the timeline and for the transcript that a copied chat takes along.
 import { BRIDGE_TOOL_PREFIX } from '#contract/chat.js';
 import { cut } from '#contract/text.js';
+import { verbOf, type VerbForms } from '#contract/tool-verbs.js';
 import { recordOf } from '#contract/values.js';
 import type { ToolPart } from './records.js';
 
@@ -9,27 +10,9 @@ const HIDDEN_TOOLS: readonly string[] = ['ToolSearch', 'AskUserQuestion'];
 const MAX_SUBJECT_CHARS = 140;
 const MIN_GROUP_CALLS = 3;
 
-type Verbs = readonly [imperative: string, progressive: string, past: string];
-
-/** By the first word of a tool's name. */
-const TOOL_VERBS = new Map<string, Verbs>([
-  ['list', ['List', 'Listing', 'Listed']],
-  ['get', ['Read', 'Reading', 'Read']],
-  ['search', ['Search', 'Searching', 'Searched']],
-  ['create', ['Create', 'Creating', 'Created']],
-  ['add', ['Add', 'Adding', 'Added']],
-  ['update', ['Update', 'Updating', 'Updated']],
-  ['set', ['Set', 'Setting', 'Set']],
-  ['delete', ['Delete', 'Deleting', 'Deleted']],
-  ['complete', ['Complete', 'Completing', 'Completed']],
-  ['start', ['Start', 'Starting', 'Started']],
-  ['assign', ['Assign', 'Assigning', 'Assigned']],
-  ['link', ['Link', 'Linking', 'Linked']],
-  ['rename', ['Rename', 'Renaming', 'Renamed']],
-  ['reorder', ['Reorder', 'Reordering', 'Reordered']],
-  ['shell', ['Run', 'Running', 'Ran']],
-]);
-const OTHER_VERBS: Verbs = ['Use', 'Using', 'Used'];
+/** For the agents' own tool "shell" and for all others. */
+const SHELL_FORMS: VerbForms = ['Run', 'Running', 'Ran'];
+const OTHER_FORMS: VerbForms = ['Use', 'Using', 'Used'];
 
 const TOOL_NOUNS = new Map([
   ['get_current_user', 'your profile'],
@@ -43,15 +26,6 @@ const SUBJECT_FIELDS = [
 ];
 const ID_VALUE_PATTERN = /^([0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}|[0-9a-f]{32})$/i;
 
-const TOOL_KIND_PATTERNS = [
-  [/^(shell|bash)$/i, 'command'],
-  [/^(read|view|get_.*)$/i, 'read'],
-  [/^((list|search)_.*|grep|glob)$/i, 'search'],
-  [/^((create|add)_.*|write)$/i, 'create'],
-  [/^delete_.*$/i, 'delete'],
-  [/^((update|set|rename|reorder|complete|start|assign|link)_.*|edit|multiedit)$/i, 'update'],
-] as const;
-
 const TOOL_KIND_WORDS = {
   read: ['Read', 'item', 'items'],
   search: ['Searched', 'time', 'times'],
@@ -61,6 +35,19 @@ const TOOL_KIND_WORDS = {
   delete: ['Deleted', 'item', 'items'],
   other: ['Used', 'tool', 'tools'],
 } as const;
+
+/** What the agents' own tools do, by their names in lower case. */
+const OWN_TOOLS = new Map<string, keyof typeof TOOL_KIND_WORDS>([
+  ['shell', 'command'],
+  ['bash', 'command'],
+  ['read', 'read'],
+  ['view', 'read'],
+  ['grep', 'search'],
+  ['glob', 'search'],
+  ['write', 'create'],
+  ['edit', 'update'],
+  ['multiedit', 'update'],
+]);
 
 const withoutPrefix = (text: string, prefix: string) => (text.startsWith(prefix) ? text.slice(prefix.length) : text);
 
@@ -73,12 +60,12 @@ export const approvalToolLabel = (tool: string): string =>
 
 export const isHiddenTool = (name: string): boolean => HIDDEN_TOOLS.includes(normalizeToolName(name));
 
-function toolVerbs(name: string): { verbs: Verbs; noun: string } {
+function wordsOf(name: string): { forms: VerbForms; noun: string } {
   const plain = normalizeToolName(name);
   const [first = '', ...rest] = plain.split('_');
-  const verbs = TOOL_VERBS.get(first);
-  if (!verbs) return { verbs: OTHER_VERBS, noun: plain.replaceAll('_', ' ') };
-  return { verbs, noun: TOOL_NOUNS.get(plain) ?? rest.join(' ') };
+  const forms = first === 'shell' ? SHELL_FORMS : verbOf(plain)?.forms;
+  if (!forms) return { forms: OTHER_FORMS, noun: plain.replaceAll('_', ' ') };
+  return { forms, noun: TOOL_NOUNS.get(plain) ?? rest.join(' ') };
 }
 
 /** What the call is about, as far as a person could recognise it; empty when its input does not tell. */
@@ -89,8 +76,8 @@ function toolCallSubject(input: unknown): string {
 
 /** "Created task: Fix login" */
 export function toolCallLabel({ name, input, status }: ToolPart): string {
-  const { verbs, noun } = toolVerbs(name);
-  const [error, running, done] = verbs;
+  const { forms, noun } = wordsOf(name);
+  const [error, running, done] = forms;
   const label = `${{ error, running, done }[status]} ${noun}`.trim();
   const subject = toolCallSubject(input);
   return subject ? `${label}: ${subject}` : label;
@@ -118,17 +105,20 @@ function counted(noun: string, count: number): string {
 
 /** "Listed tasks and read a task"; empty when all calls are hidden ones. */
 export function toolCallsSentence(calls: readonly ToolPart[]): string {
-  const words = calls.filter(call => !isHiddenTool(call.name)).map(call => toolVerbs(call.name));
+  const words = calls.filter(call => !isHiddenTool(call.name)).map(call => wordsOf(call.name));
   const phrases = inOneSentence(
-    tally(words, ({ verbs, noun }) => `${verbs[2]} ${noun}`).map(({ first, count }) =>
-      `${first.verbs[2]} ${counted(first.noun, count)}`.trim(),
+    tally(words, ({ forms, noun }) => `${forms[2]} ${noun}`).map(({ first, count }) =>
+      `${first.forms[2]} ${counted(first.noun, count)}`.trim(),
     ),
   );
   return phrases.length > 1 ? `${phrases.slice(0, -1).join(', ')} and ${phrases.at(-1)}` : phrases.join('');
 }
 
-const toolKindOf = (name: string) =>
-  TOOL_KIND_PATTERNS.find(([pattern]) => pattern.test(normalizeToolName(name)))?.[1] ?? 'other';
+function toolKindOf(name: string): keyof typeof TOOL_KIND_WORDS {
+  const plain = normalizeToolName(name).toLowerCase();
+  const verb = plain.includes('_') ? verbOf(plain) : undefined;
+  return (verb?.forms && verb.does) ?? OWN_TOOLS.get(plain) ?? 'other';
+}
 
 /** "Read 2 items, ran 3 commands" */
 export function toolGroupSummary(calls: readonly ToolPart[]): string {

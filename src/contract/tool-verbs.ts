@@ -1,0 +1,40 @@
+// A tool of the bridge is named after what it does: "create_task". All that the app knows of it follows from that first word.
+
+export type VerbForms = readonly [order: string, running: string, done: string];
+
+interface Verb {
+  /** Read-only callers rest on this: a tool that changes anything must neither read nor search. */
+  readonly does: 'read' | 'search' | 'create' | 'update' | 'delete';
+  /** How people are told of a call. Without them, the word stands as it is. */
+  readonly forms?: VerbForms;
+}
+
+const VERBS = {
+  list: { does: 'search', forms: ['List', 'Listing', 'Listed'] },
+  get: { does: 'read', forms: ['Read', 'Reading', 'Read'] },
+  search: { does: 'search', forms: ['Search', 'Searching', 'Searched'] },
+  create: { does: 'create', forms: ['Create', 'Creating', 'Created'] },
+  add: { does: 'create', forms: ['Add', 'Adding', 'Added'] },
+  update: { does: 'update', forms: ['Update', 'Updating', 'Updated'] },
+  set: { does: 'update', forms: ['Set', 'Setting', 'Set'] },
+  delete: { does: 'delete', forms: ['Delete', 'Deleting', 'Deleted'] },
+  complete: { does: 'update', forms: ['Complete', 'Completing', 'Completed'] },
+  start: { does: 'update', forms: ['Start', 'Starting', 'Started'] },
+  assign: { does: 'update', forms: ['Assign', 'Assigning', 'Assigned'] },
+  link: { does: 'update', forms: ['Link', 'Linking', 'Linked'] },
+  rename: { does: 'update', forms: ['Rename', 'Renaming', 'Renamed'] },
+  reorder: { does: 'update', forms: ['Reorder', 'Reordering', 'Reordered'] },
+  decide: { does: 'update' },
+  find: { does: 'update' },
+  request: { does: 'update' },
+  resolve: { does: 'update' },
+  watch: { does: 'update' },
+} as const satisfies Record<string, Verb>;
+
+/** A tool whose verb the table lacks does not compile. */
+export type ToolName = `${keyof typeof VERBS}_${string}`;
+
+const byWord: ReadonlyMap<string, Verb> = new Map(Object.entries(VERBS));
+
+/** Undefined for the tools of others, whose names may begin with anything. */
+export const verbOf = (toolName: string): Verb | undefined => byWord.get(toolName.split('_', 1)[0]!);
