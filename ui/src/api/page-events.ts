@@ -6,8 +6,8 @@ export interface PageEvents {
   'qv:task-updated': { taskId?: number | undefined; source?: Source | undefined; isComment?: boolean };
   /** The agent of a task was set or taken away: the task's uniq id, or nothing for any. */
   'qv:task-agent-changed': string | undefined;
-  /** An agent's start has made or found the worktree of a task, by the task's uniq id. */
-  'qv:worktree-ensured': string;
+  /** An agent's start has made or found a worktree, or a revert has changed its files. The uniq id of its task, if it has one. */
+  'qv:worktree-changed': string | undefined;
   /** The mode that the Agent Board is to show. */
   'qv:agent-board-mode': string;
 }

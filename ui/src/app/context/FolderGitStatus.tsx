@@ -1,7 +1,9 @@
+import { useEffect } from 'react';
 import { GitBranch } from 'lucide-react';
 import type { GitSummary } from '#contract/taskgit.js';
 import { isolated } from '#contract/text.js';
 import { useAnswer } from '../../api/answer.js';
+import { onPageEvent } from '../../api/page-events.js';
 import { Badge } from '../../kit/badge.js';
 import { ExactText } from '../../kit/exact-text.js';
 import { SectionCard } from '../../kit/section-card.js';
@@ -48,7 +50,8 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
 
 /** The state of the repository around a terminal's folder. After a failed look the last one stays. */
 export function FolderGitStatus({ cwd }: { cwd: string | undefined }) {
-  const { value: summary } = useAnswer(cwd ? () => window.qv.git(cwd) : null, [cwd], { every: cwd ? GIT_POLL_MS : null });
+  const { value: summary, reload } = useAnswer(cwd ? () => window.qv.git(cwd) : null, [cwd], { every: cwd ? GIT_POLL_MS : null });
+  useEffect(() => onPageEvent('qv:worktree-changed', reload), [reload]);
   return (
     <SectionCard title="Git" icon={<GitBranch />}>
       {!cwd && <p className="text-muted-foreground">No working folder.</p>}

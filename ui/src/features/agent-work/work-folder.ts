@@ -12,7 +12,7 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
   try {
     const { path, insteadOf } = await window.qv.taskGit.ensureWorktree(projectKey, task);
     if (insteadOf) toast.info(otherFolderNotice(path, insteadOf));
-    tellPage('qv:worktree-ensured', task.taskUniqId);
+    tellPage('qv:worktree-changed', task.taskUniqId);
     return path;
   } catch (e) {
     if (sentenceOf(e) === NOT_A_REPOSITORY) return linkedFolder;

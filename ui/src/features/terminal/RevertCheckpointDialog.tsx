@@ -2,6 +2,7 @@
 import { useMemo, useState } from 'react';
 import type { Checkpoint, CheckpointChanges, RevertResult } from '#contract/checkpoints.js';
 import { useAnswer } from '../../api/answer.js';
+import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { addTaskComment, taskKeyOf } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
@@ -51,6 +52,7 @@ export function RevertCheckpointDialog(props: RevertCheckpointDialogProps) {
     const reverted = await window.qv.checkpoints.revert(scope, cwd, n);
     setResult(reverted);
     onReverted();
+    tellPage('qv:worktree-changed', task?.uniq_id);
     toast.success(`Reverted to checkpoint ${n}. Undo it from checkpoint ${reverted.undo}.`);
   }
   async function addNote(toTask: TaskDetail, note: string): Promise<void> {

@@ -67,7 +67,7 @@ export function useTaskGit(task: TaskDetail) {
         setLoading(false);
       });
   }, [begin, projectKey, identity]);
-  useEffect(() => onPageEvent('qv:worktree-ensured', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
+  useEffect(() => onPageEvent('qv:worktree-changed', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
   useEffect(() => {
     const section = { taskUniqId: identity.taskUniqId, load };
     mountedSections.add(section);
