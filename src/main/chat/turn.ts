@@ -18,7 +18,7 @@ const MAX_UNTAKEN_EVENTS = 100;
 
 /** No reply comes near these. An agent that goes past them repeats itself, and would fill the page's memory and the stored chats. */
 const MAX_TURN_RECORDS = 10_000;
-const MAX_TURN_CHARS = 10_000_000;
+const MAX_TURN_CHARS = 3_000_000;
 
 export type Emit = (event: TurnEvent) => void;
 export type OutputRecord = Record<string, unknown>;

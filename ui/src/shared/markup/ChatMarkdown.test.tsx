@@ -28,8 +28,11 @@ test.each([
   expect(sections.map(htmlOf).join('\n')).toBe(htmlOf(text));
 });
 
-test.each([200, 5000])('%i nested quotes are shown as they were written', depth => {
-  const text = `${'>'.repeat(depth)} deep`;
+test.each([
+  ['200 nested quotes', `${'>'.repeat(200)} deep`],
+  ['5000 nested quotes', `${'>'.repeat(5000)} deep`],
+  ['a line that never ends', '**Again** and '.repeat(2000)],
+])('as it was written: %s', (_, text) => {
   expect(render(<ChatMarkdown text={text} source="v4" />).container.textContent).toBe(text);
 });
 

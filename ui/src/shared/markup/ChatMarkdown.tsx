@@ -23,6 +23,8 @@ const WEB_LINK = /^(https?|mailto):/i;
 const LANGUAGE_CLASS = /language-([\w+#.-]+)/;
 /** Thousands of nested quotes or lists overflow the stack of the parser, or later that of React. */
 const MAX_NESTING = 100;
+/** Parsing takes the square of a line's length, and the page stands still meanwhile. Only an agent that has lost its way writes more. */
+const MAX_LINE_CHARS = 20_000;
 
 const Streaming = createContext(false);
 const WikiServer = createContext<Source | undefined>(undefined);
@@ -82,14 +84,18 @@ const plugins = [remarkGfm, limitNesting];
 const pluginsWithBreaks = [...plugins, remarkBreaks];
 const allowedTarget = (address: string) => (WEB_LINK.test(address) || WIKI_LINK.test(address) ? address : '');
 
+const hasEndlessLine = (text: string) => text.split('\n').some(line => line.length > MAX_LINE_CHARS);
+
 /** A text that cannot be parsed is shown as it was written, and does not take the screen down with it. */
 const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean }) => {
   const remarkPlugins = lineBreaks ? pluginsWithBreaks : plugins;
+  const asWritten = <p className="whitespace-pre-wrap">{text}</p>;
+  if (hasEndlessLine(text)) return asWritten;
   try {
     // The library's component has no hooks, and as a plain call its failure can be caught here.
     return renderMarkdown({ children: rewriteWikiRefs(text), remarkPlugins, components, urlTransform: allowedTarget });
   } catch {
-    return <p className="whitespace-pre-wrap">{text}</p>;
+    return asWritten;
   }
 });
 
@@ -101,6 +107,7 @@ const wordsIn = (node: ReactNode): string => {
 
 /** What a reader of the rendered text would say aloud. */
 export function markdownWords(text: string): string {
+  if (hasEndlessLine(text)) return text;
   try {
     return wordsIn(renderMarkdown({ children: rewriteWikiRefs(text), remarkPlugins: plugins }));
   } catch {
