@@ -136,7 +136,7 @@ export async function handToSelfForQa(): Promise<void> {
 
 export const handoffRow = () => page.getByRole('listitem').filter({ has: page.locator('[data-list-row]'), hasText: HANDOFF });
 
-/** The QA agent starts from the inbox, drives the preview and files a bug with a picture. */
+/** The QA agent starts from the inbox, drives the preview, and files a defect on the task and a new task with a picture. */
 async function letQaAgentTest(): Promise<void> {
   await showScreen('Inbox');
   await handoffRow().hover();
@@ -151,6 +151,8 @@ async function letQaAgentTest(): Promise<void> {
   expect(bug.message).toContain('The font for the PDF is missing.');
   const [picture] = desktop.world.files.where(({ task_id }) => task_id === bug.id);
   expect(picture?.bytes.toString('latin1', 1, 4)).toBe('PNG');
+  await showTab(TITLE);
+  await page.getByRole('tabpanel').getByRole('region', { name: 'Defects' }).getByText(FOUND_BUG).waitFor();
 }
 
 export async function merge(): Promise<void> {

@@ -18,7 +18,9 @@ interface Change {
   report: string;
 }
 
-/** The sample tasks that the script can really do, by their titles. */
+export const FOUND_BUG = 'Download as PDF does nothing';
+
+/** The sample tasks and defects that the script can really do, by their titles. */
 const KNOWN_CHANGES: Record<string, Change> = {
   'Totals are off by a cent with three tax rates': {
     file: 'invoice.js',
@@ -32,6 +34,12 @@ const KNOWN_CHANGES: Record<string, Change> = {
     to: 'color-scheme: dark;',
     report: 'The portal now uses its dark colours.',
   },
+  [FOUND_BUG]: {
+    file: 'invoice.js',
+    from: "throw new Error('The font for the PDF is missing.');",
+    to: 'print();',
+    report: '"Download as PDF" now opens the print dialog, which can save the invoice as a PDF file.',
+  },
 };
 
 const newsLine = (title: string): Change => ({
@@ -40,8 +48,6 @@ const newsLine = (title: string): Change => ({
   to: `<ul id="news">\n          <li>${escapeHtml(title)}</li>`,
   report: `A script cannot do this task, so I only announced it on the page: "${title}" now leads the news.`,
 });
-
-export const FOUND_BUG = 'Download as PDF does nothing';
 
 const comment = ({ id }: Task, body: string): Step => ({
   call: 'quorvel/add_task_comment',
@@ -76,13 +82,26 @@ function test(task: Task, results: string, site: string): Step[] {
   const ref = Number(/\[(\d+)] button \W*Download as PDF/.exec(results)?.[1]);
   const looking = [...startDevServer, browser('open', { url: site }), browser('snapshot')];
   if (!ref) return [...looking, { say: 'I could not find the invoice in the preview, so nothing is tested.' }];
-  const description = 'Open invoice 2041 and click "Download as PDF". No file comes, and the console shows an error.';
+  const steps = 'Open invoice 2041 and click "Download as PDF".';
+  const actual = 'No file comes, and the console shows an error.';
+  const bug = { title: FOUND_BUG, description: `${steps} ${actual}`, task_key: task.key, source: 'qd' };
+  const defect = {
+    title: FOUND_BUG,
+    steps_to_reproduce: steps,
+    expected: 'The invoice comes as a PDF file.',
+    actual,
+    severity: 'major',
+    project_id: 'p-alpha',
+    task_id: task.id,
+    source: 'qd',
+  };
   return [
     ...looking,
     browser('click', { ref }),
-    browser('report_bug', { title: FOUND_BUG, description, task_key: task.key, source: 'qd' }),
-    comment(task, `Tried in the preview. I filed one bug as a new task, with a picture: ${FOUND_BUG}.`),
-    { say: `The test is over. I filed one bug: ${FOUND_BUG}.` },
+    browser('report_bug', bug),
+    { call: 'quorvel/create_defect', with: defect },
+    comment(task, `Tried in the preview. I filed one defect: ${FOUND_BUG}. A new task has a picture of it.`),
+    { say: `The test is over. I filed one defect: ${FOUND_BUG}.` },
   ];
 }
 
@@ -92,10 +111,13 @@ const review = (task: Task): Step[] => [
   { say: 'I read the changes and left a comment.' },
 ];
 
+const fixFoundBug: typeof work = (task, ...rest) => work({ ...task, title: FOUND_BUG }, ...rest);
+
 /** The brief names the role that the agent was started in. */
 function scriptFor(brief: string) {
   if (brief.includes('You are the QA agent')) return test;
   if (brief.includes('You are the code reviewer')) return review;
+  if (brief.includes('fixing the defects') && brief.includes(FOUND_BUG)) return fixFoundBug;
   return work;
 }
 
