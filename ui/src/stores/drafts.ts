@@ -172,12 +172,13 @@ export function useEarlierDraft<T>(key: string): EarlierDraft<T> | undefined {
 /** For Cancel. */
 export const discardDraft = (key: string): void => putDraft(key, undefined);
 
-/** For a record that was deleted, such as "task qd 4". */
-export function discardDraftsOf(record: string): void {
-  for (const key of Object.keys(useDrafts.getState().drafts)) {
-    if (key.endsWith(` ${record}`)) discardDraft(key);
-  }
-}
+const keysOf = (record: string) => Object.keys(useDrafts.getState().drafts).filter(key => key.endsWith(` ${record}`));
+
+/** Whether something of a record, such as "task qd 4", was changed and not saved. */
+export const hasDraftsOf = (record: string): boolean => keysOf(record).length > 0;
+
+/** For a record that was deleted. */
+export const discardDraftsOf = (record: string): void => keysOf(record).forEach(discardDraft);
 
 /** By key, which of several fields for the same record shows the editor. */
 const usePlaces = create<Readonly<Record<string, string | undefined>>>(() => ({}));

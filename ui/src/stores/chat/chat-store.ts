@@ -12,6 +12,7 @@ import type {
 } from '#contract/chat.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
+import { hasDraftsOf } from '../drafts.js';
 import type { ChatSaver } from './chat-storage.js';
 import { MAX_CHATS, type ChatPrefs, type EffortChoice, type HomeChat } from './records.js';
 import type { ChatProject } from './start-turn.js';
@@ -72,6 +73,9 @@ export interface HomeChatStore extends ChatPrefs, ChoiceActions, ThreadActions, 
 export const findChat = ({ chats }: Pick<HomeChatStore, 'chats'>, chatId: string | null): HomeChat | undefined =>
   chats.find(chat => chat.id === chatId);
 
+/** An agent is at work there, or the user has written something that none has got. */
+const isInUse = ({ id, running, queue }: HomeChat) => running || queue.length > 0 || hasDraftsOf(`thread ${id}`);
+
 type Get = () => HomeChatStore;
 type Set = (change: Partial<HomeChatStore> | ((state: HomeChatStore) => Partial<HomeChatStore>)) => void;
 
@@ -88,11 +92,12 @@ export function createChatStore(get: Get, set: Set, saver: ChatSaver) {
       set(({ chats }) => ({ chats: chats.map(chat => (chat.id === chatId ? { ...chat, ...patchOf(chat) } : chat)) }));
       save();
     },
-    /** Moves a chat to the top of the list, or adds a new one there. */
+    /** Moves a chat to the top of the list, or adds a new one there. The last one that is not in use goes for it. */
     putFirst(first: HomeChat): void {
       const all = [first, ...get().chats.filter(chat => chat.id !== first.id)];
-      const kept = new Set(all.filter(chat => !chat.side).slice(0, MAX_CHATS)); // a side chat is not stored, so it takes no place
-      set({ chats: all.filter(chat => chat.side || kept.has(chat)) });
+      const stored = all.filter(chat => !chat.side); // a side chat takes no place
+      const dropped = stored.length > MAX_CHATS && stored.findLast(chat => chat !== first && !isInUse(chat));
+      set({ chats: all.filter(chat => chat !== dropped) });
       saver.saveChats();
     },
   };

@@ -208,12 +208,17 @@ test('a thread keeps its login whatever was looked at since, and never gives its
   expect([sent.length, sent.at(-1)!.account]).toEqual([4, undefined]);
 });
 
-test('a question on the side takes no place from a thread', () => {
+test('a new thread takes the place of one without unsent text, and a question on the side takes none', () => {
   for (let thread = 0; thread < MAX_CHATS; thread++) {
     store().newChat();
     exchange(`thread ${thread}`);
   }
+  const titles = () => store().chats.map(({ title }) => title);
   const side = store().openSide(active().id)!;
   store().sendTo(side, 'On the side');
-  expect(store().chats.map(({ title }) => title)).toContain('thread 0');
+  expect(titles()).toContain('thread 0');
+  writeDraft(messageDraft(store().chats.at(-1)!.id), 'Half a message', '');
+  store().newChat();
+  exchange('one more');
+  expect(titles().slice(-2)).toEqual(['thread 2', 'thread 0']);
 });
