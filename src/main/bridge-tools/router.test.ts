@@ -121,6 +121,13 @@ test('what was made outside the bridge is found, and no write by its number goes
   expect(await targetOf({ project_id: 'qd-p14' }, 'read')).toBe('qd');
 });
 
+test('after any tool that creates something, a remembered owner is looked up again', async () => {
+  expect(await targetOf({ task_id: 4 }, 'read')).toBe('qd');
+  const makeTask = async () => void (servers.v4.tasks[4] = true);
+  await router.run({ name: 'create_copy', kind: 'create', run: makeTask }, { source: 'v4' });
+  expect(await targetOf({ task_id: 4 }, 'read')).toBe(both('Task 4'));
+});
+
 test('a v4 that hangs is waited for once a minute, counted from its answer', async () => {
   let checks = 0;
   const v4Connection = async () => {
