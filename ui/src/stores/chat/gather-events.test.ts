@@ -27,6 +27,14 @@ test('the first event is handed on at once, fast ones after it together, and eve
   take({ chatId: 'a', type: 'done', ok: true, error: null });
   expect(news()).toEqual(['a  four', 'a thinking', 'a Whole five', 'a done']);
 
+  take({ chatId: 'a', type: 'thinking' });
+  take({ chatId: 'a', type: 'thinking' });
+  take(text('An answer'));
+  take(text(' at last'));
+  expect(news()).toEqual(['a thinking', 'a thinking', 'a An answer']);
+  vi.advanceTimersByTime(1000);
+  news();
+
   take(text('Last'));
   flush();
   vi.advanceTimersByTime(1000);

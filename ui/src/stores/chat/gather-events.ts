@@ -16,7 +16,7 @@ function add(events: ChatEvent[], event: ChatEvent): void {
 /** Hands events on in their order. Frequent ones that follow each other fast go together, which draws the page once, but for the first. */
 export function gatherEvents(apply: (event: ChatEvent) => void) {
   /** For each chat that has just got a frequent event: what has come since, and when it is handed on. */
-  const waiting = new Map<string, { events: ChatEvent[]; timer: ReturnType<typeof setTimeout> }>();
+  const waiting = new Map<string, { events: ChatEvent[]; hasText: boolean; timer: ReturnType<typeof setTimeout> }>();
 
   /** Answers whether there was anything. */
   function handOn(chatId: string): boolean {
@@ -27,21 +27,22 @@ export function gatherEvents(apply: (event: ChatEvent) => void) {
     return events.length > 0;
   }
 
-  function waitForMore(chatId: string): void {
+  function waitForMore(chatId: string, hasText: boolean): void {
     const timer = setTimeout(() => {
-      if (handOn(chatId)) waitForMore(chatId);
+      if (handOn(chatId)) waitForMore(chatId, hasText);
     }, TOGETHER_MS);
-    waiting.set(chatId, { events: [], timer });
+    waiting.set(chatId, { events: [], hasText, timer });
   }
 
   function take(event: ChatEvent): void {
     const { chatId, type } = event;
     const isFrequent = FREQUENT_EVENTS.includes(type);
-    const gathered = isFrequent && waiting.get(chatId);
-    if (gathered) return add(gathered.events, event);
+    const gathered = waiting.get(chatId);
+    const isFirstText = type === 'text' && !gathered?.hasText; // the user has waited for it long enough
+    if (gathered && isFrequent && !isFirstText) return add(gathered.events, event);
     handOn(chatId);
     apply(event);
-    if (isFrequent) waitForMore(chatId);
+    if (isFrequent) waitForMore(chatId, type === 'text');
   }
   return { take, flush: () => [...waiting.keys()].forEach(handOn) };
 }
