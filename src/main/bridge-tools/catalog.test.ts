@@ -30,7 +30,8 @@ test.each<[name: string, input: Record<string, unknown>, done: string, pending?:
     'Updated task: priority high, due date 2026-10-09, source v4',
   ],
   ['start_sprint', { sprint_id: '3' }, 'Started sprint', 'Start sprint'],
-  ['resolve_wiki_comment', { comment_id: 9 }, 'resolve wiki comment', 'Resolve wiki comment'],
+  ['resolve_wiki_comment', { comment_id: 9 }, 'resolve wiki comment', 'Resolve wiki comment: comment id 9'],
+  ['update_task', { task_id: '5', custom_status_id: 3 }, 'Updated task', 'Update task: custom status id 3'],
   ['reorder_checklist_groups', { group_ids: [1], work_item: { a: null } }, 'Reordered checklist groups: work item {"a":null}'],
   [
     'create_handoff',

@@ -6,8 +6,27 @@ import { toolKind } from './tool.js';
 
 const SUMMARY_DETAIL_CHARS = 120;
 const LABELS = ['title', 'name', 'label', 'body'];
-/** These fields are left out of a summary: record numbers say nothing to people. */
+/** The members of an input that name the record which the call touches, the most telling first. */
+const TARGET_FIELDS = {
+  task_id: 'Task',
+  parent_task_id: 'Task',
+  page_id: 'Wiki page',
+  sprint_id: 'Sprint',
+  epic_id: 'Epic',
+  project_id: 'Project',
+  project: 'Project',
+};
+/** Record numbers say nothing to people, so what was done is told without them. */
 const ID_FIELDS = /(^|_)ids?$/;
+
+const targetField = (input: Record<string, unknown>) =>
+  Object.entries(TARGET_FIELDS).find(([field]) => (input[field] ?? '') !== '');
+
+/** The record that a call touches, as a card names it: "Task 12". */
+export function targetOf(input: Record<string, unknown>): string {
+  const [field, word] = targetField(input) ?? [];
+  return field ? `${word} ${String(input[field])}` : '';
+}
 
 const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);
 const short = (value: unknown) => cut(typeof value === 'object' ? JSON.stringify(value) : String(value), SUMMARY_DETAIL_CHARS);
@@ -26,8 +45,11 @@ export function summarize(name: string, input: Record<string, unknown> = {}, pen
 
   const label = LABELS.map(key => input[key]).find(value => value !== undefined && value !== null);
   if (label !== undefined && ['create', 'add'].includes(prefix)) return `${what} "${short(label)}"`;
+  // Whoever is to approve a call sees all that it changes, and the card names its target beside this.
+  const target = targetField(input)?.[0];
+  const isTold = (field: string) => (pending ? field !== target : !ID_FIELDS.test(field));
   const details = Object.entries(input)
-    .filter(([key, value]) => value !== undefined && !ID_FIELDS.test(key))
-    .map(([key, value]) => `${key.replaceAll('_', ' ')} ${short(value)}`);
+    .filter(([field, value]) => value !== undefined && isTold(field))
+    .map(([field, value]) => `${field.replaceAll('_', ' ')} ${short(value)}`);
   return details.length > 0 ? `${what}: ${details.join(', ')}` : what;
 }

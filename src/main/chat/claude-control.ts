@@ -1,7 +1,7 @@
 // Claude Code asks before each use of a tool that its start arguments have not settled.
 import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
 import { recordOf, textOf } from '../../contract/values.js';
-import { summarize } from '../bridge-tools/summary.js';
+import { summarize, targetOf } from '../bridge-tools/summary.js';
 import { DECLINED_MESSAGE, type CardRequest, type PermissionResult } from './cards.js';
 import type { TurnPlan } from './driver.js';
 import { questionsOf } from './questions.js';
@@ -11,22 +11,6 @@ const QUESTION_TOOL = 'AskUserQuestion';
 /** Its own tools that need a card. */
 export const CLAUDE_ASKED_TOOLS = ['Read', 'Glob', 'Grep', 'WebFetch', 'WebSearch'];
 const UNAVAILABLE_MESSAGE = 'This tool is not available in the Quorvel chat.';
-
-/** The members of a bridge tool's input that name the record which the call touches, the most telling first. */
-const TARGET_FIELDS = {
-  task_id: 'Task',
-  parent_task_id: 'Task',
-  page_id: 'Wiki page',
-  sprint_id: 'Sprint',
-  epic_id: 'Epic',
-  project_id: 'Project',
-  project: 'Project',
-};
-
-function bridgeTarget(input: Record<string, unknown>): string {
-  const [field, word] = Object.entries(TARGET_FIELDS).find(([name]) => (input[name] ?? '') !== '') ?? [];
-  return field ? `${word} ${String(input[field])}` : '';
-}
 
 export function handleControlRequest(turn: ChatTurn, message: OutputRecord, { cards, images }: TurnPlan): void {
   const requestId = String(message['request_id'] ?? '');
@@ -52,6 +36,6 @@ export function handleControlRequest(turn: ChatTurn, message: OutputRecord, { ca
   if (CLAUDE_ASKED_TOOLS.includes(tool))
     return ask({ description: textOf(request['description']) || textOf(request['display_name']) });
   if (tool.startsWith(BRIDGE_TOOL_PREFIX) && turn.request.access === 'ask')
-    return ask({ description: summarize(tool.slice(BRIDGE_TOOL_PREFIX.length), input, true), target: bridgeTarget(input) });
+    return ask({ description: summarize(tool.slice(BRIDGE_TOOL_PREFIX.length), input, true), target: targetOf(input) });
   reply({ behavior: 'deny', message: UNAVAILABLE_MESSAGE });
 }
