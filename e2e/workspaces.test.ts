@@ -35,17 +35,26 @@ test('a session stands in its workspace, is resumed at rest, and is forked while
   await shows('The login is mended.');
 
   const workspace = card('ALP-4-fix-login', region('In progress'));
-  async function goOn(resume: Locator, { fork }: { fork: boolean }): Promise<void> {
+  const resumed = page.getByRole('complementary', { name: 'Details' }).locator('.xterm textarea');
+  async function goOn(screen: string, resume: Locator, { fork }: { fork: boolean }): Promise<void> {
+    await button(screen).click();
     await resume.click(PATIENT);
-    await button('Stop and close').waitFor();
+    await expect.poll(() => hasFocus(resumed)).toBe(true);
     await shows('The login is mended.');
     expect(await page.getByText(FORK_NOTE).isVisible()).toBe(fork);
+
+    await button('Home').click();
+    await resumed.waitFor({ state: 'detached' });
+    await button(screen).click();
+    await shows('The login is mended.');
+    expect(await hasFocus(resumed), 'what is typed on the screen that comes back is not for the agent').toBe(false);
     await button('Stop and close').click();
+    await expect.poll(() => hasFocus(page.locator('body'))).toBe(false);
   }
   await button('Agent Board').click();
   await workspace.getByRole('img', { name: 'Idle' }).waitFor(PATIENT);
   await workspace.getByText('ALP-4 Fix login', { exact: true }).waitFor();
-  await goOn(workspace.getByRole('listitem').getByRole('button'), { fork: false });
+  await goOn('Agent Board', workspace.getByRole('listitem').getByRole('button'), { fork: false });
 
   await page.getByRole('tab', { name: 'Work #4' }).click();
   await panes().first().click();
@@ -60,10 +69,8 @@ test('a session stands in its workspace, is resumed at rest, and is forked while
 
   // The screen reads its list only once, so the session has to be on the server first.
   await expect.poll(() => desktop.world.agentSessions.size, PATIENT).toBeGreaterThan(0);
-  await button('AI Threads').click();
-  await goOn(button('Resume in the right pane'), { fork: true });
-  await button('Agent Board').click();
-  await goOn(working.getByRole('button'), { fork: true });
+  await goOn('AI Threads', button('Resume in the right pane'), { fork: true });
+  await goOn('Agent Board', working.getByRole('button'), { fork: true });
 });
 
 test('a card is moved and pinned, also while a poll brings news, and keeps its place after a reload', SLOW, async () => {

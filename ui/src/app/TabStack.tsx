@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
 import { cx } from '../kit/cx.js';
+import { afterFocusReturn } from '../kit/focus-return.js';
 import { giveKeysToList } from '../kit/scroll-keys.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
@@ -29,6 +30,11 @@ function hidden(tab: Tab): { className: string; inert?: true } {
   return { className: GO_ON_UNSEEN.includes(tab.kind) ? 'invisible' : '-z-1 [content-visibility:hidden]' };
 }
 
+/** From these a tab takes the focus when it comes in sight. */
+const FREE_PLACES = '[data-unseen], [data-opens-tabs]';
+/** The details pane follows the tab in front. What has just been chosen for it keeps the focus there. */
+const LEFT_PLACES = `${FREE_PLACES}, [data-follows-tab]`;
+
 /** The layers never change their order, for an embedded page that moves in the document loads anew. */
 const byId = (a: Tab, b: Tab) => (a.id < b.id ? -1 : 1);
 
@@ -38,35 +44,36 @@ interface LayerProps extends ComponentProps<'div'> {
 }
 
 /**
- * A tab that comes in sight takes the focus from the sidebar or from a hidden tab, and puts it where it last was in this tab.
+ * A tab that comes in sight takes the focus from the sidebar or from a hidden tab, and puts it where it last was in this tab. One
+ * that the user puts beside another also takes it from that. When the page starts, the focus belongs to the tab in front.
  */
 function Layer({ pane, shown, className, ...props }: LayerProps) {
   const layer = useRef<HTMLDivElement>(null);
   const last = useRef<HTMLElement>(null);
+  const wasMounted = useRef(false);
+  const isMain = pane === 'main';
   // The browser drops the focus of a hidden field without a blur event, and the field would not save what was typed.
   useLayoutEffect(() => {
     const at = document.activeElement;
     if (!shown && at instanceof HTMLElement && layer.current!.contains(at)) at.blur();
   }, [shown]);
   useEffect(() => {
+    const isPutBeside = !isMain && wasMounted.current;
+    wasMounted.current = true;
     if (!shown) return;
-    function takeFocus(): void {
+    function takeFocusFrom(places: string): void {
       const { activeElement: at, body } = document;
-      if (at && at !== body && !at.closest('[data-unseen], [data-opens-tabs]')) return;
+      const isFree = !at || at === body || at.closest(places) !== null;
+      const isChosen = isPutBeside && !layer.current!.contains(at);
+      if (!isFree && !isChosen) return;
       const back = last.current ?? layer.current!.querySelector<HTMLElement>('[data-first-focus]');
       layer.current!.focus({ preventScroll: true });
       if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
     }
-    takeFocus();
-    // The menu whose choice has opened this tab closes a moment later, and cannot return the focus to a tab that is now hidden.
-    let timer = 0;
-    const frame = requestAnimationFrame(() => (timer = window.setTimeout(takeFocus)));
-    return () => {
-      cancelAnimationFrame(frame);
-      clearTimeout(timer);
-    };
-  }, [shown]);
-  const isMain = pane === 'main';
+    if (isMain || isPutBeside) takeFocusFrom(LEFT_PLACES);
+    // The menu whose choice has opened this tab cannot return the focus to a tab that is now hidden.
+    return afterFocusReturn(() => takeFocusFrom(FREE_PLACES));
+  }, [shown, isMain]);
   return (
     // The Tab key follows the reading order. It would skip an element that has both a place in that order and a `tabindex`.
     <div className={cx('contents', isMain && '[reading-order:-1]')}>

@@ -11,10 +11,11 @@ import { Popover, PopoverContent, PopoverTrigger } from '../kit/popover.js';
 import { bindingText } from '../shared/shortcuts/binding.js';
 import { onShortcut } from '../shared/shortcuts/dispatch.js';
 import { useBindings } from '../shared/shortcuts/user-bindings.js';
+import { activeTabLayer, focusFirstField } from '../shared/tabs/active-layer.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
-import { activeTabLayer, toggleSidebar } from './focus.js';
+import { toggleSidebar } from './focus.js';
 import { NewTabMenu } from './NewTabMenu.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
@@ -37,6 +38,16 @@ interface StripTabProps {
   state: keyof typeof look;
   /** No other tab is open. */
   alone: boolean;
+}
+
+/** The keyboard goes to the tab, also from one that stays in sight beside it: what is typed next could reach an agent there. */
+function chooseTab(id: string): void {
+  const isInFront = id === useWorkbench.getState().activeTabId;
+  if (!isInFront) (document.activeElement as HTMLElement | null)?.blur();
+  activateTab(id);
+  if (!isInFront || activeTabLayer()?.contains(document.activeElement)) return;
+  activeTabLayer()?.focus();
+  focusFirstField();
 }
 
 const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps) => {
@@ -68,7 +79,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           aria-selected={state !== 'other'}
           aria-label={title}
           title={title}
-          onClick={() => activateTab(id)}
+          onClick={() => chooseTab(id)}
           onMouseDown={event => {
             event.preventDefault(); // the keyboard belongs to what the tab shows; and the middle button would scroll the page
             if (event.button === 1 && closable) closeTab(id);
@@ -225,7 +236,7 @@ function stepThroughTabs(by: 1 | -1): void {
   const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
   const others = tabs.filter(tab => tab.id !== splitTabId);
   const next = others.findIndex(tab => tab.id === activeTabId) + by;
-  activateTab(others.at(next % others.length)!.id);
+  chooseTab(others.at(next % others.length)!.id);
 }
 
 /** All open tabs, and the handle by which the window is moved. */

@@ -127,5 +127,5 @@ function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
 export const TabView = memo((props: TabViewProps) => {
   const isBuilt = useIsBuilt(props);
   const screen = isBuilt && <InSight value={props.active}>{screenOf(props)}</InSight>;
-  return props.tab.kind === 'terminal' ? <TypeAhead tabId={props.tab.id}>{screen}</TypeAhead> : screen;
+  return props.tab.kind === 'terminal' ? <TypeAhead sessionKey={props.tab.id}>{screen}</TypeAhead> : screen;
 });

@@ -2,7 +2,8 @@ import { useRef, useState, type FocusEvent, type ReactNode } from 'react';
 import { writeTerminalSession } from '../stores/terminal-sessions.js';
 
 interface TypeAheadProps {
-  tabId: string;
+  /** Of a tab, or of a session in the details pane. */
+  sessionKey: string;
   /** The terminal, once it has loaded. */
   children: ReactNode;
 }
@@ -11,15 +12,20 @@ interface TypeAheadProps {
  * The first terminal takes a second to load. Until then this field has the keyboard, and the program gets what was typed into it
  * when the terminal takes over.
  */
-export function TypeAhead({ tabId, children }: TypeAheadProps) {
+export function TypeAhead({ sessionKey, children }: TypeAheadProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [isOver, setOver] = useState(false);
 
-  function handOver({ target, relatedTarget }: FocusEvent): void {
-    if (isOver || !target.closest('.xterm')) return;
+  function handOver({ target, currentTarget, relatedTarget }: FocusEvent): void {
+    if (isOver) return;
+    const terminal = currentTarget.querySelector<HTMLElement>('.xterm textarea');
     // Whoever has been elsewhere meanwhile no longer expects that what they began here is sent.
-    if (relatedTarget === field.current) writeTerminalSession(tabId, field.current!.value.replaceAll('\n', '\r'));
-    setOver(true);
+    if (target === terminal && relatedTarget === field.current)
+      writeTerminalSession(sessionKey, field.current!.value.replaceAll('\n', '\r'));
+    if (target.closest('.xterm')) return setOver(true);
+    if (target !== field.current || !terminal) return;
+    field.current.value = ''; // the terminal has loaded while the user was elsewhere
+    terminal.focus();
   }
 
   return (

@@ -1,5 +1,5 @@
 // The window, from left to right: sidebar, then the tab strip above the panes.
-import { useEffect, useRef, type RefObject } from 'react';
+import { useEffect, useRef } from 'react';
 import { X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
 import { usePoll } from '../api/poll.js';
@@ -8,6 +8,7 @@ import { IconButton } from '../kit/icon-button.js';
 import { cx } from '../kit/cx.js';
 import { ScrollArea } from '../kit/scroll-area.js';
 import { Split, SplitHandle, SplitPane } from '../kit/split.js';
+import { activeTabLayer } from '../shared/tabs/active-layer.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
 import { inboxClaim } from '../stores/inbox-account.js';
@@ -15,7 +16,6 @@ import { useThemeMode } from '../stores/theme-mode.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
 import { refreshProjects, refreshUnlisted } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
-import { activeTabLayer } from './focus.js';
 import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
@@ -23,6 +23,7 @@ import { MAIN_PLACE, SPLIT_PLACE, TabStack } from './TabStack.js';
 import { TabStrip } from './TabStrip.js';
 import { V4SessionBanner } from './V4SessionBanner.js';
 import { useAgentPreviewOpen } from './use-agent-preview-open.js';
+import { useDetailsFocus } from './use-details-focus.js';
 import { useGoToShortcuts } from './use-go-to-shortcuts.js';
 
 const BackgroundWork = lazyView(async () => (await import('./BackgroundWork.js')).BackgroundWork, null);
@@ -52,18 +53,6 @@ function useStart() {
   };
 }
 
-/** A task that was picked by keyboard moves the focus into the details pane, and closing it moves the focus back. */
-function useDetailsByKey(details: RefObject<HTMLElement | null>) {
-  const taskId = useWorkbench(state => state.quickTask?.id ?? null);
-  const pickedAt = useRef<HTMLElement>(null);
-  useEffect(() => {
-    const at = document.activeElement as HTMLElement;
-    const lost = at === document.body; // the focus was in the previous task's details, which are gone
-    if (!lost) pickedAt.current = taskId !== null && at.matches('button:focus-visible') ? at : null;
-    if (pickedAt.current) (taskId === null ? pickedAt : details).current?.focus();
-  }, [taskId, details]);
-}
-
 function Panes({ serverOrigin }: { serverOrigin: string }) {
   const tabs = useWorkbench(state => state.tabs);
   const activeTabId = useWorkbench(state => state.activeTabId);
@@ -74,7 +63,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
   const active = tabs.find(tab => tab.id === activeTabId);
   const split = tabs.find(tab => tab.id === splitTabId);
   const details = useRef<HTMLDivElement>(null);
-  useDetailsByKey(details);
+  useDetailsFocus(details);
   return (
     // With one pane in sight the page's own order is that of the Tab key.
     <Split className={cx('relative isolate min-h-0 flex-1', split && '[reading-flow:source-order]')}>
@@ -111,7 +100,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
         <>
           <SplitHandle />
           <SplitPane id="context" defaultSize="26%" minSize="240px" maxSize="50%">
-            <aside aria-label="Details" className="h-full">
+            <aside aria-label="Details" data-follows-tab className="h-full">
               <ScrollArea
                 className="h-full"
                 viewportRef={details}

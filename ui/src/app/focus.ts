@@ -3,8 +3,6 @@ import type { MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { useWorkbench } from '../stores/workbench.js';
 
-export const activeTabLayer = () => document.querySelector<HTMLElement>('[data-tab-layer="main"]:not([data-unseen])');
-
 /** "Hide sidebar" and "Show sidebar" replace each other, so each hands the focus to the other. */
 export function toggleSidebar({ detail: clicks }: MouseEvent): void {
   flushSync(useWorkbench.getState().toggleLeft);

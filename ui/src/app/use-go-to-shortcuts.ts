@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { GO_TO_VIEWS } from '../shared/shortcuts/commands.js';
 import { agentBoardShown, dispatchShortcut, onShortcut } from '../shared/shortcuts/dispatch.js';
+import { focusFirstField } from '../shared/tabs/active-layer.js';
 import { useWorkbench } from '../stores/workbench.js';
-import { activeTabLayer } from './focus.js';
 
 /** Listens for the keys of all commands, and opens the views that have a key of their own. */
 export function useGoToShortcuts(): void {
@@ -13,7 +13,7 @@ export function useGoToShortcuts(): void {
         const isOpening = openTab({ kind }) !== activeTabId;
         // A view that opens takes the focus only if nothing else holds it.
         if (isOpening) (document.activeElement as HTMLElement | null)?.blur();
-        else activeTabLayer()?.querySelector<HTMLElement>('[data-first-focus]')?.focus({ preventScroll: true });
+        else focusFirstField();
       }),
     );
     const listener = (event: KeyboardEvent) => void dispatchShortcut(event, agentBoardShown());

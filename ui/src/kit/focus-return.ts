@@ -16,9 +16,21 @@ export function hasFocusMovedOn(): boolean {
 export const isLayerFocused = (): boolean =>
   document.activeElement?.closest('[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"]') != null;
 
+export const isTextField = (element: Element): boolean => element.matches('input, textarea, [contenteditable="true"]');
+
 /** Also a `ref` for an element that replaces the focused control. `autoFocus` would take the focus from the user. */
 export function focusIfLost(element: HTMLElement | null | undefined, options?: FocusOptions): void {
   if (!hasFocusMovedOn()) element?.focus(options);
+}
+
+/** Runs when a menu, a popover or a dialog that closes now has returned the focus. The returned function stops this. */
+export function afterFocusReturn(run: () => void): () => void {
+  let timer = 0;
+  const frame = requestAnimationFrame(() => (timer = window.setTimeout(run)));
+  return () => {
+    cancelAnimationFrame(frame);
+    clearTimeout(timer);
+  };
 }
 
 const ROWS = 'li, tr, [role="listitem"], [role="row"], [data-row]';

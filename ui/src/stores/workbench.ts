@@ -7,7 +7,7 @@ import type { ProjectSummary } from '../api/projects.js';
 import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
-import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabParams } from './tabs.js';
+import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
 import { killTabTerminalSessions } from './terminal-sessions.js';
 
 /** An agent's session that the context pane goes on with in a terminal. */
@@ -22,6 +22,9 @@ export interface ResumeTarget {
   /** Whether the session still runs elsewhere, so that it has to be forked. */
   fork: boolean;
 }
+
+/** A session that is resumed from them runs beside them. */
+export const RESUME_TAB_KINDS: readonly TabKind[] = ['agents', 'task', 'threads', 'board'];
 
 /** The part of the state that is stored and restored after a restart. */
 interface Saved {
@@ -66,6 +69,7 @@ export interface Workbench extends Saved {
   setProject: (project: ProjectSummary) => void;
   /** A task opens the context pane; null leaves it as it is. */
   setQuickTask: (task: Workbench['quickTask']) => void;
+  /** Each choice makes a new object, also of the same session: then the user wants to write to it again. */
   setResumeTarget: (target: ResumeTarget | null) => void;
 }
 
@@ -197,7 +201,10 @@ export const useWorkbench = create<Workbench>()(
           rightCollapsed: task === null && rightCollapsed,
         })),
       setResumeTarget: target =>
-        set(({ rightCollapsed }) => ({ resumeTarget: target, rightCollapsed: target === null && rightCollapsed })),
+        set(({ rightCollapsed }) => ({
+          resumeTarget: target && { ...target },
+          rightCollapsed: target === null && rightCollapsed,
+        })),
     }),
     {
       name: 'qv.workbench',
@@ -219,3 +226,7 @@ export const isKindInSight = (kind: Tab['kind']): boolean => {
   const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
   return tabs.some(tab => tab.kind === kind && (tab.id === activeTabId || tab.id === splitTabId));
 };
+
+/** Whether the details pane shows the resumed session, if there is one and the pane is open. */
+export const isResumeShown = ({ tabs, activeTabId }: Pick<Workbench, 'tabs' | 'activeTabId'>): boolean =>
+  tabs.some(({ id, kind }) => id === activeTabId && RESUME_TAB_KINDS.includes(kind));

@@ -2,7 +2,8 @@ import type { ReactNode } from 'react';
 import { sourceOf } from '../../api/source.js';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../../stores/tabs.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { RESUME_TAB_KINDS, useWorkbench } from '../../stores/workbench.js';
+import { TypeAhead } from '../TypeAhead.js';
 import { LiveChanges } from './LiveChanges.js';
 import { ProjectAgentActivity } from './ProjectAgentActivity.js';
 
@@ -11,8 +12,6 @@ const TerminalInfo = lazyView(async () => (await import('./TerminalInfo.js')).Te
 const TaskQuickView = lazyView(async () => (await import('./TaskQuickView.js')).TaskQuickView);
 const TaskSummary = lazyView(async () => (await import('./TaskSummary.js')).TaskSummary);
 
-/** A session that is resumed from them runs beside them. */
-const RESUME_TAB_KINDS: readonly TabKind[] = ['agents', 'task', 'threads', 'board'];
 /** The kinds of tab in which a picked task is shown in the details pane. */
 const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
 
@@ -22,7 +21,15 @@ export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const task = useWorkbench(state => state.quickTask);
   const project = useWorkbench(state => state.project);
   const resumeTarget = useWorkbench(state => state.resumeTarget);
-  if (resumeTarget && RESUME_TAB_KINDS.includes(kind)) return <ResumePane key={resumeTarget.uuid} target={resumeTarget} />;
+  if (resumeTarget && RESUME_TAB_KINDS.includes(kind)) {
+    const { uuid, fork } = resumeTarget;
+    const sessionKey = `resume:${uuid}${fork ? ':fork' : ''}`;
+    return (
+      <TypeAhead key={uuid} sessionKey={sessionKey}>
+        <ResumePane target={resumeTarget} sessionKey={sessionKey} />
+      </TypeAhead>
+    );
+  }
   if (task && QUICK_TASK_TAB_KINDS.includes(kind))
     return <TaskQuickView key={`${task.source} ${task.id}`} taskId={task.id} source={task.source} />;
   if (kind === 'task' && params?.taskId) return <TaskSummary key={tab.id} taskId={params.taskId} source={sourceOf(params)} />;

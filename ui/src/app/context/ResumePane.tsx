@@ -6,12 +6,9 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { killTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench, type ResumeTarget } from '../../stores/workbench.js';
 
-const resumeSessionKey = ({ uuid, fork }: ResumeTarget) => `resume:${uuid}${fork ? ':fork' : ''}`;
-
 /** Goes on with an agent's session in a terminal. Leaving the pane in any other way than by its button lets it run. */
-export function ResumePane({ target }: { target: ResumeTarget }) {
+export function ResumePane({ target, sessionKey }: { target: ResumeTarget; sessionKey: string }) {
   const { resumeId, toolId, cwd, title, fork } = target;
-  const sessionKey = resumeSessionKey(target);
   function stop(): void {
     killTerminalSession(sessionKey);
     useWorkbench.getState().setResumeTarget(null);

@@ -11,16 +11,14 @@ import { addTask, addTaskComment, notifyTaskUpdated } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
-import { addContextChip } from '../../stores/chat/context-chips.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { writeToChat } from '../../shared/tabs/write-to-chat.js';
 import { describePickedElement, describePickedElementHtml, type PickedElement } from './picked-element.js';
 
 const ISSUE_TITLE_MAX = 255;
 
 export function sendToChat(element: PickedElement): void {
   const label = `<${element.tag}> from ${URL.parse(element.url)?.host ?? element.url}`;
-  addContextChip({ source: 'preview', label, text: describePickedElement(element) });
-  useWorkbench.getState().openTab({ kind: 'home' });
+  writeToChat({ source: 'preview', label, text: describePickedElement(element) });
 }
 
 /** Never fails: the comment or the task is there already. */

@@ -5,7 +5,7 @@ import type { Terminal } from '@xterm/xterm';
 import type { TerminalRequest } from '#contract/terminal.js';
 import { Button } from '../../kit/button.js';
 import { ContextMenu } from '../../kit/context-menu.js';
-import { hasFocusMovedOn, isLayerFocused } from '../../kit/focus-return.js';
+import { hasFocusMovedOn, isLayerFocused, isTextField } from '../../kit/focus-return.js';
 import { hasTerminalSession, type TerminalSession } from '../../stores/terminal-sessions.js';
 import { hasOpenQuestion, pasteText } from './agent-screen.js';
 import { attachSession } from './attach-session.js';
@@ -41,13 +41,17 @@ export interface TerminalPaneProps {
   onHandle: (handle: TerminalPaneHandle | null) => void;
 }
 
-/** A terminal that has loaded, or has come in sight, leaves the keyboard to whoever is typing outside its tab. */
+/**
+ * A terminal that has loaded, or has come in sight, leaves the keyboard to whoever is typing outside its tab. Beside the tab in
+ * front it may have come by itself, so it leaves it there to whoever is anywhere else.
+ */
 function mayTakeKeyboard(frame: HTMLElement): boolean {
   const at = document.activeElement;
   if (!at || at === document.body) return true;
-  const isTypedElsewhere =
-    at.matches('input, textarea, [contenteditable="true"]') && !frame.closest('[role="tabpanel"]')?.contains(at);
-  return !frame.contains(at) && !isTypedElsewhere && !isLayerFocused();
+  if (frame.contains(at) || isLayerFocused()) return false;
+  const isInPlace = frame.closest('[data-tab-layer], aside')!.contains(at);
+  const isInFront = frame.closest('[data-tab-layer="main"]') !== null;
+  return isInPlace || (isInFront && !isTextField(at));
 }
 
 const COULD_NOT_START = 'Could not start';

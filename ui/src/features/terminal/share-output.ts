@@ -10,8 +10,8 @@ import { createProjectSpace, createWikiPage, fetchSpaceChoices, fetchTaskWikiPag
 import { appendToWikiDoc } from '../../api/wiki.js';
 import { toast } from '../../kit/toaster.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
-import { addContextChip, contextChips } from '../../stores/chat/context-chips.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { writeToChat } from '../../shared/tabs/write-to-chat.js';
+import { contextChips } from '../../stores/chat/context-chips.js';
 import { fenceText, lineCount, tailText, type TerminalOutput } from './terminal-text.js';
 
 /** Even with every character escaped this stays far below what a wiki page takes. */
@@ -35,9 +35,8 @@ function sendToChat(name: string, output: string): void {
   const text = tailText(output, room);
   const count = lineCount(text);
   const lines = counted(count, 'line');
-  addContextChip({ source: 'terminal', label: `${name} output (${lines})`, text });
+  writeToChat({ source: 'terminal', label: `${name} output (${lines})`, text });
   if (text.length < output.length) toast.warning(`Only the newest ${lines} fit in the chat context.`);
-  useWorkbench.getState().openTab({ kind: 'home' });
 }
 
 const addOutputComment = (task: TaskDetail, name: string, text: string) =>

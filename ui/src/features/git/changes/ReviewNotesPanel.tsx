@@ -13,8 +13,8 @@ import { addTaskComment } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
-import { addContextChip, contextChips } from '../../../stores/chat/context-chips.js';
-import { useWorkbench } from '../../../stores/workbench.js';
+import { writeToChat } from '../../../shared/tabs/write-to-chat.js';
+import { contextChips } from '../../../stores/chat/context-chips.js';
 import { startAgentWithRequest } from '../../agent-work/index.js';
 import { AgentMenu } from '../AgentMenu.js';
 import { taskLabel } from '../task-label.js';
@@ -46,11 +46,10 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     const budget = chips.reduce((room, chip) => room - chip.text.length, MAX_CONTEXT_CHARS);
     const { text, dropped } = fitReviewNotes(notes, `Code review notes on ${branch} (${label}):`, budget);
     if (!text) return void toast.error(NO_ROOM);
-    addContextChip({ source: 'diff', label: counted(notes.length - dropped.length, 'review note'), text });
+    writeToChat({ source: 'diff', label: counted(notes.length - dropped.length, 'review note'), text });
     setNotes(dropped);
     if (dropped.length > 0)
       toast.warning(`${counted(dropped.length, 'note')} did not fit in the chat context and stayed in the list.`);
-    useWorkbench.getState().openTab({ kind: 'home' });
     onLeave();
   }
 

@@ -1,0 +1,12 @@
+import { afterFocusReturn } from '../../kit/focus-return.js';
+import { addContextChip, type ContextChip } from '../../stores/chat/context-chips.js';
+import { useWorkbench } from '../../stores/workbench.js';
+import { focusFirstField } from './active-layer.js';
+
+/** Adds what was picked on another screen to the next message of the chat on Home, and takes the user to the message. */
+export function writeToChat(picked: Omit<ContextChip, 'id'>): void {
+  addContextChip(picked);
+  useWorkbench.getState().openTab({ kind: 'home' });
+  // Home does not take the focus from a tab that stays in sight beside it.
+  afterFocusReturn(focusFirstField);
+}
