@@ -1,7 +1,7 @@
 // The pane beside the tabs, in the running app: it follows what is picked and open.
 import { beforeEach, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { app, desktop, page, startAnew } from './signed-in.js';
+import { app, desktop, hasFocus, page, startAnew } from './signed-in.js';
 
 beforeEach(() => startAnew());
 
@@ -26,6 +26,16 @@ test('a task picked in the list is read and changed beside it', async () => {
   await page.getByRole('tab', { name: 'Tasks' }).click();
   await inPane('Close quick view').click();
   await pane().getByRole('region', { name: 'Agent activity' }).waitFor();
+});
+
+test('Enter on a card leads into its details, also a second time', async () => {
+  await page.keyboard.press('b');
+  const card = page.getByRole('article').filter({ hasText: 'Fix login' }).getByRole('button').first();
+  for (const _ of ['first', 'second']) {
+    await card.focus();
+    await page.keyboard.press('Enter');
+    await expect.poll(() => hasFocus(pane().getByRole('group', { name: 'Details' }))).toBe(true);
+  }
 });
 
 test('a task that cannot be read says why, and comes on Retry', async () => {

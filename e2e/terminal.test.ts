@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { sendSignal } from '../src/system/process-groups.js';
 import { run } from '../src/system/run.js';
 import { until } from './app.js';
-import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage } from './signed-in.js';
+import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage, startAnew } from './signed-in.js';
 import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 
 beforeStart(() => writeFile(join(app.folder, '.profile'), "PS1='ready> '\n"));
@@ -124,6 +124,27 @@ test('a link of a program that reads like another address says where it leads be
   expect(await app.asked('xdg-open')).toBe(`${real}\n`);
   await button('Open').click();
   await expect.poll(() => app.asked('xdg-open')).toBe(`${real}\n${real}\n`);
+});
+
+test('a terminal beside another tab has the keyboard only while the user is there', async () => {
+  const tabs = [
+    { id: 'todos', kind: 'todos', title: 'To-dos' },
+    { id: 'terminal', kind: 'terminal', title: 'Terminal' },
+  ];
+  const state = { tabs, activeTabId: 'todos', splitTabId: 'terminal' };
+  await startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
+  await shows(PROMPT);
+  expect(await hasFocus(panes().locator('textarea')), 'it has only been restored').toBe(false);
+
+  const message = page.getByRole('textbox', { name: 'Message', exact: true });
+  await panes().click();
+  await enter('echo sent');
+  await page.getByRole('toolbar', { name: 'Terminal' }).getByRole('button', { name: 'Send' }).click();
+  await expect.poll(() => hasFocus(message)).toBe(true);
+  await panes().click();
+  await hasKeyboard(0);
+  await page.getByRole('tab', { name: 'Home' }).click();
+  await expect.poll(() => hasFocus(message)).toBe(true);
 });
 
 test('a tab holds six panes, which keep their programs when they move', async () => {

@@ -8,7 +8,7 @@ import { screenshot } from '../dev/server/core/picture.js';
 import { addAction, addComment, addReview } from '../dev/server/wiki-changes.js';
 import { Clock } from '../dev/server/core/clock.js';
 import type { StandIn } from '../dev/server/stand-in.js';
-import { app, beforeStart, button, desktop, openTabs, page, startAnew, v4 } from './signed-in.js';
+import { app, beforeStart, button, desktop, hasFocus, openTabs, page, startAnew, v4 } from './signed-in.js';
 
 const API = '/wiki/docs/api';
 const firstPage = (server: StandIn) => server.world.wiki.pages.need(1);
@@ -171,6 +171,7 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   v4.delay({ path: `${API}/comments/1`, times: 1 }, 500);
   await button('Resolve comment').dblclick({ delay: 100 });
   await button('Show 1 resolved').waitFor();
+  await expect.poll(() => hasFocus(page.getByRole('tabpanel', { name: 'Comments' }))).toBe(true);
   expect([...wiki.comments]).toMatchObject([{ is_resolved: true, reactions: [{ emoji: '🎉' }] }]);
 
   await comment.fill('Half written');

@@ -55,10 +55,11 @@ function placesAround(control: Element): Element[] {
   return places;
 }
 
-/** A row, the list around it if that has the keys for all its rows, or the heading of any other place. */
+/** A row, the list around it if that has the keys for all its rows, or the heading of any other place. A screen may have none. */
 function landingIn(place: Element): Element | null {
-  if (!place.matches(ROWS)) return [...place.querySelectorAll(HEADINGS)].find(isVisible) ?? null;
-  return place.closest('[aria-activedescendant]') ?? place;
+  if (place.matches(ROWS)) return place.closest('[aria-activedescendant]') ?? place;
+  const heading = [...place.querySelectorAll(HEADINGS)].find(isVisible);
+  return heading ?? (place.matches(SCREENS) ? place : null);
 }
 
 function rest(places: readonly Element[]): void {

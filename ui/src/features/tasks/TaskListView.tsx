@@ -135,7 +135,14 @@ export function TaskListView(props: TaskListViewProps) {
   const groups = useSorted(props.groups, visible, props.sort);
   const { tasks: rows, ranges, taskFrom, scrollTo } = useGroupRows(groups, collapsed, viewport);
   useLastingMark(rows, props);
-  const hasActive = tasks.some(task => task.id === activeTaskId);
+  const isActive = ({ id }: BacklogTask) => id === activeTaskId;
+
+  /** Empty while the active row is scrolled out, and so not on the page. */
+  function activeRowId(): string | undefined {
+    if (activeTaskId === null || !tasks.some(isActive)) return undefined;
+    const isDrawn = ranges.some(({ group, from, to }) => group.tasks.slice(from, to).some(isActive));
+    return isDrawn ? taskRowId(activeTaskId) : '';
+  }
 
   function press(event: KeyboardEvent<HTMLElement>) {
     if (event.defaultPrevented) return; // the columns menu has used the key
@@ -174,7 +181,7 @@ export function TaskListView(props: TaskListViewProps) {
       viewportProps={{
         role: 'group',
         'aria-label': 'Task list',
-        'aria-activedescendant': activeTaskId !== null && hasActive ? taskRowId(activeTaskId) : undefined,
+        'aria-activedescendant': activeRowId(),
         tabIndex: 0,
         onKeyDown: press,
         onClickCapture: actions.onClick,

@@ -1,5 +1,6 @@
 import { afterFocusReturn } from '../../kit/focus-return.js';
-import { addContextChip, type ContextChip } from '../../stores/chat/context-chips.js';
+import { addContextChip } from '../../stores/chat/context-chips.js';
+import type { ContextChip } from '../../stores/chat/records.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { focusFirstField } from './active-layer.js';
 

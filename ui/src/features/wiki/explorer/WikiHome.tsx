@@ -42,7 +42,7 @@ function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction
       onDone(item);
     });
   return (
-    <div className="flex items-start gap-2 border-b px-3 py-1.5 last:border-b-0">
+    <div data-row className="flex items-start gap-2 border-b px-3 py-1.5 last:border-b-0">
       <Checkbox className="mt-[3px]" aria-label={`Done: ${item.text}`} checked={saving} onCheckedChange={tick} />
       <div className="min-w-0 flex-1">
         <p dir="auto" className="select-text">

@@ -66,6 +66,7 @@ export function WikiCommentItem({ comment, source, now, onChanged }: WikiComment
   const react = (emoji: string) => save(() => reactToWikiComment(id, emoji, source).then(onChanged));
   return (
     <article
+      data-row
       aria-label={`Comment by ${author}`}
       className={cx('flex flex-col gap-1.5 border-b p-3', is_resolved && 'text-muted-foreground')}
     >
