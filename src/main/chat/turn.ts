@@ -7,6 +7,7 @@ import { readLines } from '../../system/lines.js';
 import { killTree } from '../../system/process-tree.js';
 import { Signal } from '../../system/signal.js';
 import type { TurnRequest } from './request.js';
+import { createRunawayTest } from './runaway.js';
 
 const STDERR_TAIL_CHARS = 2000;
 const MAX_LINE_CHARS = 4 * 1024 * 1024;
@@ -15,10 +16,6 @@ const UNKNOWN_OPTION = /unknown (?:option|argument|configuration field)|unexpect
 
 /** As far as the page may lag behind: then the agent has to wait, or a flood of records would fill the memory of both. */
 const MAX_UNTAKEN_EVENTS = 100;
-
-/** No reply comes near these. An agent that goes past them repeats itself, and would fill the page's memory and the stored chats. */
-const MAX_TURN_RECORDS = 10_000;
-const MAX_TURN_CHARS = 3_000_000;
 
 export type Emit = (event: TurnEvent) => void;
 export type OutputRecord = Record<string, unknown>;
@@ -37,8 +34,7 @@ export class ChatTurn {
   readonly closed = new Signal();
 
   #untakenEvents = 0;
-  #sentRecords = 0;
-  #sentChars = 0;
+  readonly #hasRunAway = createRunawayTest();
   #isDone = false;
   #isStopped = false;
   #stderrTail = '';
@@ -101,19 +97,15 @@ export class ChatTurn {
     if (this.#isDone && !PASS_AFTER_DONE.includes(event.type)) return;
     if (event.type !== 'done') {
       this.#deliver(event);
-      return this.#endWhenEndless(event);
+      if (this.#hasRunAway(event) && !this.isOver) this.#endRunaway();
+      return;
     }
     this.#isDone = true;
     // A tool that is being stopped may still report an end in its own words.
     this.#deliver(this.#isStopped ? { ...event, ok: false, error: STOPPED } : event);
   };
 
-  #endWhenEndless(event: TurnEvent): void {
-    if (this.isOver || event.type === 'thinking' || event.type === 'usage') return;
-    const isPiece = event.type === 'text' && !event.whole;
-    this.#sentRecords += isPiece ? 0 : 1;
-    this.#sentChars += isPiece ? event.delta.length : JSON.stringify(event).length;
-    if (this.#sentRecords <= MAX_TURN_RECORDS && this.#sentChars <= MAX_TURN_CHARS) return;
+  #endRunaway(): void {
     const error = `${this.name} sent more than a reply can hold, so the turn was stopped. Send a message to go on.`;
     this.emit({ type: 'done', ok: false, error });
     killTree(this.child);
