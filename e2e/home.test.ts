@@ -75,10 +75,16 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
     expect.stringMatching(/Result: .*The next/s),
   ]);
 
-  await button('Thread actions').click();
-  await page.getByRole('menuitem', { name: 'Side chat' }).click();
-  await say('In short?', page.getByRole('textbox', { name: 'Side chat message' }));
-  await button('Insert answer into message').click({ timeout: 60_000 });
+  const sideBox = page.getByRole('textbox', { name: 'Side chat message' });
+  async function openSideChat() {
+    await button('Thread actions').click();
+    await page.getByRole('menuitem', { name: 'Side chat' }).click();
+  }
+  await openSideChat();
+  await say('In short?', sideBox);
+  await button('Insert answer into message').waitFor({ timeout: 60_000 });
+  await sideBox.fill('And in');
+  await button('Insert answer into message').click();
   expect(model.requests.findLast(({ prompt }) => prompt.includes('In short'))!.body).toContain('User: Add it');
   await expect.poll(async () => [await box().inputValue(), await hasFocus(box())]).toEqual(['One task.', true]);
 
@@ -88,6 +94,8 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   await page.keyboard.type(' Good.');
   expect(await box().inputValue()).toBe('One task. Good.');
   expect(await page.getByRole('complementary', { name: 'Threads' }).getByRole('listitem').count()).toBe(1);
+  await openSideChat();
+  expect(await sideBox.inputValue()).toBe('And in');
 });
 
 test("a wiki page is found, opened and read on the server of the thread's project, whichever project is current", async () => {

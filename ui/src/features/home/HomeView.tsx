@@ -129,9 +129,9 @@ function HomeScreen() {
           </ScrollArea>
         )}
       </div>
-      {side.id && (
+      {side.id && chat && (
         <div className="w-96 flex-none border-l bg-background @max-[720px]:absolute @max-[720px]:inset-0 @max-[720px]:z-40 @max-[720px]:w-auto @max-[720px]:border-l-0">
-          <SideChatPanel sideId={side.id} onClose={side.close} />
+          <SideChatPanel sideId={side.id} chatId={chat.id} onClose={side.close} />
         </div>
       )}
     </div>

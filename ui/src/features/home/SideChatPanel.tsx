@@ -8,18 +8,27 @@ import { toast } from '../../kit/toaster.js';
 import { PaneHeader } from '../../kit/view.js';
 import { findChat } from '../../stores/chat/chat-store.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
+import { sideDraft } from '../../stores/chat/thread-drafts.js';
+import { useDraft } from '../../stores/drafts.js';
 import { isPlainEnter } from './composer/keys.js';
 import { SendButton, StopButton, messageBox, messageText, tooLong } from './composer/message-box.js';
 import { insertIntoMessage } from './composer/use-message-text.js';
 import { MessageList } from './timeline/MessageList.js';
 import { lastAnswerOf } from './timeline/reply.js';
 
+interface SideChatPanelProps {
+  sideId: string;
+  /** Its thread. */
+  chatId: string;
+  onClose: () => void;
+}
+
 /** A question beside the thread that leaves no trace in it. Whoever closes the panel discards its chat. */
-export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: () => void }) {
+export function SideChatPanel({ sideId, chatId, onClose }: SideChatPanelProps) {
   const side = useHomeChat(state => findChat(state, sideId));
   const sendTo = useHomeChat(state => state.sendTo);
   const stopChat = useHomeChat(state => state.stopChat);
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useDraft(sideDraft(chatId), '');
   const [sends, setSends] = useState(0);
   const text = typed.trim();
   const answer = lastAnswerOf(side?.messages.at(-1));
@@ -38,8 +47,13 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
     send();
   }
 
+  function discard() {
+    setTyped('');
+    onClose();
+  }
+
   function insertAnswer() {
-    insertIntoMessage(useHomeChat.getState().activeId, answer);
+    insertIntoMessage(chatId, answer);
     onClose();
   }
 
@@ -48,7 +62,7 @@ export function SideChatPanel({ sideId, onClose }: { sideId: string; onClose: ()
       <PaneHeader
         icon={<MessagesSquare />}
         title="Side chat"
-        actions={<IconButton label="Close side chat" tooltip="Close and discard" icon={<X />} onClick={onClose} />}
+        actions={<IconButton label="Close side chat" tooltip="Close and discard" icon={<X />} onClick={discard} />}
       />
       {side?.messages.length ? (
         <MessageList key={sideId} chat={side} sends={sends} compact />
