@@ -93,10 +93,15 @@ test('a notice shows its text as it is, whether or not its service reads markup,
   stops.push(() => service.connection.end());
   let abilities: string[] = [];
   let shown: string[] = [];
+  let hints: unknown;
   const name = 'org.freedesktop.Notifications';
   const path = '/org/freedesktop/Notifications';
   service.setMethodCallHandler(path, name, 'GetCapabilities', [() => abilities, 'as']);
-  service.setMethodCallHandler(path, name, 'Notify', [(...notice: string[]) => (shown = notice.slice(3, 5)).length, 'u']);
+  const show = (...notice: string[]) => {
+    [shown, hints] = [notice.slice(3, 5), notice[6]];
+    return shown.length;
+  };
+  service.setMethodCallHandler(path, name, 'Notify', [show, 'u']);
   await service.requestName(name, 0);
   app = await TestPlatform.start({ env: { DBUS_SESSION_BUS_ADDRESS: address } });
   const text = 'C:\\new <b>"1"</b> & 2';
@@ -108,6 +113,7 @@ test('a notice shows its text as it is, whether or not its service reads markup,
     await app.run((p, log, title) => p.system.notify({ title, body: title, onClick: () => log.push('clicked') }), text);
     await until('the notice', () => shown.length);
     expect(shown).toEqual([text, expected]);
+    expect(JSON.stringify(hints)).toContain('quorvel');
   }
   service.sendSignal(path, name, 'ActionInvoked', 'us', [2, 'default']);
   await until('the click', () => app.run((_, log) => log.includes('clicked')));
@@ -118,6 +124,7 @@ test('a notice shows its text as it is, whether or not its service reads markup,
   await program(join(failing.folder, 'bin/zenity'), 'exit 127');
   expect((await failing.launchAgain()).code).toBe(1);
   expect(shown).toEqual(['Quorvel', 'There is no browser at /nowhere/chromium.']);
+  expect(hints).toEqual([]);
 });
 
 test("the desktop's own message box: Enter presses the default button, Escape the one to cancel", async () => {

@@ -77,7 +77,8 @@ async function send(bus: MessageBus, { title, body, icon, onClick }: Notice): Pr
   const [clicks, abilities] = await Promise.all([clicksOf(bus), ask<string[]>('GetCapabilities')]);
   // Most services read markup in the body, and say so; the others would show what hides the text from those.
   const text = abilities.includes('body-markup') ? body.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;') : body;
-  const hints = [['desktop-entry', ['s', 'quorvel']]];
+  // GNOME removes the notices of an app's entry once the app has ended. That of a failed start has to stay; it has no click.
+  const hints = onClick ? [['desktop-entry', ['s', 'quorvel']]] : [];
   const picture = icon ? pathToFileURL(icon).href : '';
   const notice = ['Quorvel', 0, picture, title, text, ['default', 'Open'], hints, -1];
   const id = await ask('Notify', { signature: 'susssasa{sv}i', body: notice });
