@@ -157,6 +157,29 @@ describe('status', () => {
     expect(await after('SubagentStop', 'writer')).toEqual(['working', 7]);
   });
 
+  test('a question is also over once a later one has its answer, its agent was stopped or the user writes on', async () => {
+    const { engine } = trackedHome();
+    async function after(event: string, more: object = {}) {
+      await engine.applyHook(hook(event, more));
+      return engine.list()[0]!.status;
+    }
+    const subagent = { agent_id: 'tester' };
+    const ended = { prompt: '<task-notification>\n<task-id>tester</task-id>' };
+    await after('PermissionRequest', subagent);
+    await after('PermissionRequest');
+    expect(await after('PostToolUse')).toBe('working');
+
+    await after('PermissionRequest', subagent);
+    expect(await after('UserPromptSubmit', { prompt: ended.prompt.replace('tester', 'reader') })).toBe('needs_attention');
+    expect(await after('UserPromptSubmit', ended)).toBe('working');
+
+    await after('PermissionRequest', subagent);
+    expect(await after('UserPromptSubmit', { prompt: 'And the tests?' })).toBe('working');
+    await after('Notification'); // it stands after all
+    expect(await after('PostToolUse')).toBe('needs_attention');
+    expect(await after('PostToolUse', subagent)).toBe('working');
+  });
+
   test('hooks own the status, except after a Yes, after Esc and after a restart', async () => {
     const { engine, claude, restart } = trackedHome();
     const start = { type: 'call-started', ...at(Date.now() - 1000) };

@@ -37,10 +37,16 @@ export function phaseForClaudeHook(payload: unknown, { askedBy }: Pick<AgentSess
   return CLAUDE_EVENT_PHASE.get(textOf(event)) ?? null;
 }
 
+/** Claude Code tells the main agent that something in the background has ended as if the user had written it. */
+const TASK_HAS_ENDED = /^<task-notification>\s*<task-id>([^<]+)/;
+
 export function applyHookPhase(session: AgentSession, phase: Phase, payload: unknown, time: number): void {
-  const { hook_event_name: event, agent_id: subagent } = recordOf(payload);
+  const { hook_event_name: event, agent_id: subagent, prompt } = recordOf(payload);
+  const endedTask = TASK_HAS_ENDED.exec(textOf(prompt))?.[1];
+  // Whoever writes to the agent has mostly answered its questions. It reminds the user of one that still stands.
+  const isFromUser = event === 'UserPromptSubmit' && !endedTask;
   if (event === 'PermissionRequest') askUser(session, textOf(subagent), time);
-  else if (phase === 'working') workOn(session, textOf(subagent), time);
+  else if (phase === 'working' && !isFromUser) workOn(session, endedTask ?? textOf(subagent), time);
   else setPhase(session, phase, time);
 }
 

@@ -9,11 +9,14 @@ export function askUser(session: AgentSession, agent: string, time: number): voi
   if (!session.askedBy.includes(agent)) session.askedBy.push(agent);
 }
 
-/** An agent that works has its answer. The session still waits for the user while another one has none. */
+/**
+ * An agent that works has its answer. So have those that had asked before it, for the user sees one question at a time: of a call
+ * that a subagent was allowed, nothing is heard until its end. The session still waits for the user while a later one has none.
+ */
 export function workOn(session: AgentSession, agent: string, time: number | null): void {
-  const stillOpen = session.askedBy.filter(asker => asker !== agent);
-  if (stillOpen.length === 0) return setPhase(session, 'working', time);
-  if (stillOpen.length === session.askedBy.length) return;
+  const stillOpen = session.askedBy.slice(session.askedBy.indexOf(agent) + 1);
+  const isAnswer = stillOpen.length < session.askedBy.length;
   session.askedBy = stillOpen;
-  session.phaseSince = time; // only now the user sees the next question
+  if (stillOpen.length === 0) setPhase(session, 'working', time);
+  else if (isAnswer) session.phaseSince = time; // only now the user sees the next question
 }

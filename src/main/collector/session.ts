@@ -58,7 +58,7 @@ export interface AgentSession extends SessionTotals {
   phaseAt: number | null;
   /** When it came into this phase; `phaseAt` moves on with each report of the same one. */
   phaseSince: number | null;
-  /** The agents whose requests for permission stand open. */
+  /** The agents whose requests for permission stand open, in the order in which the user sees them. */
   askedBy: string[];
   source: 'observe' | 'launch';
   orchestrator: string | null;
@@ -178,7 +178,9 @@ export function activeSecondsFromTimes(times: readonly (number | null)[]): numbe
 
 export function setPhase(session: AgentSession, phase: Phase, time: number | null): void {
   const at = time ?? session.lastEventAt;
-  if (phase !== session.phase) Object.assign(session, { phaseSince: at, askedBy: [] });
+  if (phase !== session.phase) session.phaseSince = at;
+  const isTurnOver = !isWork(phase) && phase !== 'needs_attention';
+  if (isTurnOver) session.askedBy = [];
   session.phase = phase;
   session.phaseAt = at;
   session.dirty = true;
