@@ -138,6 +138,18 @@ test('when the window comes back, the section shows what was merged elsewhere, a
   screen.getByText('Refused.');
 });
 
+test('a description that is being written stays when the pull request was opened elsewhere meanwhile', async () => {
+  let answer = github;
+  show({ 'taskgit:local-state': () => stateWith(), 'taskgit:github-state': () => answer });
+  await click('Create pull request');
+  fireEvent.change(await screen.findByLabelText('Description'), { target: { value: 'Half a sent' } });
+  answer = { ...github, pr };
+  await act(async () => void fireEvent.focus(window));
+  expect(screen.getByLabelText<HTMLTextAreaElement>('Description').value).toBe('Half a sent');
+  await click('Cancel');
+  await screen.findByRole('button', { name: 'Merge' });
+});
+
 test('what is done in one section of a task shows in the other', async () => {
   let remote = false;
   const push = () => {
@@ -241,7 +253,7 @@ test("the first files without a conflict are committed but no nested repository 
   expect(request.mock.calls[0]![0]).toMatchObject({ source: 'v4', body: { body: 'Committed abc on WEB-4: Subject (2 files)' } });
 });
 
-test('a commit shows in the section before its dialog closes, however long the comment on the task takes', async () => {
+test('a commit shows in the section before its dialog closes, and takes only its own message with it', async () => {
   let changed = 1;
   const reads: (() => void)[] = [];
   const comments: (() => void)[] = [];
@@ -263,11 +275,14 @@ test('a commit shows in the section before its dialog closes, however long the c
   if (post) fireEvent.click(post); // else an earlier test has chosen it
   fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
   await waitFor(() => expect([reads.length, comments.length]).toEqual([1, 1]));
+  fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'The next one' } });
   await act(async () => comments[0]!());
   screen.getByRole('dialog');
   await act(async () => reads[0]!());
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   expect(screen.queryByText('1 uncommitted')).toBeNull();
+  await click('Commit');
+  await screen.findByDisplayValue('The next one');
 });
 
 test('a comparison that is pressed while the first one loads is the one that shows, even if it is empty', async () => {

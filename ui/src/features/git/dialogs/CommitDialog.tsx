@@ -16,7 +16,7 @@ import { Skeleton } from '../../../kit/skeleton.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
 import { EarlierText } from '../../../shared/fields/DraftNotes.js';
-import { discardDraft, useDraft, useEarlierDraft } from '../../../stores/drafts.js';
+import { discardDraft, draftOf, useDraft, useEarlierDraft } from '../../../stores/drafts.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
 import { BranchName } from '../BranchName.js';
 import { keyedTitle } from '../task-label.js';
@@ -94,6 +94,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
     const paths = chosenFiles.filter(file => !isStagedRemoval(file)).map(file => file.path);
     // A commit's hooks can take so long that the user closes the dialog meanwhile.
     const isStillOpen = begin();
+    const sent = draftOf(draftKey);
     setCommitting(kind);
     setFailure(null);
     try {
@@ -106,7 +107,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
           toast.error('The commit was made, but the task comment failed.'),
         );
       await isShown;
-      discardDraft(draftKey);
+      if (draftOf(draftKey) === sent) discardDraft(draftKey); // else the next message has been begun
       if (isStillOpen()) onClose();
     } catch (e) {
       if (isStillOpen()) setFailure(sentenceOf(e));
