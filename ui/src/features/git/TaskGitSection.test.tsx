@@ -138,6 +138,20 @@ test('when the window comes back, the section shows what was merged elsewhere, a
   screen.getByText('Refused.');
 });
 
+test('while GitHub does not answer, it is asked once however often the window comes back, and the known pull request stays', async () => {
+  const ask = vi.fn<AllHandlers['taskgit:github-state']>(() => ({ ...github, pr }));
+  const read = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith());
+  show({ 'taskgit:local-state': read, 'taskgit:github-state': ask });
+  await screen.findByRole('button', { name: 'Merge' });
+  let fail!: () => void;
+  ask.mockImplementation(() => new Promise(resolve => (fail = () => resolve({ ...github, prError: 'Down.' }))));
+  for (let i = 0; i < 3; i++) await act(async () => void fireEvent.focus(window));
+  expect([read.mock.calls.length, ask.mock.calls.length]).toEqual([4, 2]);
+  await act(async () => fail());
+  screen.getByText('Down.');
+  screen.getByRole('button', { name: 'Merge' });
+});
+
 test('a description that is being written stays when the pull request was opened elsewhere meanwhile', async () => {
   let answer = github;
   show({ 'taskgit:local-state': () => stateWith(), 'taskgit:github-state': () => answer });

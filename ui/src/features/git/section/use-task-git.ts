@@ -10,6 +10,18 @@ import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
 
 type GitAction = 'folder' | 'branch' | 'push' | 'pr' | 'merge';
 
+interface Known {
+  branch: string;
+  github: BranchGithubState;
+}
+
+/** Where GitHub could not tell the pull request, the one that was known stays. */
+function withKnownRequest(now: Known, old: Known | undefined): Known {
+  if (!now.github.prError || old?.branch !== now.branch) return now;
+  const { pr, prHasMore } = old.github;
+  return { ...now, github: { ...now.github, pr, prHasMore } };
+}
+
 /** The same object for as long as it says the same: most edits of a task are nothing to git. */
 function useTaskIdentity(task: TaskDetail) {
   const latest = toTaskIdentity(task);
@@ -28,7 +40,7 @@ export function useTaskGit(task: TaskDetail) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
   const [state, setState] = useState<TaskLocalAnswer>();
-  const [known, setKnown] = useState<{ branch: string; github: BranchGithubState }>();
+  const [known, setKnown] = useState<Known>();
   const [loadError, setLoadError] = useState<string | null>(null);
   /** What the last action was refused for. It stays until the user does something else, however often the state is read. */
   const [refusal, setRefusal] = useState<string | null>(null);
@@ -37,17 +49,30 @@ export function useTaskGit(task: TaskDetail) {
   const { begin } = useNewest();
   const asked = useRef<Moment>(null);
   const isReading = useRef(false);
+  /** The question to GitHub whose answer still counts. */
+  const underWay = useRef<{ branch: string }>(null);
 
-  const load = useCallback(() => {
+  /** Nothing waits for GitHub, which may take minutes. Until then it is not asked the same again. */
+  const askGithub = useCallback(
+    async (branch: string) => {
+      if (underWay.current?.branch === branch) return;
+      const question = (underWay.current = { branch });
+      const answer = await window.qv.taskGit.githubState(projectKey, branch).then(
+        github => ({ github }),
+        (e: unknown) => ({ error: sentenceOf(e) }),
+      );
+      if (underWay.current !== question) return;
+      underWay.current = null;
+      if ('error' in answer) setLoadError(answer.error);
+      else setKnown(old => withKnownRequest({ branch, ...answer }, old));
+    },
+    [projectKey],
+  );
+
+  const read = useCallback(() => {
     const isNewest = begin();
     asked.current = thisMoment();
     isReading.current = true;
-
-    /** Nothing waits for GitHub, which may take minutes. */
-    async function askGithub(branch: string): Promise<void> {
-      const github = await window.qv.taskGit.githubState(projectKey, branch);
-      if (isNewest()) setKnown({ branch, github });
-    }
 
     return window.qv.taskGit
       .localState(projectKey, identity)
@@ -56,8 +81,7 @@ export function useTaskGit(task: TaskDetail) {
           if (!isNewest()) return;
           setState(answer);
           setLoadError(null);
-          if (answer.repo && answer.branch)
-            askGithub(answer.branch.name).catch((e: unknown) => isNewest() && setLoadError(sentenceOf(e)));
+          if (answer.repo && answer.branch) void askGithub(answer.branch.name);
         },
         (e: unknown) => isNewest() && setLoadError(sentenceOf(e)),
       )
@@ -66,7 +90,13 @@ export function useTaskGit(task: TaskDetail) {
         isReading.current = false;
         setLoading(false);
       });
-  }, [begin, projectKey, identity]);
+  }, [begin, askGithub, projectKey, identity]);
+
+  /** After a change, which an answer of GitHub that is on its way may not know of. */
+  const load = useCallback(() => {
+    underWay.current = null;
+    return read();
+  }, [read]);
   useEffect(() => onPageEvent('qv:worktree-changed', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
   useEffect(() => {
     const section = { taskUniqId: identity.taskUniqId, load };
@@ -75,7 +105,7 @@ export function useTaskGit(task: TaskDetail) {
   }, [identity, load]);
   useEffect(() => void load(), [load]);
   // While the user was elsewhere, they may have merged on GitHub, and an agent or a terminal may have changed the worktree.
-  useRenewal({ asked, freshFor: 0, renew: () => void (isReading.current || load()) });
+  useRenewal({ asked, freshFor: 0, renew: () => void (isReading.current || read()) });
 
   /** Reads every section of this task anew. */
   async function readAll() {
