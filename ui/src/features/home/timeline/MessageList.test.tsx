@@ -89,7 +89,9 @@ test('an answer is kept until the agent has it, in sight and ready to be copied,
   await click('Send answer');
   expect(fields().map(({ value }) => value)).toEqual(['', 'For two reasons: first']);
 
-  const field = fields()[1]!;
+  ask('newest');
+  write('As I said');
+  const field = fields().at(-1)!;
   field.focus();
   tell({ type: 'done', ok: false, error: 'Killed.' });
   expect(fields()).toEqual([field]);

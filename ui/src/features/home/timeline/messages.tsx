@@ -62,7 +62,7 @@ function WorkingFor({ since }: { since: string }) {
 /** The card whose agent has stopped waiting while the user was writing the answer. */
 function useUnsentAnswer(chatId: string, parts: readonly MessagePart[]): string | undefined {
   const cards = parts.filter(part => part.kind === 'prompt');
-  return useDrafts(({ drafts }) => cards.find(({ id }) => answerDraft(chatId, id) in drafts)?.id);
+  return useDrafts(({ drafts }) => cards.findLast(({ id }) => answerDraft(chatId, id) in drafts)?.id);
 }
 
 interface TimelineItemsProps extends Pick<MessageProps, 'source'> {
