@@ -3,7 +3,7 @@ import { agentHas, agentName } from '#contract/agent-tools.js';
 import { toast } from '../../kit/toaster.js';
 import { discardDraft, draftOf } from '../drafts.js';
 import type { ChatStore, FollowUpActions } from './chat-store.js';
-import { MAX_QUEUED, newChatId, type HomeChat, type QueuedMessage } from './records.js';
+import { MAX_QUEUED, newChatId, type QueuedMessage } from './records.js';
 import { takeBackIntoMessage } from './take-back.js';
 import { followUpDraft } from './thread-drafts.js';
 import { loginProblem, type RunTurn } from './turns.js';
@@ -15,22 +15,26 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
   /** The id of the follow-up that the user is editing. */
   let heldId: string | null = null;
 
-  /** All at once, which is when the user resumes the queue. Later the text would arrive while the user writes the next message. */
-  function takeBackWithoutImages({ id: chatId, queue }: HomeChat): void {
-    const lost = queue.filter(({ id, imagesLost }) => imagesLost && !draftOf(followUpDraft(chatId, id)));
+  /**
+   * All at once, also one that the user has begun to change, and before the queue goes on. Later the text would arrive while the
+   * user writes the next message.
+   */
+  function takeBackWithoutImages(chatId: string): void {
+    const lost = chatOf(chatId)?.queue.filter(({ imagesLost }) => imagesLost) ?? [];
     if (lost.length === 0) return;
-    takeBackIntoMessage(chatId, lost);
-    change(chatId, () => ({ queue: queue.filter(item => !lost.includes(item)) }));
+    const changedText = ({ id }: QueuedMessage) => draftOf(followUpDraft(chatId, id))?.value as string | undefined;
+    takeBackIntoMessage(
+      chatId,
+      lost.map(item => ({ ...item, text: changedText(item) || item.text })),
+    );
+    for (const { id } of lost) actions.removeQueued(chatId, id);
     toast.warning(IMAGES_LOST);
   }
 
   function sendNext(chatId: string): void {
-    const waiting = chatOf(chatId);
-    if (!waiting || waiting.running || waiting.queuePaused) return;
-    takeBackWithoutImages(waiting);
-    const chat = chatOf(chatId)!;
-    const [next, ...queue] = chat.queue;
-    if (!next || next.id === heldId) return;
+    const chat = chatOf(chatId);
+    const [next, ...queue] = chat?.queue ?? [];
+    if (!chat || !next || chat.running || chat.queuePaused || next.id === heldId) return;
     // The user has left in the middle of a change. Neither that half is sent, nor the text that was to be replaced.
     if (draftOf(followUpDraft(chatId, next.id))) return change(chatId, () => ({ queuePaused: true }));
     const problem = loginProblem(chat.account ?? '');
@@ -71,6 +75,7 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
       });
     },
     resumeQueue(chatId) {
+      takeBackWithoutImages(chatId);
       change(chatId, () => ({ queuePaused: false }));
       sendNext(chatId);
     },

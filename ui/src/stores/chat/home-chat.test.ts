@@ -11,7 +11,7 @@ import { findChat } from './chat-store.js';
 import { contextChips } from './context-chips.js';
 import { flushChats, useHomeChat } from './home-chat.js';
 import { MAX_CHATS } from './records.js';
-import { messageDraft } from './thread-drafts.js';
+import { followUpDraft, messageDraft } from './thread-drafts.js';
 import { readStored } from '../stored-values.js';
 
 const warnings = vi.spyOn(toast, 'warning').mockReturnValue(0);
@@ -129,10 +129,11 @@ test('a restart stops the turn and expires its card, and a follow-up whose image
     queuePaused: true,
     messages: [{ error: null }, { error: 'Stopped.', parts: [{ state: 'expired' }] }],
   });
+  writeDraft(followUpDraft(active().id, active().queue[1]!.id), 'look here', 'look');
   store().resumeQueue(active().id);
   // Also the one that is not next: its text would else arrive while the user writes.
   expect(active().queue).toEqual([]);
-  expect(draftOf(messageDraft(active().id))?.value).toBe('By the way\n\nlook');
+  expect(draftOf(messageDraft(active().id))?.value).toBe('By the way\n\nlook here');
   expect(contextChips()).toMatchObject(context);
   expect(warnings).toHaveBeenCalledOnce();
   expect(sent.map(({ text }) => text)).toEqual(['first', 'words']);
