@@ -48,6 +48,7 @@ function answer({ path, source }: ApiRequest) {
     'wiki-for-target': { documents: [world.page] },
     'my-action-items': { items: world.actionItems },
     'my-profile': { success: true, data: { email: 'ann@quorvel.test' } },
+    detail: { ...task, project: { id: 11, uniq_id: `p-${source}` } },
   };
   return name === broken ? { ok: false, status: 500, data: null } : { ok: true, status: 200, data: answers[name] };
 }
@@ -205,6 +206,18 @@ test('a session names its task and comes back when its status changes or it asks
   expect(await newsIn(0)).toEqual(['Agent needs you: V-4 Map']);
   push('agents:news', undefined);
   expect(await newsIn(1)).toEqual([]);
+});
+
+test('a session on a task that was created a moment ago names it too', async () => {
+  const { push, useInbox } = await start();
+  const created = { ...world.qd.task, id: 5, uniq_id: 'new', case_no: 5, title: 'Greet' };
+  world.qd.task = created;
+  tellOfChange({ taskId: 5 });
+  world.sessions = [session({ taskRef: 'new', status: 'needs_attention' })];
+  push('agents:news', undefined);
+  await vi.advanceTimersByTimeAsync(10);
+  const rows = useInbox.getState().items.filter(({ source }) => source === 'agent');
+  expect(rows).toMatchObject([{ title: 'Agent needs you: D-5 Greet', body: 'Claude Code', task: { taskId: 5 } }]);
 });
 
 test('only a wiki notice that comes later is announced; a handoff is not told twice', async () => {

@@ -5,7 +5,7 @@ import { startPoll } from '../../api/poll.js';
 import type { Source } from '../../api/source.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
-import { readMyTasks, tasksIn, useMyTaskStore } from '../../stores/my-tasks.js';
+import { readMyTasks, renewMyTasks, tasksIn, useMyTaskStore } from '../../stores/my-tasks.js';
 import { feedAgentActivity } from './feeders/agent-activity.js';
 import { feedAgentSession } from './feeders/agent-sessions.js';
 import { feedChatReply } from './feeders/chat-replies.js';
@@ -61,7 +61,11 @@ export function startInboxFeed(signal: AbortSignal): void {
     const myTasks = Object.values(useMyTaskStore.getState()).flatMap(tasksIn);
     // A session's row names its task, so the tasks come first.
     if (myTasks.length === 0 && unheard.size > 0) return;
-    for (const session of sessions) feedAgentSession(session, lastMoments, myTasks);
+    const unnamed = sessions.filter(session => feedAgentSession(session, lastMoments, myTasks));
+    if (unnamed.length === 0) return;
+    // Their rows stand already. They get their tasks' names once the projects with new tasks are read.
+    await answerOf(Promise.all(SOURCES.map(renewMyTasks)));
+    await pollSessions();
   }
 
   async function pollTasks(source: Source): Promise<void> {

@@ -17,19 +17,22 @@ const SESSION_INBOX_TITLES: Partial<Record<SessionStatus, string>> = {
 const findMyTask = (ref: string, items: readonly MyTaskItem[]) =>
   items.find(item => item.task.uniq_id === ref || inboxTaskRef(item).key.toLowerCase() === ref.toLowerCase());
 
-/** `lastMoments` holds each session's moment at the previous look, and is brought up to date. */
+/**
+ * `lastMoments` holds each session's moment at the previous look, and is brought up to date. Returns whether the session has
+ * news and its task is missing among `myTasks`, as one is that was created a moment ago.
+ */
 export function feedAgentSession(
   session: WorkspaceSession,
   lastMoments: Map<string, string>,
   myTasks: readonly MyTaskItem[],
-): void {
+): boolean {
   const { uuid, status, cli, taskRef } = session;
   const previous = lastMoments.get(uuid);
   const moment = sessionMoment(session);
   lastMoments.set(uuid, moment);
   const at = session.lastEventAt ?? session.startedAt ?? 0;
   const statusText = SESSION_INBOX_TITLES[status];
-  if (!statusText || !isFresh(at)) return;
+  if (!statusText || !isFresh(at)) return false;
 
   const found = taskRef ? findMyTask(taskRef, myTasks) : undefined;
   const task = found && inboxTaskRef(found);
@@ -49,4 +52,5 @@ export function feedAgentSession(
     },
     { renotify: previous !== undefined && previous !== moment },
   );
+  return previous !== moment && !!taskRef && !task;
 }
