@@ -269,17 +269,18 @@ test('changes and failures of agents get a row each, their use of the preview on
   ]);
 });
 
-test('a reply gets a row unless it went well before the eyes of the user, or its thread is deleted', async () => {
+test('a reply gets a row unless it went well before the eyes of the user, was stopped, or its thread is deleted', async () => {
   const { push, unread, newsIn } = await start();
   const { useHomeChat } = await import('../../stores/chat/home-chat.js');
-  useHomeChat.setState({ chats: ['a', 'b', 'c'].map(id => ({ id }) as HomeChat) });
+  useHomeChat.setState({ chats: ['a', 'b', 'c', 'd'].map(id => ({ id }) as HomeChat) });
   await newsIn(0);
   const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   push('chat:event', { chatId: 'a', type: 'done', ok: true, error: null });
   push('chat:event', { chatId: 'b', type: 'done', ok: false, error: null });
   focus.mockReturnValue(false);
   push('chat:event', { chatId: 'c', type: 'done', ok: true, error: null });
-  push('chat:event', { chatId: 'deleted', type: 'done', ok: false, error: 'Stopped.' });
+  push('chat:event', { chatId: 'd', type: 'done', ok: false, error: 'Stopped.' });
+  push('chat:event', { chatId: 'deleted', type: 'done', ok: false, error: null });
   expect(unread()).toEqual(['Reply failed: Home chat', 'Reply ready: Home chat']);
   focus.mockRestore();
 });
