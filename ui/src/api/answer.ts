@@ -188,7 +188,7 @@ export function useAnswerInSight<T>(
     asked,
     isAsking,
     isAbout: isAbout && (change => isAbout(change, answer.value)),
-    renew: changes => void (changes.length > 0 ? askAnew() : askAgain()),
+    renew: () => void askAnew(),
   });
   return answer;
 }

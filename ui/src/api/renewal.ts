@@ -39,7 +39,8 @@ export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = never
     const { at, changes: known } = asked.current;
     const changes = changesSince(Math.max(known, handled.current)).filter(isAbout);
     handled.current = thisMoment().changes;
-    if (changes.length > 0 || Date.now() - at >= freshFor) renew(changes);
+    const isOld = Date.now() - at >= freshFor && !isAsking();
+    if (changes.length > 0 || isOld) renew(changes);
   });
   useEffect(() => {
     if (!inSight) return;

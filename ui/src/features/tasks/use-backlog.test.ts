@@ -177,6 +177,18 @@ test('a slow list shows although agents write all the time, but never as it was 
   expect(takeCalls()).toHaveLength(1);
 });
 
+test('a slow list is asked for only once, however often the window comes back', async () => {
+  vi.useFakeTimers();
+  const { result } = start();
+  const [slow] = takeCalls();
+  for (let i = 0; i < 3; i++) {
+    await act(() => vi.advanceTimersByTimeAsync(15_000));
+    act(() => void window.dispatchEvent(new Event('focus')));
+  }
+  await slow!.answer({ a: [1] });
+  expect([shown(result), calls]).toEqual([{ a: [1] }, []]);
+});
+
 test('what was saved here shows at once, and the server says where it belongs', async () => {
   vi.useFakeTimers();
   const { result } = start();

@@ -105,7 +105,7 @@ export function useTaskGit(task: TaskDetail) {
   }, [identity, load]);
   useEffect(() => void load(), [load]);
   // While the user was elsewhere, they may have merged on GitHub, and an agent or a terminal may have changed the worktree.
-  useRenewal({ asked, freshFor: 0, renew: () => void (isReading.current || read()) });
+  useRenewal({ asked, freshFor: 0, isAsking: () => isReading.current, renew: () => void read() });
 
   /** Reads every section of this task anew. */
   async function readAll() {
