@@ -259,6 +259,9 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await button('Reload').click();
   await page.getByRole('region', { name: 'v4 production' }).getByText('The wiki is down.').waitFor();
   await button('Expand Alpha').waitFor();
+  // What the server had said before stays in sight.
+  await button('Collapse Vega').waitFor();
+  await page.getByRole('region', { name: 'Favourites' }).getByText(titles[1]!).waitFor();
 
   desktop.world.wiki.pages.removeWhere(() => true);
   await page.getByRole('tab', { name: titles[0]! }).click();

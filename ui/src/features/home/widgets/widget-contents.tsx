@@ -36,7 +36,8 @@ export function DueTasksWidget({ kind }: { kind: DueKind }) {
   const { value, error, loading, reload } = useDueTasks('qd');
   const v4 = useDueTasks('v4');
   const tasks = dueTasksOf([...(value ?? []), ...(v4.value ?? [])], kind, today);
-  if (error) return <InlineError message={error} onRetry={reload} retrying={loading} className="m-3" />;
+  const failure = error && <InlineError message={error} onRetry={reload} retrying={loading} className="m-3" />;
+  if (failure && !value) return failure;
   if (!value || (tasks.length === 0 && v4.loading))
     return (
       <div aria-busy className="grid gap-4 p-4 pt-2">
@@ -45,20 +46,23 @@ export function DueTasksWidget({ kind }: { kind: DueKind }) {
         <Skeleton className="h-4 w-2/3" />
       </div>
     );
-  if (tasks.length === 0) return <Note>{NO_TASKS[kind]}</Note>;
+  if (tasks.length === 0) return failure || <Note>{NO_TASKS[kind]}</Note>;
   return (
-    <List>
-      {tasks.map(({ id, case_no, title, due_date, source }) => (
-        <ListRow
-          key={`${source} ${id}`}
-          mark={<span className="min-w-7 font-mono text-sm">#{case_no ?? id}</span>}
-          title={title}
-          time={due_date && <Badge tone={kind === 'overdue' ? 'danger' : 'muted'}>{formatDueDate(due_date)}</Badge>}
-          onOpen={() => openTaskTab({ id, title }, source)}
-          className="pl-4"
-        />
-      ))}
-    </List>
+    <>
+      {failure}
+      <List>
+        {tasks.map(({ id, case_no, title, due_date, source }) => (
+          <ListRow
+            key={`${source} ${id}`}
+            mark={<span className="min-w-7 font-mono text-sm">#{case_no ?? id}</span>}
+            title={title}
+            time={due_date && <Badge tone={kind === 'overdue' ? 'danger' : 'muted'}>{formatDueDate(due_date)}</Badge>}
+            onOpen={() => openTaskTab({ id, title }, source)}
+            className="pl-4"
+          />
+        ))}
+      </List>
+    </>
   );
 }
 
@@ -99,11 +103,13 @@ export function AgentActivityWidget() {
   const { value: totals, error, loading, reload } = useAnswerInSight(ask, [project?.uniqId]);
   if (!project) return <Note>Select a project to see its agent activity.</Note>;
   if (isV4(project)) return <Note>Agent activity for v4 projects arrives with the Agent Board link to v4.</Note>;
-  if (error)
-    return <InlineError message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} className="m-3" />;
-  if (!totals) return <Skeleton className="m-4 h-20" />;
+  const failure = error && (
+    <InlineError message={`Agent Board unavailable: ${error}`} onRetry={reload} retrying={loading} className="m-3" />
+  );
+  if (!totals) return failure || <Skeleton className="m-4 h-20" />;
   return (
     <>
+      {failure}
       <dl className="grid grid-cols-2 *:pl-4 *:even:border-r-0">
         {totals.map(({ key, value }) => (
           <StatTile

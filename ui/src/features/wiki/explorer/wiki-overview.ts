@@ -1,7 +1,7 @@
 // What the explorer opens with. Each server is asked on its own, so that neither its silence nor its failure hides the other's wiki.
-import { useMemo } from 'react';
+import { useLayoutEffect, useMemo, useRef } from 'react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
-import { useAnswerInSight } from '../../../api/answer.js';
+import { useAnswerInSight, type Answer } from '../../../api/answer.js';
 import { anyOf } from '../../../api/known-changes.js';
 import { isNotConnected } from '../../../api/request.js';
 import { sentenceOf } from '../../../api/sentence.js';
@@ -11,7 +11,7 @@ import { wikiExplorerRoots, wikiFavouritesAndRecent, wikiMyWork } from '../../..
 
 export const wikiSourceLabel = (source: Source): string => (source === SOURCE_V4 ? 'v4 production' : 'Desktop server');
 
-/** What one server answered, or why it did not. It has neither while the server is silent. */
+/** What one server answered, or why it did not: both when it answered once and then failed, neither while it is silent. */
 export interface ServerAnswer<T> {
   source: Source;
   value?: T;
@@ -20,22 +20,27 @@ export interface ServerAnswer<T> {
 
 export const isSilent = ({ value, error }: ServerAnswer<unknown>): boolean => value === undefined && error === undefined;
 
-/** Null when the user has not connected the server. */
-const answerOf = <T>(source: Source, question: Promise<T>): Promise<ServerAnswer<T> | null> =>
+/** After a failure, what was known stays. Null when the user has not connected the server. */
+const answerOf = <T>(source: Source, question: Promise<T>, known?: ServerAnswer<T>): Promise<ServerAnswer<T> | null> =>
   question.then(
     value => ({ source, value }),
-    (e: unknown) => (isNotConnected(e) ? null : { source, error: sentenceOf(e) }),
+    (e: unknown) => (isNotConnected(e) ? null : { ...known, source, error: sentenceOf(e) }),
   );
 
-async function loadServerWiki(source: Source) {
+type ServerWiki = {
+  shelf: ServerAnswer<WikiNode[]>;
+  pages: ServerAnswer<Pick<WikiOverview, 'favourites' | 'recent'>>;
+  work: ServerAnswer<WikiMyWork>;
+} | null;
+
+async function loadServerWiki(source: Source, known: ServerWiki | undefined): Promise<ServerWiki> {
   const [shelf, pages, work] = await Promise.all([
-    answerOf(source, wikiExplorerRoots(source)),
-    answerOf(source, wikiFavouritesAndRecent(source)),
-    answerOf(source, wikiMyWork(source)),
+    answerOf(source, wikiExplorerRoots(source), known?.shelf),
+    answerOf(source, wikiFavouritesAndRecent(source), known?.pages),
+    answerOf(source, wikiMyWork(source), known?.work),
   ]);
   return shelf && pages && work && { shelf, pages, work };
 }
-type ServerWiki = Awaited<ReturnType<typeof loadServerWiki>>;
 
 const valuesOf = <T>(answers: readonly ServerAnswer<T>[]): T[] =>
   answers.flatMap(({ value }) => (value === undefined ? [] : [value]));
@@ -85,8 +90,15 @@ function overviewOf(desktop: ServerWiki | undefined, v4: ServerWiki | undefined)
 
 export type OwnAction = WikiMyWork['actions'][number];
 
-const useServerWiki = (source: Source) =>
-  useAnswerInSight(() => loadServerWiki(source), [source], { isAbout: anyOf('wiki', source) });
+function useServerWiki(source: Source): Answer<ServerWiki> {
+  const known = useRef<ServerWiki>(undefined);
+  const answer = useAnswerInSight(() => loadServerWiki(source, known.current), [source], { isAbout: anyOf('wiki', source) });
+  // Before the next question, which an effect asks: it must not bring back an action item that was just ticked off.
+  useLayoutEffect(() => {
+    known.current = answer.value;
+  }, [answer.value]);
+  return answer;
+}
 
 export function useWikiOverview() {
   const desktop = useServerWiki(SOURCE_DESKTOP);
