@@ -218,6 +218,15 @@ test('an agent hears which commits of its branch are missing in its folder', asy
   expect(params!.prompt).toContain(rule);
 });
 
+test("an agent on a merged task hears that it is not on the task's branch, and so does its user", async () => {
+  const info = vi.spyOn(toast, 'info');
+  const handlers: Partial<AllHandlers> = { 'taskgit:ensure-worktree': () => ({ path: '/shop', branch: 'main', merged: true }) };
+  const { params } = await launch({ purpose: 'fix' }, { handlers });
+  expect(params).toMatchObject({ cwd: '/shop', prompt: expect.stringContaining('Commit changes only to a new branch') });
+  expect(info).toHaveBeenCalledWith(expect.stringContaining("the project's own folder"));
+  expect((await launch({ purpose: 'fix' })).params!.prompt).not.toContain('is merged');
+});
+
 test('a thread is grouped by local day, and a spin-off stands in it only until it has a session', () => {
   const at = (day: number, hour: number, minute = 0) => new Date(2026, 4, day, hour, minute).toISOString();
   const sessions = [

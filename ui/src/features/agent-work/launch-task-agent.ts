@@ -82,7 +82,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
   const extra = options.extra?.trim() || null;
 
   const needsCode = CODE_PURPOSES.includes(purpose);
-  const cwd = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: !asked, commit });
+  const folder = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: !asked, commit });
   await options.check?.(task);
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
@@ -99,7 +99,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     mainSession: from && (await mainSessionOf(from)),
     agentInstructions: profile.instructions,
     extraInstructions: extra,
-    branchRule: await branchRuleIn(cwd),
+    branchRule: await branchRuleIn(folder),
     defects,
     agentName: agentDisplayName(profile),
   });
@@ -108,7 +108,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     title: `${PURPOSE_TAB_LABELS[purpose]} #${task.case_no}`,
     toolId: cli,
     prompt,
-    cwd,
+    cwd: folder.path,
     spinoffRef: spinoff.uuid,
     asked,
     ...(model && { model }),

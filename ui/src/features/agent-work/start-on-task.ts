@@ -93,10 +93,10 @@ export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
     const profile = profileFor(tool.id, profiles);
     if (profile) await startProfile(task, profile, { asked, purpose: 'work' });
     else {
-      const cwd = await agentWorkFolder(task);
-      const prompt = withRules(taskStartPrompt(task, tool.name), await branchRuleIn(cwd), null);
+      const folder = await agentWorkFolder(task);
+      const prompt = withRules(taskStartPrompt(task, tool.name), await branchRuleIn(folder), null);
       await copyPromptFor(tool.id, tool.name, prompt);
-      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd, prompt, asked });
+      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd: folder.path, prompt, asked });
     }
     return { task, profile };
   });
@@ -128,7 +128,7 @@ export async function startAgentWithRequest(tool: ToolRef, ref: TaskRef, options
   const { title, request, checkout, openFor } = options;
   const asked = userAsks();
   const { task, profiles } = await readForStart(ref);
-  const cwd = await agentWorkFolder(task, { known: checkout, needsCode: true });
-  const prompt = withRules(request(task), await branchRuleIn(cwd), profileFor(tool.id, profiles)?.instructions);
-  openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd, prompt, asked });
+  const folder = await agentWorkFolder(task, { known: checkout, needsCode: true });
+  const prompt = withRules(request(task), await branchRuleIn(folder), profileFor(tool.id, profiles)?.instructions);
+  openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd: folder.path, prompt, asked });
 }

@@ -7,15 +7,22 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 
+export interface WorkFolder {
+  path: string;
+  /** The task's pull request is merged, so this is the project's own folder, where mostly the default branch is checked out. */
+  merged?: true | undefined;
+}
+
 /** The task's worktree, or the linked folder itself when that is no repository. */
-async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<string> {
+async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<WorkFolder> {
   try {
-    const { path, insteadOf } = await window.qv.taskGit.ensureWorktree(projectKey, task);
+    const { path, insteadOf, merged } = await window.qv.taskGit.ensureWorktree(projectKey, task);
     if (insteadOf) toast.info(otherFolderNotice(path, insteadOf));
+    if (merged) toast.info("The task's pull request is merged, so this opens in the project's own folder.");
     tellPage('qv:worktree-changed', task.taskUniqId);
-    return path;
+    return { path, merged };
   } catch (e) {
-    if (sentenceOf(e) === NOT_A_REPOSITORY) return linkedFolder;
+    if (sentenceOf(e) === NOT_A_REPOSITORY) return { path: linkedFolder };
     throw e;
   }
 }
@@ -24,14 +31,14 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
 const linkedFolderOf = async ({ project }: TaskDetail): Promise<string | null> =>
   project.uniq_id ? window.qv.projectFolder(project.uniq_id) : null;
 
-async function folderFor(task: TaskDetail, linked: string | null): Promise<string> {
+async function folderFor(task: TaskDetail, linked: string | null): Promise<WorkFolder> {
   const identity = toTaskIdentity(task);
   if (linked) return checkoutFor(task.project.uniq_id, identity, linked);
-  return window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id);
+  return { path: await window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id) };
 }
 
 /** The folder of the task's branch; in a project without code, a folder that the app keeps for the task. */
-export const taskFolder = async (task: TaskDetail): Promise<string> => folderFor(task, await linkedFolderOf(task));
+export const taskFolder = async (task: TaskDetail): Promise<string> => (await folderFor(task, await linkedFolderOf(task))).path;
 
 export interface FolderNeeds {
   /** Where the work lies, as far as is known. It may be gone, and then the task's own folder takes its place. */
@@ -45,22 +52,28 @@ export interface FolderNeeds {
 }
 
 /** Fails with a sentence for the user where no agent may start. */
-export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {}): Promise<string> {
+export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {}): Promise<WorkFolder> {
   const { known, needsCode = false, unasked = false, commit } = needs;
   const problemIn = (folder: string) => window.qv.agentStartProblem(folder, unasked, commit);
   const linked = await linkedFolderOf(task);
-  if (known && !(await problemIn(known))) return known;
+  if (known && !(await problemIn(known))) return { path: known };
   if (needsCode && !linked)
     throw new Error(`Link a code folder to ${task.project.name} first (task Git panel), so the agent works on the task's code.`);
   const folder = await folderFor(task, linked);
-  const problem = await problemIn(folder);
+  const problem = await problemIn(folder.path);
   if (problem) throw new Error(problem);
   return folder;
 }
 
-/** What an agent has to do first when others have pushed to its branch; empty when it is up to date. */
-export async function branchRuleIn(folder: string): Promise<string> {
-  const branch = await window.qv.branchBehindOrigin(folder).catch(() => null);
-  if (!branch) return '';
-  return `Origin has commits of your branch that are missing in this folder. Take them in before you change anything: ${takeInCommand(branch)}\nNever push this branch by force.`;
+const MERGED_RULE =
+  "This task's pull request is merged, and this is the project's own folder, not the task branch. Commit changes only to a new " +
+  'branch that you make for them, unless this brief says otherwise.';
+
+/** What an agent has to know of the branch in its folder; empty when that is the task's and up to date. */
+export async function branchRuleIn({ path, merged }: WorkFolder): Promise<string> {
+  const branch = await window.qv.branchBehindOrigin(path).catch(() => null);
+  const behindRule =
+    branch &&
+    `Origin has commits of your branch that are missing in this folder. Take them in before you change anything: ${takeInCommand(branch)}\nNever push this branch by force.`;
+  return [behindRule, merged && MERGED_RULE].filter(Boolean).join('\n');
 }
