@@ -3,7 +3,20 @@ import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { writeTranscript } from '../dev/agents/transcripts.js';
 import { shop, withShop } from './shop.js';
-import { app, button, desktop, hasFocus, model, openTask, page, press, reloadPage, withAgents } from './signed-in.js';
+import {
+  app,
+  button,
+  desktop,
+  hasFocus,
+  model,
+  openTabs,
+  openTask,
+  page,
+  press,
+  reloadPage,
+  startAnew,
+  withAgents,
+} from './signed-in.js';
 import { enter, panes, screenOf, shows, type } from './terminal.js';
 
 const SLOW = { timeout: 300_000 };
@@ -106,4 +119,14 @@ test('a card is moved and pinned, also while a poll brings news, and keeps its p
   await expect.poll(() => screenOf()).not.toBe('');
   await enter('cat cart.txt');
   await shows(/^one$/m);
+});
+
+test('what is typed right after a session is chosen is for the agent, also on a page that has just loaded', SLOW, async () => {
+  writeTranscript(app.folder, { cwd: shop().folder, branch: 'typed', title: 'Count the stock' });
+  const tabs = [{ id: 'agents', kind: 'agents', title: 'Agent Board' }];
+  await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'agents' }, version: 0 }) });
+  await card('typed').getByRole('listitem').getByRole('button').click(PATIENT);
+  await type('what is in it');
+  expect(await openTabs(), 'no letter has opened a screen').toEqual(['Agent Board']);
+  await expect.poll(() => hasFocus(panes().locator('textarea'))).toBe(true);
 });

@@ -16,6 +16,7 @@ import { useThemeMode } from '../stores/theme-mode.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
 import { refreshProjects, refreshUnlisted } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { ContextPanel } from './context/ContextPanel.js';
 import { CommandPalette } from './palette/CommandPalette.js';
 import { Sidebar } from './Sidebar.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
@@ -27,7 +28,6 @@ import { useDetailsFocus } from './use-details-focus.js';
 import { useGoToShortcuts } from './use-go-to-shortcuts.js';
 
 const BackgroundWork = lazyView(async () => (await import('./BackgroundWork.js')).BackgroundWork, null);
-const ContextPanel = lazyView(async () => (await import('./context/ContextPanel.js')).ContextPanel);
 
 const START_RETRY_MS = 10_000;
 

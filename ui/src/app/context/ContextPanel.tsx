@@ -4,9 +4,9 @@ import { lazyView } from '../../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../../stores/tabs.js';
 import { RESUME_TAB_KINDS, useWorkbench } from '../../stores/workbench.js';
 import { TypeAhead } from '../TypeAhead.js';
-import { LiveChanges } from './LiveChanges.js';
-import { ProjectAgentActivity } from './ProjectAgentActivity.js';
 
+const LiveChanges = lazyView(async () => (await import('./LiveChanges.js')).LiveChanges);
+const ProjectAgentActivity = lazyView(async () => (await import('./ProjectAgentActivity.js')).ProjectAgentActivity);
 const ResumePane = lazyView(async () => (await import('./ResumePane.js')).ResumePane);
 const TerminalInfo = lazyView(async () => (await import('./TerminalInfo.js')).TerminalInfo);
 const TaskQuickView = lazyView(async () => (await import('./TaskQuickView.js')).TaskQuickView);
@@ -15,7 +15,10 @@ const TaskSummary = lazyView(async () => (await import('./TaskSummary.js')).Task
 /** The kinds of tab in which a picked task is shown in the details pane. */
 const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
 
-/** What belongs to the active tab: a resumed session, the task picked in a list, facts about the tab, else what agents do. */
+/**
+ * What belongs to the active tab: a resumed session, the task picked in a list, facts about the tab, else what agents do. Only the
+ * parts load later: a session's field has to be there as soon as the user chooses it, or what they type would run shortcuts.
+ */
 export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const { kind, params } = tab;
   const task = useWorkbench(state => state.quickTask);
