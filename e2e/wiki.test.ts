@@ -166,8 +166,11 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   expect(await comment.inputValue()).toBe('Is this still so?');
   await button('Comment').click();
   await button('Add reaction').click();
+  // It shows before the comments are read again, or the user would click once more and take it back.
+  v4.delay({ path: `${API}/comments/1` }, 20_000);
   await button('React with 🎉').click();
-  await page.getByRole('button', { name: '🎉', pressed: true }).waitFor();
+  await page.getByRole('button', { name: '🎉', pressed: true }).waitFor({ timeout: 10_000 });
+  v4.delay({ path: `${API}/comments/1` }, 0);
   v4.delay({ path: `${API}/comments/1`, times: 1 }, 500);
   await button('Resolve comment').dblclick({ delay: 100 });
   await button('Show 1 resolved').waitFor();

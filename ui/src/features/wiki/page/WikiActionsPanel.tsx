@@ -23,10 +23,12 @@ interface ActionRowProps {
   item: WikiActionItem;
   source: Source;
   canEdit: boolean;
-  onChanged: () => void;
+  /** Told what the server has saved. */
+  onDone: (isDone: boolean) => void;
+  onRemoved: () => void;
 }
 
-function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onChanged }: ActionRowProps) {
+function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onDone, onRemoved }: ActionRowProps) {
   const [, save] = useSaving();
   const facts = dotted(assignee, due_date && `Due ${formatDueDate(due_date)}`);
   return (
@@ -35,7 +37,7 @@ function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, ca
         className="mt-[3px]"
         aria-label={`Done: ${text}`}
         checked={is_done}
-        onCheckedChange={() => save(() => setWikiActionItemDone(id, !is_done, source).then(onChanged))}
+        onCheckedChange={() => save(() => setWikiActionItemDone(id, !is_done, source).then(() => onDone(!is_done)))}
       />
       <div className="min-w-0 flex-1 select-text">
         <p dir="auto" className={is_done ? 'text-muted-foreground line-through' : undefined}>
@@ -50,7 +52,7 @@ function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, ca
           label="Remove"
           aria-label="Remove action item"
           icon={<Trash2 />}
-          onClick={() => save(() => deleteWikiActionItem(id, source).then(onChanged))}
+          onClick={() => save(() => deleteWikiActionItem(id, source).then(onRemoved))}
         />
       )}
     </li>
@@ -119,6 +121,9 @@ export function WikiActionsPanel({ docId, source, reloads, canEdit, onCount }: W
   const open = items.value?.filter(item => !item.is_done) ?? [];
   const done = items.value?.filter(item => item.is_done) ?? [];
   useEffect(() => onCount(open.length), [onCount, open.length]);
+  const showDone = (id: number, is_done: boolean) =>
+    items.patch(list => list.map(item => (item.id === id ? { ...item, is_done } : item)));
+  const dropRow = (id: number) => items.patch(list => list.filter(item => item.id !== id));
   return (
     <ViewState {...items} placeholder={<PanelPlaceholder />}>
       {items.value?.length === 0 ? (
@@ -126,7 +131,14 @@ export function WikiActionsPanel({ docId, source, reloads, canEdit, onCount }: W
       ) : (
         <ul className="py-1.5">
           {[...open, ...done].map(item => (
-            <ActionRow key={item.id} item={item} source={source} canEdit={canEdit} onChanged={items.reload} />
+            <ActionRow
+              key={item.id}
+              item={item}
+              source={source}
+              canEdit={canEdit}
+              onDone={isDone => showDone(item.id, isDone)}
+              onRemoved={() => dropRow(item.id)}
+            />
           ))}
         </ul>
       )}

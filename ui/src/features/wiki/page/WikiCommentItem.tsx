@@ -16,7 +16,7 @@ import { WikiTime } from '../WikiTime.js';
 
 const REACTION_EMOJI = ['👍', '❤️', '🎉', '👀', '✅'];
 
-function ReactionPicker({ onPick }: { onPick: (emoji: string) => void }) {
+function ReactionPicker({ busy, onPick }: { busy: boolean; onPick: (emoji: string) => void }) {
   const [open, setOpen] = useState(false);
   const pick = (emoji: string) => {
     setOpen(false);
@@ -25,7 +25,7 @@ function ReactionPicker({ onPick }: { onPick: (emoji: string) => void }) {
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <IconButton size="sm" label="Add reaction" icon={<SmilePlus />} />
+        <IconButton size="sm" label="Add reaction" icon={<SmilePlus />} busy={busy} />
       </PopoverTrigger>
       <PopoverContent aria-label="Reactions" className="flex gap-0.5 p-1">
         {REACTION_EMOJI.map(emoji => (
@@ -53,17 +53,24 @@ interface WikiCommentItemProps {
   comment: WikiComment;
   source: Source;
   now: number;
-  onChanged: () => void;
+  /** Told what the server has saved. */
+  onChanged: (id: number, saved: Partial<WikiComment>) => void;
 }
 
 export function WikiCommentItem({ comment, source, now, onChanged }: WikiCommentItemProps) {
   const { id, author, created, is_resolved, anchor_text, body, reactions } = comment;
   const text = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => showWikiBody(text.current!, body, { source }, loadWikiImages), [body, source]);
+  const [isResolving, saveResolved] = useSaving();
   // A reaction flips, so a double click must not send two.
-  const [, save] = useSaving();
-  const resolve = () => save(() => setWikiCommentResolved(id, !is_resolved, source).then(onChanged));
-  const react = (emoji: string) => save(() => reactToWikiComment(id, emoji, source).then(onChanged));
+  const [isReacting, saveReaction] = useSaving();
+  const resolve = () =>
+    saveResolved(async () => {
+      await setWikiCommentResolved(id, !is_resolved, source);
+      onChanged(id, { is_resolved: !is_resolved });
+    });
+  const react = (emoji: string) =>
+    saveReaction(async () => onChanged(id, { reactions: await reactToWikiComment(id, emoji, source) }));
   return (
     <article
       data-row
@@ -80,6 +87,7 @@ export function WikiCommentItem({ comment, source, now, onChanged }: WikiComment
           label={is_resolved ? 'Reopen' : 'Resolve'}
           aria-label={is_resolved ? 'Reopen comment' : 'Resolve comment'}
           icon={is_resolved ? <RotateCcw /> : <Check />}
+          busy={isResolving}
           onClick={resolve}
         />
       </header>
@@ -95,7 +103,7 @@ export function WikiCommentItem({ comment, source, now, onChanged }: WikiComment
             {emoji}
           </FilterChip>
         ))}
-        <ReactionPicker onPick={react} />
+        <ReactionPicker busy={isReacting} onPick={react} />
       </footer>
     </article>
   );

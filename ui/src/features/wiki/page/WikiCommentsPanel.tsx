@@ -55,8 +55,11 @@ export function WikiCommentsPanel({ docId, source, reloads, canComment, now, onC
   const resolved = comments.value?.filter(comment => comment.is_resolved) ?? [];
   useEffect(() => onCount(open.length), [onCount, open.length]);
 
+  // What was saved shows at once: on a slow server the user would click again, and take a reaction back.
+  const showSaved = (id: number, saved: Partial<WikiComment>) =>
+    comments.patch(list => list.map(comment => (comment.id === id ? { ...comment, ...saved } : comment)));
   const item = (comment: WikiComment) => (
-    <WikiCommentItem key={comment.id} comment={comment} source={source} now={now} onChanged={comments.reload} />
+    <WikiCommentItem key={comment.id} comment={comment} source={source} now={now} onChanged={showSaved} />
   );
   return (
     <ViewState {...comments} placeholder={<PanelPlaceholder />}>
