@@ -155,12 +155,14 @@ export const handoffTools = [
 
       const taskId = await client.taskId(input.task_id);
       return client.inTurn(`handoffs of ${taskId}`, async () => {
-        const [task, names, to, pages] = await Promise.all([
+        const answers = [
           client.task(taskId),
           ownNames(client),
           handsOn ? resolvePerson(client, to_user) : undefined,
           handoffPages(client, taskId),
-        ]);
+        ] as const;
+        await Promise.allSettled(answers); // the next handoff has its turn only when nothing of this one is under way
+        const [task, names, to, pages] = await Promise.all(answers);
         const key = task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
         const from = handoffSender(names, input.agent);
         // Each write waits for the one before it: nobody gets work that the page does not tell of, whatever fails.
