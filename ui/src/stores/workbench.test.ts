@@ -153,3 +153,14 @@ test('a task or a session to resume opens the details pane; taking it away leave
   state().setQuickTask(null);
   expect(state()).toMatchObject({ rightCollapsed: false, quickTask: null });
 });
+
+test('a session that the details pane has begun goes on there, also for those who take it to run elsewhere', async () => {
+  const state = await load();
+  const atRest = { uuid: 'a', resumeId: 'r', toolId: 'claude', cli: 'claude-code', cwd: null, title: 'Login', fork: false };
+  state().setResumeTarget(atRest);
+  state().setResumeTarget({ ...atRest, fork: true });
+  expect(state().resumeTarget).toEqual(atRest);
+  const other = { ...atRest, uuid: 'b', fork: true };
+  state().setResumeTarget(other);
+  expect(state().resumeTarget).toEqual(other);
+});

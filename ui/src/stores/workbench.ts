@@ -201,8 +201,9 @@ export const useWorkbench = create<Workbench>()(
           rightCollapsed: task === null && rightCollapsed,
         })),
       setResumeTarget: target =>
-        set(({ rightCollapsed }) => ({
-          resumeTarget: target && { ...target },
+        set(({ resumeTarget: shown, rightCollapsed }) => ({
+          // The pane goes on with the session that it has. To others that one seems to run elsewhere, and they would fork it.
+          resumeTarget: target && { ...(target.uuid === shown?.uuid ? shown : target) },
           rightCollapsed: target === null && rightCollapsed,
         })),
     }),

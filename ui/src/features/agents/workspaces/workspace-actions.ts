@@ -19,12 +19,9 @@ export function openInOrca({ root }: Workspace): void {
   window.qv.launchExternal('orca', root).catch((e: unknown) => toast.error(sentenceOf(e)));
 }
 
-/** A session that still runs is forked. One that the pane has already is only brought back into sight. */
 export function resumeSession(session: SessionSummary): void {
-  const { resumeTarget, setResumeTarget } = useWorkbench.getState();
   const target = liveResumeTarget(session);
-  if (!target) return;
-  setResumeTarget(resumeTarget?.uuid === session.uuid ? resumeTarget : target);
+  if (target) useWorkbench.getState().setResumeTarget(target);
 }
 
 /** How far the link got, for the user: the server takes only sessions that it has received, and none of subagents. */
