@@ -1,12 +1,16 @@
 // The rules for what people write, whatever its language: where a text may be cut, and when two texts count as the same.
 
-const characters = new Intl.Segmenter('en', { granularity: 'grapheme' });
+// Made at their first use, or each start would wait for them.
+let characters: Intl.Segmenter | undefined;
+let names: Intl.Collator | undefined;
+
 /** More UTF-16 units than any emoji takes. So only the text around a cut is looked at, and a tower of accents can be cut. */
 const LONGEST_CHARACTER = 64;
 
 /** Where the character begins and ends that holds the unit at `place`. */
 function characterAt(text: string, place: number): { start: number; end: number } {
   const from = Math.max(0, place - LONGEST_CHARACTER);
+  characters ??= new Intl.Segmenter('en', { granularity: 'grapheme' });
   const character = characters.segment(text.slice(from, place + LONGEST_CHARACTER)).containing(place - from);
   if (!character) return { start: place, end: place };
   const start = from + character.index;
@@ -58,10 +62,11 @@ export function searchForWords(typed: string): (...texts: (string | null | undef
   };
 }
 
-const names = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true });
-
 /** The order of names in a list: "Sprint 2" before "Sprint 10", whatever their case and accents. */
-export const compareNames = (one: string, other: string): number => names.compare(one, other);
+export function compareNames(one: string, other: string): number {
+  names ??= new Intl.Collator(undefined, { sensitivity: 'base', numeric: true });
+  return names.compare(one, other);
+}
 
 const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
 

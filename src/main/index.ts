@@ -7,7 +7,7 @@ import { createPlatform } from '../platform/chromium/index.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
 import { logPrinted, openMainLog } from './lifecycle/main-log.js';
 import { tryParse } from './servers/urls.js';
-import type { createSubjects } from './subjects.js';
+import type { createSubjects, openMemory } from './subjects.js';
 import { FEED_CONFIG_FILE } from './updates/feed.js';
 
 const root = fileURLToPath(new URL('../../..', import.meta.url));
@@ -51,12 +51,14 @@ installCrashHandlers({ app, writeMainLog, isUp: () => isUp, getWorkbench: () => 
 logPrinted(writeMainLog);
 
 const loadSubjects = () => import('./subjects.js');
+let memory: ReturnType<typeof openMemory> | undefined;
 let network: Promise<void> | undefined;
-function meanwhile(): void {
+async function meanwhile(): Promise<string> {
   network = import('../system/network.js')
     .then(({ followSystemNetwork }) => followSystemNetwork(process.env))
     .catch((e: Error) => console.warn('[main] the proxy settings cannot be used', e.message));
-  void loadSubjects();
+  memory = (await loadSubjects()).openMemory(app.dataDir);
+  return memory.firstPage;
 }
 try {
   if (!(await app.start(meanwhile))) process.exit(0);
@@ -68,7 +70,7 @@ writeMainLog('start', `Quorvel ${version}, ${app.browserVersion}, Node.js ${proc
 await network;
 
 const command = joinsDesktop ? launcher.command : undefined;
-subjects = (await loadSubjects()).createSubjects({ platform, argv, root, version, appImage, command, icon });
+subjects = (await loadSubjects()).createSubjects({ platform, memory: memory!, argv, root, version, appImage, command, icon });
 try {
   await subjects.openFirstWindow();
 } catch (e) {

@@ -38,7 +38,7 @@ import { createDataSource } from './servers/data-source.js';
 import { serverHandlers } from './servers/handlers.js';
 import { createTaskFiles } from './servers/task-files.js';
 import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, normalizeServerUrl } from './servers/urls.js';
-import { openSettings } from './settings.js';
+import { openSettings, type Settings } from './settings.js';
 import { PROTOCOL, createAuth, findDeepLink } from './sign-in/auth.js';
 import { signInHandlers } from './sign-in/handlers.js';
 import { createSessionController } from './sign-in/session-controller.js';
@@ -59,15 +59,26 @@ import { installMenu } from './windows/menu.js';
 import { createExternalLinks } from './windows/external-links.js';
 import { createNotifications } from './windows/notifications.js';
 import { signInBridge, webGlobals, workbenchBridge } from './windows/page-bridges.js';
-import { createWindows } from './windows/windows.js';
-import { createWorkbench } from './windows/workbench.js';
+import { SIGN_IN_PAGE, createWindows } from './windows/windows.js';
+import { WORKBENCH_PAGE, createWorkbench } from './windows/workbench.js';
 
 /** A page that hangs holds the quit back no longer than this. */
 const LAST_CHANGES_MS = 2000;
 
+const isSignedIn = (settings: Settings) => settings.get('signedIn') === true;
+
+/** What the app remembers, and so which page it will show first. */
+export function openMemory(dataDir: string) {
+  const saver = createFileSaver();
+  process.once('exit', saver.finish);
+  const settings = openSettings(join(dataDir, 'settings.json'), saver);
+  return { saver, settings, firstPage: isSignedIn(settings) ? WORKBENCH_PAGE : SIGN_IN_PAGE };
+}
+
 /** How this run of the app was started. */
 interface Launch {
   platform: Platform;
+  memory: ReturnType<typeof openMemory>;
   argv: string[];
   /** The folder of the app's own files. */
   root: string;
@@ -79,16 +90,14 @@ interface Launch {
   icon: string;
 }
 
-export function createSubjects({ platform, argv, root, version, appImage, command, icon }: Launch) {
+export function createSubjects({ platform, memory, argv, root, version, appImage, command, icon }: Launch) {
   const { app, channels, sessions, system } = platform;
   const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
   const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
   const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
   // Settings
-  const saver = createFileSaver();
-  process.once('exit', saver.finish);
-  const settings = openSettings(join(app.dataDir, 'settings.json'), saver);
+  const { saver, settings } = memory;
   /** Read at each use, so that a change of server counts at once. */
   function serverOrigin(): string {
     try {
@@ -191,7 +200,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
     chatFolder: () => chat.chatFolder(),
   });
   function applyTracking(): void {
-    if (settings.get('agentTracking') === true && settings.get('signedIn') === true) collector.start(serverOrigin());
+    if (settings.get('agentTracking') === true && isSignedIn(settings)) collector.start(serverOrigin());
     else collector.stop();
   }
   function setAgentTracking(enabled: boolean): void {
@@ -386,7 +395,7 @@ export function createSubjects({ platform, argv, root, version, appImage, comman
   scheduler.startAutomations();
   app.onWillQuit(scheduler.stopAutomations);
 
-  const openFirstWindow = () => (settings.get('signedIn') === true ? session.showMain() : session.showSignIn());
+  const openFirstWindow = () => (isSignedIn(settings) ? session.showMain() : session.showSignIn());
 
   /** What begins once the first window is open. */
   async function carryOn(): Promise<void> {

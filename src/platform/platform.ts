@@ -29,9 +29,10 @@ export interface App {
   /**
    * False: exit, as another instance runs and has received our arguments, or as the user wants no second one on this computer.
    * Fails with a sentence for the user.
-   * `meanwhile` is called when there is nothing to do but to wait for the desktop shell: the time to load slow code.
+   * `meanwhile` is called when there is nothing to do but to wait for the desktop shell: the time to load slow code. It
+   * answers which page the first window will show, which then begins to open before its owner is made.
    */
-  start(meanwhile?: () => void): Promise<boolean>;
+  start(meanwhile?: () => Promise<string>): Promise<boolean>;
   /** Prints the sentence, and shows it in a box of the desktop when there is no terminal to read it in. */
   sayWhyNotStarted(message: string): Promise<void>;
   /** Starts the app once more, which the user is offered when the browser has died. Called as this process ends; set it. */

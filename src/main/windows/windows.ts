@@ -9,6 +9,7 @@ import type { Settings } from '../settings.js';
 import { LOGIN_PATHS, hasLoginPath, tryParse } from '../servers/urls.js';
 import { MAIN_WINDOW_DEFAULT, restoredWindowState, trackWindowState } from './window-state.js';
 
+export const SIGN_IN_PAGE = '/signin.html';
 const SIGNIN_WINDOW_SIZE = { width: 440, height: 620 };
 const SIGNIN_WINDOW_MIN_SIZE = { width: 380, height: 600 };
 
@@ -35,7 +36,7 @@ export function createWindows(options: {
   async function openSignInWindow(): Promise<AppWindow> {
     return signIn.open(async () => {
       const w = await windows.open({
-        page: '/signin.html',
+        page: SIGN_IN_PAGE,
         bridge: options.signInBridge,
         bounds: SIGNIN_WINDOW_SIZE,
         minSize: SIGNIN_WINDOW_MIN_SIZE,

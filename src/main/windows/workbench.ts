@@ -14,6 +14,8 @@ import { MAIN_WINDOW_DEFAULT, restoredWindowState, trackWindowState } from './wi
 const UI_LOAD_RETRY_BUTTON = 0;
 const UI_LOAD_QUIT_BUTTON = 1;
 
+export const WORKBENCH_PAGE = '/index.html';
+
 export type Workbench = ReturnType<typeof createWorkbench>;
 
 export function createWorkbench(options: {
@@ -72,7 +74,7 @@ export function createWorkbench(options: {
       const w = await platform.windows.open({
         ...MAIN_WINDOW_DEFAULT,
         ...state,
-        page: '/index.html',
+        page: WORKBENCH_PAGE,
         bridge: options.bridge,
         attach: ({ partition, url }) => (partition === PREVIEW_PARTITION ? options.previewSession(url) : serverSession(url)),
       });

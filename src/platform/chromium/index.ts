@@ -100,10 +100,11 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       const lastTheme = readLastTheme(themeFile);
       const loadCookieStores = () => import('./sessions.js');
       let buttons: ReturnType<typeof desktop.windowButtons>;
+      let firstPage: Promise<string> | undefined;
       function onLaunched(): void {
         buttons = desktop.windowButtons();
         void loadCookieStores();
-        meanwhile?.();
+        firstPage = meanwhile?.();
         const wake = () => void woke.emit();
         void desktop.watchSleep(wake).then(told => told || watchClock(wake));
       }
@@ -150,7 +151,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
         if (page)
           pageGone.emit({ window, url: page.url, reason: status === 'normal' ? 'clean-exit' : status, exitCode: errorCode });
       });
-      await Promise.all([downloads.start(), sessions.start()]);
+      const [page] = await Promise.all([firstPage, downloads.start(), sessions.start()]);
+      if (page) windows.openAhead(page);
       Object.assign(platform, { windows, views, sessions, system, dialogs });
       if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // without it the windows only lack their icon
       return true;

@@ -7,8 +7,13 @@ import { Signal, within } from '../../system/signal.js';
 import { ChromiumWindow, type ScriptCall } from './window.js';
 
 interface Opening {
-  options: WindowOptions;
+  options: Promise<WindowOptions>;
   made(w: Promise<ChromiumWindow>): void;
+}
+/** A window that opens before anybody has called for it. */
+interface Ahead {
+  opened: Promise<ChromiumWindow>;
+  callFor(options: WindowOptions): void;
 }
 
 /** How often each window is asked for a sign of life, and how long it may take. */
@@ -30,6 +35,7 @@ export class ChromiumWindows implements Windows {
   menu: Windows['menu'] = () => [];
   #open = new Map<string, ChromiumWindow>();
   #next: Opening | null = null;
+  #ahead: Ahead | null = null;
   /** New browser windows that have not said yet what they show, each with the window of ours that it may come from. */
   #unknown = new Map<string, ChromiumWindow | undefined>();
   #turn: Promise<unknown> = Promise.resolve();
@@ -69,19 +75,37 @@ export class ChromiumWindows implements Windows {
     return screenInfos.map(s => ({ x: s.availLeft, y: s.availTop, width: s.availWidth, height: s.availHeight }));
   }
 
-  /** Windows open one at a time: a new page does not say which call it belongs to. */
+  /** Begins to open the window that the first call of `open` will ask for, with this page. */
+  openAhead(page: string): void {
+    let callFor!: Ahead['callFor'];
+    const known = new Promise<WindowOptions>(r => {
+      callFor = r;
+    });
+    this.#ahead = { opened: this.#openPage(page, known), callFor };
+    this.#ahead.opened.catch(() => {}); // whoever calls for it hears of it
+  }
+
   open = (options: WindowOptions): Promise<ChromiumWindow> => {
+    const ahead = this.#ahead;
+    this.#ahead = null;
+    ahead?.callFor(options);
+    return ahead?.opened ?? this.#openPage(options.page, Promise.resolve(options));
+  };
+
+  /** Windows open one at a time: a new page does not say which call it belongs to. */
+  #openPage(page: string, known: Promise<WindowOptions>): Promise<ChromiumWindow> {
     const opened = this.#turn.then(async () => {
       const made = new Promise<ChromiumWindow>(r => {
-        this.#next = { options, made: r };
+        this.#next = { options: known, made: r };
       });
       this.ready = within(BRIDGE_MS, made, null).catch(() => {}); // a window that is closed at once fails below
       const { manifestId, origin, pipe } = this.browser;
-      const launched = pipe.send('PWA.launch', { manifestId, url: origin + options.page }).then(() => made);
+      const launched = pipe.send('PWA.launch', { manifestId, url: origin + page }).then(() => made);
       const w = await within(OPEN_MS, launched, null).catch(e => {
         throw new Error(NO_WINDOW, { cause: e });
       });
       if (!w) throw new Error(NO_WINDOW);
+      const { options } = w;
       const bounds = await this.#place(options);
       if (bounds) await w.setBounds(bounds);
       if (options.maximized) await w.openMaximized();
@@ -90,7 +114,7 @@ export class ChromiumWindows implements Windows {
     });
     this.#turn = opened.catch(() => {});
     return opened;
-  };
+  }
 
   /** A window is placed in the middle of its parent or of the screen, unless it has a place of its own. */
   async #place({ bounds, parent }: WindowOptions): Promise<Partial<Rect> | undefined> {
@@ -106,8 +130,8 @@ export class ChromiumWindows implements Windows {
     };
   }
 
-  async #adopt(targetId: string, options: WindowOptions): Promise<ChromiumWindow> {
-    const page = await this.browser.pipe.attach(targetId);
+  async #adopt(targetId: string, known: Promise<WindowOptions>): Promise<ChromiumWindow> {
+    const [page, options] = await Promise.all([this.browser.pipe.attach(targetId), known]);
     const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
     w.pressed.on(key => void this.#press(w, key).catch(e => console.error('[menu]', e)));
     this.opening.emit(w);
