@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import type { RepoOverview } from '#contract/reposync.js';
 import { useAnswer, useAnswerInSight } from '../../api/answer.js';
 import { readStored, writeStored } from '../../stores/stored-values.js';
 
@@ -8,6 +9,25 @@ const PROJECT_KEY = 'qv.repoSync.project';
 function useLinkedRepos() {
   const { value, error, loading, reload } = useAnswerInSight(() => window.qv.repoSync.repos(), [], { freshFor: 0 });
   return { repos: error ? [] : (value ?? null), reposError: error, reposLoading: loading, reloadRepos: reload };
+}
+
+/** By the repository's root, the last overview for which GitHub answered. */
+const lastAnswered = new Map<string, RepoOverview>();
+
+/** Where GitHub gives no answer, the pull requests that were known stay. */
+async function askOverview(projectKey: string, fetch: boolean): Promise<RepoOverview> {
+  const overview = await window.qv.repoSync.overview(projectKey, fetch);
+  const { root, remoteUrl } = overview.repo;
+  const { available, account, reason } = overview.github;
+  if (available) lastAnswered.set(root, overview);
+  const known = lastAnswered.get(root);
+  if (available || known?.repo.remoteUrl !== remoteUrl) return overview;
+  const requestOf = new Map(known.branches.map(({ name, pr }) => [name, pr]));
+  return {
+    ...overview,
+    github: { ...known.github, available, account, reason },
+    branches: overview.branches.map(row => ({ ...row, pr: requestOf.get(row.name) ?? null })),
+  };
 }
 
 export function useRepoSync() {
@@ -26,10 +46,7 @@ export function useRepoSync() {
   useEffect(() => {
     fetchNext.current = false;
   }, [selected, root]);
-  const answer = useAnswer(selected !== null && (() => window.qv.repoSync.overview(selected, fetchNext.current)), [
-    selected,
-    root,
-  ]);
+  const answer = useAnswer(selected !== null && (() => askOverview(selected, fetchNext.current)), [selected, root]);
 
   return {
     ...linked,
