@@ -208,6 +208,19 @@ test('a session names its task and comes back when its status changes or it asks
   expect(await newsIn(1)).toEqual([]);
 });
 
+test('the row of a session that has gone on elsewhere knows whether it works there, and stays read', async () => {
+  world.sessions = [session({ resumeId: 'r' })];
+  const { useInbox, newsIn } = await start();
+  const automation = { ...useInbox.getState().items.find(({ resume }) => resume)!, id: 'automation-1' };
+  useInbox.getState().upsert(automation);
+  const forks = () => useInbox.getState().items.flatMap(({ resume }) => resume?.fork ?? []);
+  expect(forks()).toEqual([false, false]);
+  world.sessions[0]!.status = 'working';
+  expect([await newsIn(1), forks()]).toEqual([[], [true, true]]);
+  world.sessions[0]!.status = 'idle';
+  expect([await newsIn(1), forks()]).toEqual([[], [false, false]]);
+});
+
 test('a session on a task that was created a moment ago names it too', async () => {
   const { push, useInbox } = await start();
   const created = { ...world.qd.task, id: 5, uniq_id: 'new', case_no: 5, title: 'Greet' };

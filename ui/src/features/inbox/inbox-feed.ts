@@ -7,7 +7,7 @@ import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
 import { readMyTasks, renewMyTasks, tasksIn, useMyTaskStore } from '../../stores/my-tasks.js';
 import { feedAgentActivity } from './feeders/agent-activity.js';
-import { feedAgentSession } from './feeders/agent-sessions.js';
+import { feedAgentSession, renewResumeTargets } from './feeders/agent-sessions.js';
 import { feedChatReply } from './feeders/chat-replies.js';
 import { feedQaStatus } from './feeders/qa-status.js';
 import { countOwnComment, feedTaskUpdates, hasTaskSnapshot, snapshotKey } from './feeders/task-updates.js';
@@ -58,6 +58,7 @@ export function startInboxFeed(signal: AbortSignal): void {
 
   async function pollSessions(): Promise<void> {
     const { sessions } = await answerOf(window.qv.agentSessions());
+    renewResumeTargets(sessions);
     const myTasks = Object.values(useMyTaskStore.getState()).flatMap(tasksIn);
     // A session's row names its task, so the tasks come first.
     if (myTasks.length === 0 && unheard.size > 0) return;

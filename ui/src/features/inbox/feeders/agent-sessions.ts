@@ -3,6 +3,7 @@ import { agentName } from '#contract/agent-tools.js';
 import { sessionMoment, type SessionStatus, type WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
+import { useInbox } from '../../../stores/inbox.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
@@ -53,4 +54,13 @@ export function feedAgentSession(
     { renotify: previous !== undefined && previous !== moment },
   );
   return previous !== moment && !!taskRef && !task;
+}
+
+/** A session may go on after its row was written. Opening the row continues it, or a copy while it works elsewhere. */
+export function renewResumeTargets(sessions: readonly WorkspaceSession[]): void {
+  const targets = new Map(sessions.map(session => [session.uuid, liveResumeTarget(session)]));
+  for (const item of useInbox.getState().items) {
+    const resume = item.resume && targets.get(item.resume.uuid);
+    if (resume) upsert({ ...item, resume });
+  }
 }
