@@ -56,6 +56,14 @@ test('a session stands in its workspace, is resumed at rest, and is forked while
     await shows('The login is mended.');
     expect(await page.getByText(FORK_NOTE).isVisible()).toBe(fork);
 
+    if (!fork) {
+      await type('/exit');
+      await shows('/exit');
+      await press('Return');
+      await shows('process exited');
+      await resume.click();
+      await shows('The login is mended.');
+    }
     await button('Home').click();
     await resumed.waitFor({ state: 'detached' });
     await button(screen).click();

@@ -20,10 +20,11 @@ const storedTabs = () => (JSON.parse(readStored(KEY)!) as { state: { tabs: unkno
 
 const killed: number[] = [];
 const cleared: unknown[][] = [];
+let bridge: ReturnType<typeof fakeQv>;
 beforeEach(() => {
   killed.length = cleared.length = 0;
   let terminals = 0;
-  fakeQv({
+  bridge = fakeQv({
     'term:create': () => ({ id: ++terminals, name: 'Terminal', cwd: '/' }),
     'term:kill': id => void killed.push(id),
     'checkpoints:clear'(...args) {
@@ -154,13 +155,23 @@ test('a task or a session to resume opens the details pane; taking it away leave
   expect(state()).toMatchObject({ rightCollapsed: false, quickTask: null });
 });
 
-test('a session that the details pane has begun goes on there, also for those who take it to run elsewhere', async () => {
+test('a session goes on in the program that the details pane has started for it, and gets a new one only after that has ended', async () => {
   const state = await load();
+  const { ensureTerminalSession, hasTerminalSession } = await import('./terminal-sessions.js');
   const atRest = { uuid: 'a', resumeId: 'r', toolId: 'claude', cli: 'claude-code', cwd: null, title: 'Login', fork: false };
+  const atWork = { ...atRest, fork: true };
+  const other = { ...atWork, uuid: 'b' };
   state().setResumeTarget(atRest);
-  state().setResumeTarget({ ...atRest, fork: true });
-  expect(state().resumeTarget).toEqual(atRest);
-  const other = { ...atRest, uuid: 'b', fork: true };
-  state().setResumeTarget(other);
-  expect(state().resumeTarget).toEqual(other);
+  await ensureTerminalSession('resume:a', { toolId: 'claude' });
+  for (const meanwhile of [atRest, other, null]) {
+    state().setResumeTarget(meanwhile);
+    state().setResumeTarget(atWork);
+    expect(state().resumeTarget).toEqual(atRest);
+  }
+
+  bridge.push('term:exit', { id: 1, exitCode: 0 });
+  state().setResumeTarget(atRest);
+  expect(hasTerminalSession('resume:a')).toBe(false);
+  state().setResumeTarget(atWork);
+  expect(state().resumeTarget).toEqual(atWork);
 });

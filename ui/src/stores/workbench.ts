@@ -8,7 +8,7 @@ import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
-import { killTabTerminalSessions } from './terminal-sessions.js';
+import { hasTerminalSession, killTabTerminalSessions, killTerminalSession, terminalEnd } from './terminal-sessions.js';
 
 /** An agent's session that the context pane goes on with in a terminal. */
 export interface ResumeTarget {
@@ -21,6 +21,21 @@ export interface ResumeTarget {
   title: string;
   /** Whether the session still runs elsewhere, so that it has to be forked. */
   fork: boolean;
+}
+
+/** The key of its terminal, which runs on while the details pane shows something else. */
+export const resumeSessionKey = ({ uuid, fork }: ResumeTarget): string => `resume:${uuid}${fork ? ':fork' : ''}`;
+
+/**
+ * The details pane goes on with the program that it has started for the session, whatever it has shown since. For the lists, that
+ * session is one that works, and they would fork it.
+ */
+function withOwnProgram(target: ResumeTarget): ResumeTarget {
+  const isRunning = (key: string) => hasTerminalSession(key) && !terminalEnd(key);
+  const begun = [target, { ...target, fork: !target.fork }].find(one => isRunning(resumeSessionKey(one)));
+  if (begun) return { ...begun };
+  killTerminalSession(resumeSessionKey(target)); // the last screen of an ended program would take the place of a new one
+  return { ...target };
 }
 
 /** A session that is resumed from them runs beside them. */
@@ -201,11 +216,7 @@ export const useWorkbench = create<Workbench>()(
           rightCollapsed: task === null && rightCollapsed,
         })),
       setResumeTarget: target =>
-        set(({ resumeTarget: shown, rightCollapsed }) => ({
-          // The pane goes on with the session that it has. To others that one seems to run elsewhere, and they would fork it.
-          resumeTarget: target && { ...(target.uuid === shown?.uuid ? shown : target) },
-          rightCollapsed: target === null && rightCollapsed,
-        })),
+        set({ resumeTarget: target && withOwnProgram(target), rightCollapsed: target === null && get().rightCollapsed }),
     }),
     {
       name: 'qv.workbench',
