@@ -16,6 +16,7 @@ const OWN_KEYS = [
   'qv.drafts',
   'qv.inbox.v2',
   'qv.inbox.tasks',
+  'qv.inbox.ownChanges',
   'qv.inbox.wiki',
   'qv.handoff.seen',
   'qv.handoff.seen.v4',

@@ -142,6 +142,21 @@ test('tasks and their pages: the last day at first, then what changed, but not w
   expect(await newsIn(5)).toEqual([]);
 });
 
+test('what the user changed right before they quit is no news at the next start, but what others changed since is', async () => {
+  const { newsIn } = await start();
+  await newsIn(1);
+  for (const { task } of [world.qd, world.v4]) task.last_updated_at = ago(0);
+  tellOfChange();
+  running.abort();
+  running = new AbortController();
+  await vi.advanceTimersByTimeAsync(600 * MINUTE);
+  expect((await start()).unread()).toEqual(['V-4 Map was updated']);
+  running.abort();
+  running = new AbortController();
+  world.qd.task.last_updated_at = ago(1);
+  expect((await start()).unread()).toEqual(['D-4 Login was updated', 'V-4 Map was updated']);
+});
+
 test('what another person has seen is no reason to keep a change from the one who signs in', async () => {
   qvStored['qv.inbox.account'] = 'https://quorvel.test bo@quorvel.test';
   qvStored['qv.inbox.tasks'] = '{}';

@@ -10,7 +10,7 @@ import { feedAgentActivity } from './feeders/agent-activity.js';
 import { feedAgentSession, renewResumeTargets } from './feeders/agent-sessions.js';
 import { feedChatReply } from './feeders/chat-replies.js';
 import { feedQaStatus } from './feeders/qa-status.js';
-import { countOwnComment, feedTaskUpdates, hasTaskSnapshot, snapshotKey } from './feeders/task-updates.js';
+import { countOwnComment, feedTaskUpdates, hasTaskSnapshot, noteOwnChange } from './feeders/task-updates.js';
 import { feedWikiNotifications } from './feeders/wiki-notifications.js';
 import { feedWikiPageUpdates } from './feeders/wiki-page-updates.js';
 import { onFinishedReply } from './finished-reply.js';
@@ -23,7 +23,6 @@ const WIKI_POLL_MS = 60_000;
 /** Keeps the inbox filled until the signal aborts; answers that come after that are dropped. */
 export function startInboxFeed(signal: AbortSignal): void {
   if (signal.aborted) return;
-  const ownChanges = new Map<string, number>();
   const lastMoments = new Map<string, string>();
   const qaMemory = { error: null };
   /** The servers whose tasks were not all read the last time. */
@@ -52,7 +51,7 @@ export function startInboxFeed(signal: AbortSignal): void {
     else if (unread.size === 0) useInboxSyncStatus.setState({ failing: false, lastTaskSync: Date.now() });
     if (server.error !== null) return;
     unseen ??= new Set(hasTaskSnapshot() ? [] : SOURCES);
-    feedTaskUpdates(source, server, { ownChanges, isFirstLook: unseen.delete(source) });
+    feedTaskUpdates(source, server, unseen.delete(source));
     if (source === SOURCE_DESKTOP) await feedWikiPageUpdates(tasksIn(server), signal);
   }
 
@@ -92,7 +91,7 @@ export function startInboxFeed(signal: AbortSignal): void {
     onFinishedReply(feedChatReply),
     onPageEvent('qv:task-updated', ({ taskId, source, isComment }) => {
       if (!taskId || !source) return;
-      ownChanges.set(snapshotKey(source, taskId), Date.now());
+      noteOwnChange(source, taskId);
       if (isComment) countOwnComment(source, taskId);
     }),
     window.qv.onAgentActivity(feedAgentActivity),

@@ -1,6 +1,6 @@
 // Changes and comments on the user's tasks, found by comparing each load with a snapshot of the one before.
 import { counted } from '#contract/counted.js';
-import { isRecord, recordOf } from '#contract/values.js';
+import { isRecord, numberOf, recordOf } from '#contract/values.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import type { Source } from '../../../api/source.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
@@ -10,6 +10,8 @@ import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
 const INBOX_TASKS_KEY = 'qv.inbox.tasks';
+const OWN_CHANGES_KEY = 'qv.inbox.ownChanges';
+const MAX_OWN_CHANGES = 500;
 /** The user knows what they have done themselves. A change that follows it this closely counts as theirs too. */
 const OWN_EDIT_QUIET_MS = 120_000;
 
@@ -21,15 +23,32 @@ interface SeenTask {
 }
 /** By `snapshotKey`. */
 type InboxTaskSnapshot = Record<string, SeenTask>;
-/** When each task was last changed in this page, by `snapshotKey`. */
+/** When the user last changed each task here, by `snapshotKey`. */
 type OwnChanges = ReadonlyMap<string, number>;
 
-export const snapshotKey = (source: Source, taskId: number): string => `${source}-${taskId}`;
+const snapshotKey = (source: Source, taskId: number): string => `${source}-${taskId}`;
 
 function isSeenTask(entry: [string, unknown]): entry is [string, SeenTask] {
   const { updated, comments } = recordOf(entry[1]);
   return (updated === null || typeof updated === 'string') && Number.isFinite(comments);
 }
+
+function readOwnChanges(): OwnChanges {
+  const stored = Object.entries(recordOf(readStoredJson(OWN_CHANGES_KEY)));
+  return new Map(stored.map(([key, at]) => [key, numberOf(at) ?? 0]));
+}
+
+/** It is stored, because what the user changes right before they quit is only read at the next start. */
+export function noteOwnChange(source: Source, taskId: number): void {
+  const changes = new Map(readOwnChanges());
+  const key = snapshotKey(source, taskId);
+  changes.delete(key); // the newest stand at the end
+  changes.set(key, Date.now());
+  writeStoredJson(OWN_CHANGES_KEY, Object.fromEntries([...changes].slice(-MAX_OWN_CHANGES)));
+}
+
+const isOwnChange = (ownChanges: OwnChanges, key: string, time: number): boolean =>
+  time - (ownChanges.get(key) ?? 0) < OWN_EDIT_QUIET_MS;
 
 /** Null before the first load. */
 function readTaskSnapshot(): InboxTaskSnapshot | null {
@@ -71,7 +90,7 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null, ownChang
     return;
   }
 
-  if (time === null || time - (ownChanges.get(key) ?? 0) < OWN_EDIT_QUIET_MS) return;
+  if (time === null || isOwnChange(ownChanges, key, time)) return;
   const changed = snapshot ? seen !== undefined && seen.updated !== updated : isFresh(time);
   if (!changed) return;
   const title = `${taskLabel(task)} was updated`;
@@ -82,15 +101,10 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null, ownChang
   );
 }
 
-interface Look {
-  ownChanges: OwnChanges;
-  /** Nothing is known to compare with. */
-  isFirstLook: boolean;
-}
-
-/** For the tasks of one server. */
-export function feedTaskUpdates(from: Source, { projects }: ServerTasks, { ownChanges, isFirstLook }: Look): void {
+/** For the tasks of one server. At the first look, nothing is known to compare with. */
+export function feedTaskUpdates(from: Source, { projects }: ServerTasks, isFirstLook: boolean): void {
   const snapshot = readTaskSnapshot();
+  const ownChanges = readOwnChanges();
   const failed = projects.flatMap(({ project, failed }) => (failed ? project.uniqId : []));
   const items = projects.flatMap(({ items, failed }) => (failed ? [] : items));
   // Tasks that were not loaded keep their entries, so that the next load still finds what changed meanwhile.
@@ -102,7 +116,7 @@ export function feedTaskUpdates(from: Source, { projects }: ServerTasks, { ownCh
     const { task, source, projectUniqId: project } = item;
     const key = snapshotKey(source, task.id);
     // On a slow server the user may have commented after the task was read.
-    const isChangedSince = Date.now() - (ownChanges.get(key) ?? 0) < OWN_EDIT_QUIET_MS;
+    const isChangedSince = isOwnChange(ownChanges, key, Date.now());
     const seenComments = (isChangedSince && snapshot?.[key]?.comments) || 0;
     next[key] = { updated: task.last_updated_at, comments: Math.max(task.comment_count, seenComments), project };
     feedTask(item, isFirstLook ? null : snapshot, ownChanges);
