@@ -15,6 +15,8 @@ const PROJECT_SCAN_LIMIT = 25;
 const SCAN_TIME_LIMIT_MS = 40_000;
 /** How much longer the last one may take. */
 const LAST_ANSWER_MS = 10_000;
+/** After this the next project is begun beside the one that has not answered. */
+const PATIENCE_MS = 5000;
 
 interface BacklogPage {
   tasks?: TaskRow[];
@@ -55,12 +57,12 @@ interface Search {
   since: number;
 }
 
-/** Goes through the projects in turn, and keeps what was found when one of them does not answer. */
+/** Goes through the projects in turn. A slow one holds up no other, and a silent one costs only its own tasks. */
 async function searchProjects(client: ToolClient, { query, projects, enough, since }: Search) {
   const end = since + SCAN_TIME_LIMIT_MS;
   const found: TaskRow[] = [];
   const failed: { project: number; error: unknown }[] = [];
-  let searched = 0;
+  const searches: Promise<unknown>[] = [];
 
   async function searchIn(project_id: number): Promise<void> {
     let offset = 0;
@@ -77,12 +79,16 @@ async function searchProjects(client: ToolClient, { query, projects, enough, sin
   }
 
   for (const project of projects) {
-    if (searched > 0 && Date.now() > end) break;
-    await searchIn(project).catch((error: unknown) => failed.push({ project, error }));
-    searched++;
+    if (searches.length > 0 && Date.now() > end) break;
+    const search = searchIn(project).catch((error: unknown) => failed.push({ project, error }));
+    searches.push(search);
+    await within(PATIENCE_MS, search, null);
   }
+  await Promise.all(searches);
+  const searched = searches.length;
   if (failed[0] && failed.length === searched && found.length === 0) throw failed[0].error;
-  return { found, failed, searched };
+  const place = ({ project_id }: TaskRow) => projects.indexOf(Number(project_id));
+  return { found: found.sort((a, b) => place(a) - place(b)), failed, searched };
 }
 
 export async function findTasks(client: ToolClient, filter: TaskFilter) {

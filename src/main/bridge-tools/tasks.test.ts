@@ -311,7 +311,7 @@ test('a search of slow projects ends before its agent gives up, and says how far
   expect(answer).toMatchObject({ total: 2, note: expect.stringContaining('the first 2 of your 3 projects') as string });
 });
 
-test('a server that falls silent in the middle of a search costs only what it has not told yet', async () => {
+test('projects that give no answer cost a search only their own tasks', async () => {
   vi.useFakeTimers();
   const silence = new Promise<never>(() => {});
   const projects = [{ id: 11 }, { id: 12 }, { id: 13 }];
@@ -325,16 +325,15 @@ test('a server that falls silent in the middle of a search costs only what it ha
   };
   const answers = [
     await search(clientWhere(project => (project === 11 ? rows : silence))),
+    await search(clientWhere(project => (project === 11 ? silence : rows))),
     await search(clientWhere(() => silence)),
   ];
   vi.useRealTimers();
+  const missing = (ids: string) =>
+    `Not all projects answered, so tasks of ${ids} may be missing: The server took too long to respond.`;
   expect(answers).toEqual([
-    expect.objectContaining({
-      total: 1,
-      note: expect.stringMatching(
-        /first 2 of your 3 projects.* Not all projects answered, so tasks of 12 may be missing/,
-      ) as string,
-    }),
+    expect.objectContaining({ total: 1, note: missing('12, 13') }),
+    expect.objectContaining({ total: 2, note: missing('11') }),
     'Error: The server took too long to respond.',
   ]);
 });
