@@ -133,6 +133,14 @@ test('a chat runs one turn at a time, but a follow-up does not wait for the last
   await expect.poll(() => tool.starts().flatMap(({ pid }) => livingIn(pid))).toEqual([]);
 });
 
+test('a reply that a quit ends was stopped, and has not failed', async () => {
+  const { chat, send, nth } = scriptedChat('claude', say('Half'), { act: 'stay' });
+  await send();
+  await nth('text');
+  chat.stopAllChats();
+  expect(await nth('done')).toMatchObject({ ok: false, error: 'Stopped.' });
+});
+
 test('a stop while the tool is still being looked for keeps it from starting', async () => {
   const { chat, send, imageFolders } = scriptedChat('claude');
   const sending = send({ images: [PNG] });

@@ -5,7 +5,7 @@ import { sentenceOf } from '../../contract/channel.js';
 import { isAcpCli, STOPPED, type ChatEvent, type ChatModelLists, type TurnEvent } from '../../contract/chat.js';
 import type { NotificationInput } from '../../contract/notify.js';
 import { isFolder } from '../../system/is-folder.js';
-import { killTree, spawnTree } from '../../system/process-tree.js';
+import { spawnTree } from '../../system/process-tree.js';
 import type { Agents } from '../agents/agents.js';
 import { toolEnv } from '../agents/child-env.js';
 import { installedPath } from '../agents/launch.js';
@@ -146,7 +146,7 @@ export function createChat(options: ChatOptions) {
 
   /** Returns at once; nothing counts as running afterwards. */
   function stopAllChats(): void {
-    for (const turn of alive) killTree(turn.child);
+    for (const turn of alive) turn.stop();
     for (const table of [starting, runs, alive]) table.clear();
   }
 
