@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
+import { createElement, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { InSight } from '../../api/poll.js';
 import { forgetReads } from '../../api/request.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { DEFAULT_FILTERS } from './backlog-query.js';
@@ -186,6 +188,19 @@ test('a slow list is asked for only once, however often the window comes back', 
     act(() => void window.dispatchEvent(new Event('focus')));
   }
   await slow!.answer({ a: [1] });
+  expect([shown(result), calls]).toEqual([{ a: [1] }, []]);
+});
+
+test('a slow list that arrives while another tab is in front is there on coming back', async () => {
+  let inSight = true;
+  const wrapper = ({ children }: { children: ReactNode }) => createElement(InSight, { value: inSight }, children);
+  const { result, rerender } = renderHook(() => useBacklog(choice), { wrapper });
+  const [slow] = takeCalls();
+  inSight = false;
+  rerender();
+  await slow!.answer({ a: [1] });
+  inSight = true;
+  rerender();
   expect([shown(result), calls]).toEqual([{ a: [1] }, []]);
 });
 

@@ -53,6 +53,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const [state, setState] = useState(nothing);
   const [round, setRound] = useState(0);
   const [pauses, setPauses] = useState(0);
+  const [begun, setBegun] = useState<Load | null>(null);
   const newest = useNewest();
   const inSight = useInSight();
   const asked = useRef<Moment>(null);
@@ -75,7 +76,9 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
 
   const { by, data, error, loadingMore } = state;
   const loading = by !== load && !(pauses > 0 && by?.ask === ask);
-  const asks = loading && inSight;
+  if (loading && inSight && begun !== load) setBegun(load);
+  // Who looks elsewhere while the list is on its way finds it there on coming back.
+  const asks = loading && (inSight || begun === load);
   const rowsOf = useEffectEvent((choice: Load) => (by?.ask === choice.ask && data ? data.tasksByGroup : {}));
   useEffect(() => {
     const isNewest = newest.begin();
