@@ -8,7 +8,7 @@ export function useActivity(task?: Pick<TaskDetail, 'id' | 'source'>): readonly 
   const { id: taskId, source } = task ?? {};
   // If the earlier calls fail to load, the new ones are still shown.
   const earlier = (): Promise<readonly ActivityEntry[]> => window.qv.agentActivity(taskId, source).catch(() => []);
-  const { value: entries, patch } = useAnswer(earlier, [taskId, source]);
+  const { value: entries, patch } = useAnswer(earlier, [taskId, source], { keptAs: 'agent actions' });
   useEffect(
     () =>
       window.qv.onAgentActivity(entry => {
