@@ -106,6 +106,14 @@ test("one task's late answer never shows for the next", async () => {
   screen.getByText('No branch for this task yet.');
 });
 
+test('on coming back to a task, its branch is there before git has answered again', async () => {
+  show({ 'taskgit:local-state': () => stateWith() });
+  await screen.findByText('WEB-4');
+  cleanup();
+  show({ 'taskgit:local-state': () => new Promise<never>(() => {}) });
+  screen.getByText('WEB-4');
+});
+
 test('a failed push stays readable when an earlier reload ends after it', async () => {
   const waiting: (() => void)[] = [];
   const state = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, remote: false } }));

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
+import { keepAnswer, keptAnswer } from '../../../api/kept-answers.js';
 import { thisMoment, type Moment } from '../../../api/known-changes.js';
 import { onPageEvent } from '../../../api/page-events.js';
 import { useRenewal } from '../../../api/renewal.js';
@@ -39,7 +40,9 @@ export type TaskGit = ReturnType<typeof useTaskGit>;
 export function useTaskGit(task: TaskDetail) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
-  const [state, setState] = useState<TaskLocalAnswer>();
+  const keptUnder = `git ${task.source} ${projectKey} ${task.uniq_id}`;
+  // The details pane comes anew with each tab, and a large repository takes seconds to answer.
+  const [state, setState] = useState(() => keptAnswer(keptUnder) as TaskLocalAnswer | undefined);
   const [known, setKnown] = useState<Known>();
   const [loadError, setLoadError] = useState<string | null>(null);
   /** What the last action was refused for. It stays until the user does something else, however often the state is read. */
@@ -80,6 +83,7 @@ export function useTaskGit(task: TaskDetail) {
         answer => {
           if (!isNewest()) return;
           setState(answer);
+          keepAnswer(keptUnder, answer);
           setLoadError(null);
           if (answer.repo && answer.branch) void askGithub(answer.branch.name);
         },
@@ -90,7 +94,7 @@ export function useTaskGit(task: TaskDetail) {
         isReading.current = false;
         setLoading(false);
       });
-  }, [begin, askGithub, projectKey, identity]);
+  }, [begin, askGithub, projectKey, identity, keptUnder]);
 
   /** After a change, which an answer of GitHub that is on its way may not know of. */
   const load = useCallback(() => {
