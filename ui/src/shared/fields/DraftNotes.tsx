@@ -8,11 +8,11 @@ import { Spinner } from '../../kit/spinner.js';
 import type { NewerValue } from '../../stores/drafts.js';
 import type { UnsavedEntry } from './use-entries.js';
 
-/** For a draft that was sent and never answered: sent again, it could stand there twice. */
+/** For a draft whose answer never came, or of which the server took only a part: sent again, it could stand there twice. */
 export const UnsureNote = ({ shown, what }: { shown: boolean; what: string }) =>
   shown && (
     <Callout tone="warning" icon={<TriangleAlert />}>
-      No answer came to the last try, so {what} may be saved already. Look before you send it again.
+      The last try broke off, so {what} may be saved already. Look before you send it again.
     </Callout>
   );
 
