@@ -15,6 +15,7 @@ export const localSession = (differences: Partial<WorkspaceSession> = {}): Works
   model: null,
   status: 'idle',
   phaseSince: null,
+  pid: null,
   midTurn: false,
   title: null,
   startedAt: null,

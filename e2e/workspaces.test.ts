@@ -41,6 +41,7 @@ withShop();
 test('a session stands in its workspace, is resumed at rest, and is forked while it works', SLOW, async () => {
   model.on('Read your full brief', { say: 'The login is mended.' });
   model.on('Keep going', { wait: 240_000 }, { say: 'Done.' });
+  model.on('A word aside', { say: 'Heard it.' });
   desktop.world.tasks.need(4).agent_profile_id = 1;
   await openTask();
   await button('More agents').waitFor();
@@ -92,6 +93,19 @@ test('a session stands in its workspace, is resumed at rest, and is forked while
   await expect.poll(() => desktop.world.agentSessions.size, PATIENT).toBeGreaterThan(0);
   await goOn('AI Threads', button('Resume in the right pane'), { fork: true });
   await goOn('Agent Board', working.getByRole('button'), { fork: true });
+
+  await working.getByRole('button').click();
+  await shows('The login is mended.');
+  await type('A word aside');
+  await shows('A word aside');
+  await press('Return');
+  await shows('Heard it.');
+  const fork = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Idle' }) });
+  await fork.getByRole('button').click(PATIENT);
+  await page.getByText(FORK_NOTE).waitFor({ state: 'detached' });
+  await shows('Heard it.');
+  const resumedAgents = (await app.processes()).filter(command => command.includes(' --resume '));
+  expect(resumedAgents, 'the fork goes on in its own terminal').toHaveLength(1);
 });
 
 test('a card is moved and pinned, also while a poll brings news, and keeps its place after a reload', SLOW, async () => {

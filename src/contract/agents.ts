@@ -30,6 +30,8 @@ export interface SessionSummary extends SessionTotals {
   status: SessionStatus;
   /** When the agent began to work, wait or rest as it does now. Reminders of the same question leave it as it is. */
   phaseSince: number | null;
+  /** The process that has it open, if that has told. */
+  pid: number | null;
   /** The agent has not ended its turn. After ten quiet minutes the session is idle all the same. */
   midTurn: boolean;
   title: string | null;

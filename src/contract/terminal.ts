@@ -29,6 +29,8 @@ export const DEFAULT_SHELL_ID = 'powershell';
 
 export interface CreatedTerminal {
   id: number;
+  /** The process of its program. */
+  pid: number;
   name: string;
   /** Where it really started. */
   cwd: string;

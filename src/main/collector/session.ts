@@ -232,6 +232,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   model: session.model,
   status: resolveStatus(session, now), // the held one lags while a scan is under way
   phaseSince: session.phaseSince,
+  pid: session.phase === 'done' ? null : session.agentPid,
   midTurn: isWork(session.phase),
   title: session.title,
   startedAt: session.startedAt,

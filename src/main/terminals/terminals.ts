@@ -71,7 +71,7 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
       void push('term:exit', { id, exitCode });
     });
     hintLaunch(request.toolId, start.cwd, request.taskUniqId, request.spinoffRef);
-    return { id, name, cwd: start.cwd, notice };
+    return { id, pid: pty.pid, name, cwd: start.cwd, notice };
   }
 
   function killTerminal(id: number): void {

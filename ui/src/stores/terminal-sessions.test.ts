@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 
 const ensure = (key = 'a') => registry.ensureTerminalSession(key, { toolId: 'bash' });
-const answer = (at: number) => starts[at]!.resolve({ id: at + 1, name: 'Bash', cwd: '/' });
+const answer = (at: number) => starts[at]!.resolve({ id: at + 1, pid: at + 1, name: 'Bash', cwd: '/' });
 
 test('views of one key share one process, and the last of its output', async () => {
   const both = [ensure(), ensure()];

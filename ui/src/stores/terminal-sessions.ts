@@ -10,6 +10,8 @@ const ACKNOWLEDGE_CHARS = 32_768;
 export interface TerminalSession {
   /** Null until the start has answered, and after a failed one. */
   ptyId: number | null;
+  /** The process of its program. */
+  pid: number | null;
   /** What was typed before the start has answered. The program gets it at once. */
   typed: string;
   /** The end of the output so far, for the next view to replay. */
@@ -86,9 +88,9 @@ function subscribe(): void {
 
 async function start(key: string, session: TerminalSession, request: TerminalRequest): Promise<TerminalSession> {
   try {
-    const { id, name, cwd, notice } = await window.qv.terminal.create(request);
+    const { id, pid, name, cwd, notice } = await window.qv.terminal.create(request);
     if (notice) toast.warning(notice);
-    Object.assign(session, { ptyId: id, name, cwd });
+    Object.assign(session, { ptyId: id, pid, name, cwd });
     // Closed while it was starting: nobody would ever see this process, or end it.
     if (sessions.get(key) !== session) window.qv.terminal.kill(id);
     else if (session.typed) window.qv.terminal.write(id, session.typed);
@@ -107,6 +109,7 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
   if (hasTerminalSession(key)) return sessions.get(key)!.ready;
   const session = {
     ptyId: null,
+    pid: null,
     typed: '',
     buffer: new KeptOutput(),
     size: null,
@@ -174,3 +177,10 @@ export function terminalEnd(key: string): TerminalEnd | null {
   if (error !== null) return { error };
   return exitCode === null ? null : { exitCode };
 }
+
+/** Whether its program runs, or is about to. */
+export const isTerminalRunning = (key: string): boolean => hasTerminalSession(key) && !terminalEnd(key);
+
+/** The key of the terminal in which this process runs. */
+export const terminalOfProcess = (pid: number): string | undefined =>
+  [...sessions.keys()].find(key => sessions.get(key)!.pid === pid && isTerminalRunning(key));

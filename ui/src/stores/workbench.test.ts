@@ -25,7 +25,7 @@ beforeEach(() => {
   killed.length = cleared.length = 0;
   let terminals = 0;
   bridge = fakeQv({
-    'term:create': () => ({ id: ++terminals, name: 'Terminal', cwd: '/' }),
+    'term:create': () => ({ id: ++terminals, pid: terminals * 10, name: 'Terminal', cwd: '/' }),
     'term:kill': id => void killed.push(id),
     'checkpoints:clear'(...args) {
       cleared.push(args);
@@ -158,7 +158,8 @@ test('a task or a session to resume opens the details pane; taking it away leave
 test('a session goes on in the program that the details pane has started for it, and gets a new one only after that has ended', async () => {
   const state = await load();
   const { ensureTerminalSession, hasTerminalSession } = await import('./terminal-sessions.js');
-  const atRest = { uuid: 'a', resumeId: 'r', toolId: 'claude', cli: 'claude-code', cwd: null, title: 'Login', fork: false };
+  const tool = { toolId: 'claude', cli: 'claude-code' };
+  const atRest = { ...tool, uuid: 'a', resumeId: 'r', cwd: null, pid: null, title: 'Login', fork: false };
   const atWork = { ...atRest, fork: true };
   const other = { ...atWork, uuid: 'b' };
   state().setResumeTarget(atRest);
@@ -166,12 +167,16 @@ test('a session goes on in the program that the details pane has started for it,
   for (const meanwhile of [atRest, other, null]) {
     state().setResumeTarget(meanwhile);
     state().setResumeTarget(atWork);
-    expect(state().resumeTarget).toEqual(atRest);
+    expect(state().resumeTarget).toMatchObject(atRest);
   }
 
   bridge.push('term:exit', { id: 1, exitCode: 0 });
   state().setResumeTarget(atRest);
   expect(hasTerminalSession('resume:a')).toBe(false);
   state().setResumeTarget(atWork);
-  expect(state().resumeTarget).toEqual(atWork);
+  expect(state().resumeTarget).toMatchObject({ fork: true, sessionKey: 'resume:a:fork' });
+
+  await ensureTerminalSession('resume:a:fork', { toolId: 'claude' });
+  state().setResumeTarget({ ...atWork, uuid: 'fork of a', pid: 20 });
+  expect(state().resumeTarget).toMatchObject({ fork: false, sessionKey: 'resume:a:fork' });
 });

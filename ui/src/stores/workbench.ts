@@ -8,7 +8,7 @@ import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
-import { hasTerminalSession, killTabTerminalSessions, killTerminalSession, terminalEnd } from './terminal-sessions.js';
+import { isTerminalRunning, killTabTerminalSessions, killTerminalSession, terminalOfProcess } from './terminal-sessions.js';
 
 /** An agent's session that the context pane goes on with in a terminal. */
 export interface ResumeTarget {
@@ -18,24 +18,36 @@ export interface ResumeTarget {
   toolId: string;
   cli: string;
   cwd: string | null;
+  /** The process that has it open, if that has told. */
+  pid: number | null;
   title: string;
   /** Whether the session still runs elsewhere, so that it has to be forked. */
   fork: boolean;
 }
 
-/** The key of its terminal, which runs on while the details pane shows something else. */
-export const resumeSessionKey = ({ uuid, fork }: ResumeTarget): string => `resume:${uuid}${fork ? ':fork' : ''}`;
+export interface ResumedSession extends ResumeTarget {
+  /** The key of its terminal, which runs on while the details pane shows something else. */
+  sessionKey: string;
+}
+
+const resumeKey = (uuid: string, fork: boolean) => `resume:${uuid}${fork ? ':fork' : ''}`;
 
 /**
  * The details pane goes on with the program that it has started for the session, whatever it has shown since. For the lists, that
  * session is one that works, and they would fork it.
  */
-function withOwnProgram(target: ResumeTarget): ResumeTarget {
-  const isRunning = (key: string) => hasTerminalSession(key) && !terminalEnd(key);
-  const begun = [target, { ...target, fork: !target.fork }].find(one => isRunning(resumeSessionKey(one)));
-  if (begun) return { ...begun };
-  killTerminalSession(resumeSessionKey(target)); // the last screen of an ended program would take the place of a new one
-  return { ...target };
+function resumed(target: ResumeTarget): ResumedSession {
+  const { uuid, pid } = target;
+  // A fork is a session of its own, and only its process tells which terminal it runs in.
+  const ownKey = pid && terminalOfProcess(pid);
+  if (ownKey && ownKey.startsWith('resume:')) return { ...target, fork: false, sessionKey: ownKey };
+  for (const fork of [false, true]) {
+    const sessionKey = resumeKey(uuid, fork);
+    if (isTerminalRunning(sessionKey)) return { ...target, fork, sessionKey };
+  }
+  const sessionKey = resumeKey(uuid, target.fork);
+  killTerminalSession(sessionKey); // the last screen of an ended program would take the place of a new one
+  return { ...target, sessionKey };
 }
 
 /** A session that is resumed from them runs beside them. */
@@ -60,7 +72,7 @@ export interface Workbench extends Saved {
   unlisted: readonly Source[];
   /** The task in the context pane. */
   quickTask: Pick<TaskDetail, 'id' | 'source'> | null;
-  resumeTarget: ResumeTarget | null;
+  resumeTarget: ResumedSession | null;
 
   /**
    * Activates the tab of this id, or adds it, and returns the id. An open tab keeps its title and params. What the user did not
@@ -216,7 +228,7 @@ export const useWorkbench = create<Workbench>()(
           rightCollapsed: task === null && rightCollapsed,
         })),
       setResumeTarget: target =>
-        set({ resumeTarget: target && withOwnProgram(target), rightCollapsed: target === null && get().rightCollapsed }),
+        set({ resumeTarget: target && resumed(target), rightCollapsed: target === null && get().rightCollapsed }),
     }),
     {
       name: 'qv.workbench',

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { sourceOf } from '../../api/source.js';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
 import type { Tab, TabKind } from '../../stores/tabs.js';
-import { RESUME_TAB_KINDS, resumeSessionKey, useWorkbench } from '../../stores/workbench.js';
+import { RESUME_TAB_KINDS, useWorkbench } from '../../stores/workbench.js';
 import { TypeAhead } from '../TypeAhead.js';
 
 const LiveChanges = lazyView(async () => (await import('./LiveChanges.js')).LiveChanges);
@@ -25,10 +25,10 @@ export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const project = useWorkbench(state => state.project);
   const resumeTarget = useWorkbench(state => state.resumeTarget);
   if (resumeTarget && RESUME_TAB_KINDS.includes(kind)) {
-    const sessionKey = resumeSessionKey(resumeTarget);
+    const { uuid, sessionKey } = resumeTarget;
     return (
-      <TypeAhead key={resumeTarget.uuid} sessionKey={sessionKey}>
-        <ResumePane target={resumeTarget} sessionKey={sessionKey} />
+      <TypeAhead key={uuid} sessionKey={sessionKey}>
+        <ResumePane target={resumeTarget} />
       </TypeAhead>
     );
   }

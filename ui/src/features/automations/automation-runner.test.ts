@@ -46,7 +46,7 @@ async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
   const { push } = fakeQv({
     'automations:list': () => state,
     'agents:sessions': () => ({ tracking: true, sessions }),
-    'term:create': () => ({ id: 1, name: 'Claude Code', cwd: '/code' }),
+    'term:create': () => ({ id: 1, pid: 10, name: 'Claude Code', cwd: '/code' }),
     'automations:report'(id, report) {
       reports[id] = report;
       return null;

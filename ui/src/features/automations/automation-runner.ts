@@ -10,7 +10,7 @@ import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
-import { hasTerminalSession, terminalEnd } from '../../stores/terminal-sessions.js';
+import { isTerminalRunning, terminalEnd } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
@@ -29,7 +29,7 @@ const FIRST_PROMPT_MS = 60_000;
 /** A report that fails is made again by the next watch. */
 const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.report(run.id, patch).catch(() => null);
 
-const isProgramRunning = (tabId: string | null) => tabId !== null && hasTerminalSession(tabId) && !terminalEnd(tabId);
+const isProgramRunning = (tabId: string | null) => tabId !== null && isTerminalRunning(tabId);
 
 /**
  * An agent waits in its tab when it has finished. Nobody would ever close those that run every hour, so the next run ends them.

@@ -37,7 +37,7 @@ export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'm
  * session would not see each other's work.
  */
 export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
-  const { uuid, resumeId, cli, cwd, status } = session;
+  const { uuid, resumeId, cli, cwd, pid, status } = session;
   if (!resumeId || !canResumeSession(session)) return null;
-  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, title: sessionLabel(session), fork: isLiveStatus(status) };
+  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, pid, title: sessionLabel(session), fork: isLiveStatus(status) };
 }
