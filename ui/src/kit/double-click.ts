@@ -11,3 +11,21 @@ export function dropSecondClick(event: MouseEvent): void {
   event.preventDefault();
   event.stopPropagation();
 }
+
+/** What stands above the page and may close with a click in it. */
+const POPUP = '[role=menu], [role=listbox], [role=dialog], [role=alertdialog]';
+
+/** The second click of a double click in a menu or dialog would hit whatever the first one has uncovered, such as another row. */
+export function keepDoubleClickInPlace(): () => void {
+  let clicked: Element | null = null;
+  const onClick = (event: globalThis.MouseEvent) => {
+    if (event.detail < 2 || !clicked || clicked.isConnected) {
+      clicked = (event.target as Element).closest(POPUP);
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  window.addEventListener('click', onClick, { capture: true });
+  return () => window.removeEventListener('click', onClick, { capture: true });
+}
