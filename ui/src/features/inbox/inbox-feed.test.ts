@@ -201,7 +201,9 @@ test('a failed QA check that was cleared comes back only with another error', as
 
 test('a session names its task and comes back when its status changes or it asks again', async () => {
   const old = session({ uuid: 'old', lastEventAt: Date.parse(ago(1500)) });
-  world.sessions = [session({ taskRef: 'v-4', resumeId: 'r' }), session({ uuid: 'x', taskRef: 'X-1', repo: 'shop' }), old];
+  const opened = session({ uuid: 'opened', title: null, tokensOutput: 0 });
+  const other = session({ uuid: 'x', taskRef: 'X-1', repo: 'shop' });
+  world.sessions = [session({ taskRef: 'v-4', resumeId: 'r' }), other, old, opened];
   const { push, useInbox, newsIn } = await start();
   const rows = () => useInbox.getState().items.filter(({ source }) => source === 'agent');
   expect(rows()).toMatchObject([

@@ -14,6 +14,10 @@ const SESSION_INBOX_TITLES: Partial<Record<SessionStatus, string>> = {
   done: 'Agent finished',
 };
 
+/** Such as an agent in a tab that came back at the last start, and ended with the app. It has finished nothing. */
+const wasOnlyOpened = ({ status, title, model, tokensOutput }: WorkspaceSession) =>
+  status === 'done' && title === null && model === null && tokensOutput === 0;
+
 /** By uniq id or by key. */
 const findMyTask = (ref: string, items: readonly MyTaskItem[]) =>
   items.find(item => item.task.uniq_id === ref || inboxTaskRef(item).key.toLowerCase() === ref.toLowerCase());
@@ -33,7 +37,7 @@ export function feedAgentSession(
   lastMoments.set(uuid, moment);
   const at = session.lastEventAt ?? session.startedAt ?? 0;
   const statusText = SESSION_INBOX_TITLES[status];
-  if (!statusText || !isFresh(at)) return false;
+  if (!statusText || !isFresh(at) || wasOnlyOpened(session)) return false;
 
   const found = taskRef ? findMyTask(taskRef, myTasks) : undefined;
   const task = found && inboxTaskRef(found);
