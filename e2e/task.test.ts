@@ -216,6 +216,19 @@ test('a server in trouble: it says so, keeps what was typed and works again', as
   await trouble.waitFor({ state: 'detached' });
 });
 
+test('the long name of a status or a type leaves the button beside it in sight', async () => {
+  const name = 'Implementierungsphase'.repeat(12);
+  const { statuses, types, tasks } = desktop.world;
+  const { custom_status_id, type_id } = tasks.need(4);
+  statuses.need(custom_status_id).name = name;
+  types.need(type_id).name = name;
+  await openTask();
+  await page.getByText(name).first().waitFor();
+  const pane = (await page.getByRole('tabpanel', { name: 'Fix login' }).boundingBox())!;
+  const preview = (await button('Preview app').boundingBox())!;
+  expect(preview.x + preview.width).toBeLessThanOrEqual(pane.x + pane.width);
+});
+
 test('a picture opens in the app; another file is saved where the user says', async () => {
   await openTask();
   await part('Files');

@@ -27,8 +27,8 @@ export function TaskMeta({ task, statuses }: { task: TaskDetail; statuses: reado
   const { label, hint, late } = dueSummary(task, useToday());
   return (
     <div className="mt-2 flex items-start gap-3 text-sm text-muted-foreground">
-      <div className="flex flex-1 flex-wrap items-center gap-x-3 gap-y-0.5">
-        <span className="flex min-h-6 flex-wrap items-center gap-1">
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 gap-y-0.5">
+        <span className="flex min-h-6 min-w-0 flex-wrap items-center gap-1">
           <StatusBadge name={task.status_name} color={currentStatus(task, statuses)?.color} />
           <PriorityBadge priority={task.priority} />
           <TaskTypeBadge shortName={task.type_short_name} name={task.type_name} />

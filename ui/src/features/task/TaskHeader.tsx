@@ -13,7 +13,12 @@ function AtWork({ taskUniqId }: { taskUniqId: string }) {
   const names = usePeopleAtWork(taskUniqId);
   if (!names) return null;
   return (
-    <Badge tone="info" icon={<Bot />} title={`Agents at work on this task: ${names}`} className="max-w-52 @max-[640px]:max-w-28">
+    <Badge
+      tone="info"
+      icon={<Bot />}
+      title={`Agents at work on this task: ${names}`}
+      className="max-w-52! @max-[640px]:max-w-28!"
+    >
       <span className="@max-[640px]:hidden">At work: </span>
       <bdi>{names}</bdi>
     </Badge>
