@@ -108,7 +108,7 @@ export function ListRow(row: ListRowProps) {
         </span>
       )}
       {trailing && (
-        <span id={`${id}-trailing`} className={cx(slot, 'relative gap-1.5')}>
+        <span id={`${id}-trailing`} className={cx(slot, 'relative max-w-1/2 gap-1.5')}>
           {trailing}
         </span>
       )}

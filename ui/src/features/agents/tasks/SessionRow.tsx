@@ -43,7 +43,7 @@ function MetaLine({ item: { session, agentLabel, userName }, showPerson }: { ite
       </span>
       {session.model && <span className="truncate @max-[680px]:hidden">{modelLabel(session.model)}</span>}
       {showPerson && (
-        <span className="flex min-w-0 items-center gap-1 @max-[480px]:hidden">
+        <span className="flex max-w-1/3 min-w-0 items-center gap-1 @max-[480px]:hidden">
           <User />
           <span className="truncate">{userName}</span>
         </span>

@@ -51,7 +51,7 @@ export function WikiArticle(props: WikiArticleProps) {
         <h1 dir="auto" className="text-2xl font-semibold select-text">
           {iconAndTitle(doc)}
         </h1>
-        <div className="mt-1.5 flex flex-wrap items-center gap-x-3 gap-y-1 text-sm text-muted-foreground">
+        <div className="mt-1.5 flex flex-wrap items-center gap-x-3 gap-y-1 text-sm wrap-anywhere text-muted-foreground">
           {status && <Badge>{status}</Badge>}
           {review && <Badge tone={reviewTone(doc.review_state)}>{review}</Badge>}
           <span>
