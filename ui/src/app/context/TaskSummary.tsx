@@ -1,5 +1,4 @@
 import { Bot } from 'lucide-react';
-import { isolated } from '#contract/text.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import { useAnswerInSight } from '../../api/answer.js';
 import { isOfTask } from '../../api/known-changes.js';
@@ -54,7 +53,7 @@ export function TaskSummary({ taskId, source }: { taskId: number; source: Source
       </div>
     );
   const { label, done, total } = taskProgress(task);
-  const heading = `#${task.case_no} ${isolated(task.title)}`;
+  const heading = `#${task.case_no} ${task.title}`;
   return (
     <div className="flat-sections">
       <header className="p-3">
