@@ -57,13 +57,15 @@ test('a question card sends once every question has an answer; typed text counts
   ];
   tell({ type: 'prompt', promptId: 'p', kind: 'question', questions });
   const write = (at: number, value: string) => fireEvent.change(screen.getAllByRole('textbox')[at]!, { target: { value } });
+  const pressEnter = () => act(async () => void fireEvent.keyDown(screen.getAllByRole('textbox')[1]!, { key: 'Enter' }));
   await click('B');
   await click('A');
   expect(button('Send answer')!.disabled).toBe(true);
+  await pressEnter();
   write(1, ' Soon ');
   await click('Send answer');
   write(0, 'Neither');
-  await click('Send answer');
+  await pressEnter();
   expect(answers.map(answer => JSON.stringify(answer))).toEqual([
     '{"answers":{"Which?":"B, A","__proto__":"Soon"}}',
     '{"answers":{"Which?":"Neither","__proto__":"Soon"}}',
