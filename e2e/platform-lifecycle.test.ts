@@ -3,6 +3,7 @@ import { cp, readFile, readlink, realpath, rm, symlink, writeFile } from 'node:f
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { portFile } from '../dev/pages.js';
 import { newFolder } from '../dev/test-folder.js';
 import { findBrowser } from '../src/platform/chromium/find.js';
 import { run } from '../src/system/run.js';
@@ -75,6 +76,26 @@ test('the browser killed: the app stops its child processes, offers to start aga
   await gone();
   await app.restart();
   await openWindow();
+});
+
+test('the first window closed while the rest of the app is still being made: the app ends without a word', async () => {
+  const slow = join(newFolder(), 'certificates');
+  await run('mkfifo', [slow]);
+  const whole = await TestApp.prepare({ env: { SSL_CERT_FILE: slow } });
+  onTestFinished(() => whole.stop());
+  await whole.restart();
+  const [port] = (await readFile(portFile(whole.dataDir), 'utf8')).split('\n');
+  const ask = (path: string) => fetch(`http://127.0.0.1:${port}/json/${path}`);
+  const id = await until('the window', async () => {
+    const targets = (await (await ask('list')).json()) as { id: string; url: string }[];
+    return targets.find(({ url }) => url.endsWith('/signin.html'))?.id;
+  });
+  await ask(`close/${id}`);
+  await until('the window to go', async () => !(await whole.windows().catch((): string[] => [])).includes('/signin.html'));
+  await writeFile(slow, '', { flag: 'r+' }); // which does not wait for a reader
+  expect(await whole.ended()).toBe(0);
+  expect(whole.output).not.toContain('The browser opens no window');
+  expect(await whole.asked('zenity')).toBe('');
 });
 
 test('an interface that is missing is told of, and shows once it is there', async () => {

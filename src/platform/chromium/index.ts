@@ -152,12 +152,13 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
           pageGone.emit({ window, url: page.url, reason: status === 'normal' ? 'clean-exit' : status, exitCode: errorCode });
       });
       const [page] = await Promise.all([firstPage, downloads.start(), sessions.start()]);
-      if (page) windows.openAhead(page);
+      if (page) windows.openAhead(page, () => void ending.end(0));
       Object.assign(platform, { windows, views, sessions, system, dialogs });
       if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // without it the windows only lack their icon
       return true;
     },
     async sayWhyNotStarted(message) {
+      if (ending.hasBegun()) return; // whoever ends it needs no reason
       console.error(message);
       if (!process.stderr.isTTY) await tell(message, ['Quit']);
     },

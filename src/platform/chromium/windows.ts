@@ -14,6 +14,8 @@ interface Opening {
 interface Ahead {
   opened: Promise<ChromiumWindow>;
   callFor(options: WindowOptions): void;
+  /** Called when the user closes it before that, which nobody else would hear of. */
+  onClosed(): void;
 }
 
 /** How often each window is asked for a sign of life, and how long it may take. */
@@ -76,12 +78,12 @@ export class ChromiumWindows implements Windows {
   }
 
   /** Begins to open the window that the first call of `open` will ask for, with this page. */
-  openAhead(page: string): void {
+  openAhead(page: string, onClosed: () => void): void {
     let callFor!: Ahead['callFor'];
     const known = new Promise<WindowOptions>(r => {
       callFor = r;
     });
-    this.#ahead = { opened: this.#openPage(page, known), callFor };
+    this.#ahead = { opened: this.#openPage(page, known), callFor, onClosed };
     this.#ahead.opened.catch(() => {}); // whoever calls for it hears of it
   }
 
@@ -98,7 +100,7 @@ export class ChromiumWindows implements Windows {
       const made = new Promise<ChromiumWindow>(r => {
         this.#next = { options: known, made: r };
       });
-      this.ready = within(BRIDGE_MS, made, null).catch(() => {}); // a window that is closed at once fails below
+      this.ready = known.then(() => within(BRIDGE_MS, made, null)).catch(() => {}); // a window that is closed at once fails below
       const { manifestId, origin, pipe } = this.browser;
       const launched = pipe.send('PWA.launch', { manifestId, url: origin + page }).then(() => made);
       const w = await within(OPEN_MS, launched, null).catch(e => {
@@ -131,7 +133,11 @@ export class ChromiumWindows implements Windows {
   }
 
   async #adopt(targetId: string, known: Promise<WindowOptions>): Promise<ChromiumWindow> {
-    const [page, options] = await Promise.all([this.browser.pipe.attach(targetId), known]);
+    const { pipe } = this.browser;
+    const offDestroyed = pipe.on('Target.targetDestroyed', p => {
+      if (p.targetId === targetId) this.#ahead?.onClosed();
+    });
+    const [page, options] = await Promise.all([pipe.attach(targetId), known]).finally(offDestroyed);
     const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
     w.pressed.on(key => void this.#press(w, key).catch(e => console.error('[menu]', e)));
     this.opening.emit(w);
