@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { RepoOverview } from '#contract/reposync.js';
 import { useAnswer, useAnswerInSight } from '../../api/answer.js';
+import { keepAnswer, keptAnswer } from '../../api/kept-answers.js';
 import { readStored, writeStored } from '../../stores/stored-values.js';
 
 const PROJECT_KEY = 'qv.repoSync.project';
@@ -11,16 +12,14 @@ function useLinkedRepos() {
   return { repos: error ? [] : (value ?? null), reposError: error, reposLoading: loading, reloadRepos: reload };
 }
 
-/** By the repository's root, the last overview for which GitHub answered. */
-const lastAnswered = new Map<string, RepoOverview>();
-
 /** Where GitHub gives no answer, the pull requests that were known stay. */
 async function askOverview(projectKey: string, fetch: boolean): Promise<RepoOverview> {
   const overview = await window.qv.repoSync.overview(projectKey, fetch);
   const { root, remoteUrl } = overview.repo;
   const { available, account, reason } = overview.github;
-  if (available) lastAnswered.set(root, overview);
-  const known = lastAnswered.get(root);
+  const keptUnder = `pull requests of ${root}`;
+  if (available) keepAnswer(keptUnder, overview);
+  const known = keptAnswer(keptUnder) as RepoOverview | undefined;
   if (available || known?.repo.remoteUrl !== remoteUrl) return overview;
   const requestOf = new Map(known.branches.map(({ name, pr }) => [name, pr]));
   return {
