@@ -21,6 +21,9 @@ export const clickAway = (button: Locator): Promise<void> =>
     if (!e.message.includes('has been closed')) throw e;
   });
 
+/** Playwright's own `title` gives "" for a page that the browser is asking about leaving. */
+export const titleOf = (page: Page): Promise<string> => page.evaluate(() => document.title);
+
 export interface TestOptions {
   /** The built program or a package; without it the file that QV_TEST_PACKAGE names, else the app itself. */
   program?: string;

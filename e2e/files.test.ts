@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { until } from './app.js';
+import { titleOf, until } from './app.js';
 import { app, desktop, page } from './signed-in.js';
 
 const FILE = '/scrum/api/tasks/4/files/1/download';
@@ -52,12 +52,12 @@ test('a download asks where to save, shows how far it is and leaves the whole fi
   const target = join(app.folder, 'saved.txt');
   await app.answer('zenity', target);
   const saved = ask((qv, path) => qv.downloadTaskFile(path, 'qd'), FILE);
-  await until('the progress', async () => (await page.title()).includes('50'));
+  await until('the progress', async () => (await titleOf(page)).includes('50'));
   answering!.end('more');
   await saved;
   expect(await readFile(target, 'utf8')).toBe('halfmore');
   expect(await app.asked('zenity')).toContain('plan.txt');
-  await expect.poll(() => page.title()).not.toContain('50');
+  await expect.poll(() => titleOf(page)).not.toContain('50');
 });
 
 test('with the session gone nothing is saved over a file, and the app asks to sign in', async () => {

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { sayResult } from '../dev/agents/model/script.js';
 import { OPEN_TO_PAGES } from '../dev/pages.js';
+import { titleOf } from './app.js';
 import {
   app,
   beforeStart,
@@ -165,7 +166,7 @@ test('a hostile answer runs nothing and loads nothing', async () => {
     expect(await replies().locator('script, img, iframe, link, style, [src], [onerror], [href]').allInnerTexts()).toEqual([
       'the one link',
     ]);
-    expect([asked, page.url(), await page.title()]).toEqual([[], address, expect.not.stringContaining('ran')]);
+    expect([asked, page.url(), await titleOf(page)]).toEqual([[], address, expect.not.stringContaining('ran')]);
   } finally {
     server.close();
   }

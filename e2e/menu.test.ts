@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { run } from '../src/system/run.js';
-import { clickAway, TestApp, until } from './app.js';
+import { clickAway, TestApp, titleOf, until } from './app.js';
 
 let server: StandIn;
 let app: TestApp;
@@ -124,7 +124,7 @@ test('fields of our own pages have that menu too, and the rest of them none', as
 
   await page.evaluate(() => addEventListener('contextmenu', e => (document.title = `used: ${e.defaultPrevented}`)));
   await page.getByRole('heading').click({ button: 'right' });
-  await until('the click', async () => (await page.title()) === 'used: true'); // or the browser would show its own
+  await until('the click', async () => (await titleOf(page)) === 'used: true'); // or the browser would show its own
   expect(await page.locator('qv-menu').count()).toBe(0);
 });
 

@@ -6,7 +6,7 @@ import dbus from 'dbus-native';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { run } from '../src/system/run.js';
-import { clickAway, TestApp, until } from './app.js';
+import { clickAway, TestApp, titleOf, until } from './app.js';
 import { TestPlatform } from './platform.js';
 
 let app: TestPlatform;
@@ -82,9 +82,9 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
     await app.run(p => (p.windows.all()[0]!.setProgress(null), p.windows.all()[0]!.setProgress(0.25)));
     return /quorvel\.desktop[^]*double 0.25[^]*boolean true/.test(heard);
   });
-  await expect.poll(() => page.title()).toBe('Platform – 25%');
+  await expect.poll(() => titleOf(page)).toBe('Platform – 25%');
   await app.run(p => p.windows.all()[0]!.setProgress(null));
-  await until('its end', async () => (await page.title()) === 'Platform');
+  await until('its end', async () => (await titleOf(page)) === 'Platform');
 });
 
 test('a notice shows its text as it is, whether or not its service reads markup, and tells of a failed start', async () => {

@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PDF_FRAME_ORIGIN } from '../src/contract/view.js';
-import { until } from './app.js';
+import { titleOf, until } from './app.js';
 import { TestPlatform } from './platform.js';
 import { sleep } from '../src/system/signal.js';
 
@@ -110,9 +110,9 @@ test("the browser's own ways to reload a page do what our menu does", async () =
   await page.evaluate(() => (document.title = 'Kept')); // a page that is loaded anew has its own title again
   await app.xdotool('key', 'XF86Reload');
   await until('the question', () => app.run((_, log) => log.includes('asked')));
-  expect(await page.title()).toBe('Kept');
+  expect(await titleOf(page)).toBe('Kept');
   await Promise.all([page.waitForEvent('load'), app.run(p => p.windows.all()[0]!.reload())]);
-  expect(await page.title()).toBe('Platform');
+  expect(await titleOf(page)).toBe('Platform');
 });
 
 /** One page that is all link. */
@@ -154,5 +154,5 @@ test.each([
     expect(address).toBe('http://127.0.0.1:9/help');
     await until('the window to go', async () => !String(await targets()).includes(address as string));
   }
-  expect(await page.title()).toBe('Platform');
+  expect(await titleOf(page)).toBe('Platform');
 });
