@@ -127,6 +127,16 @@ describe('status', () => {
     expect(engine.list()).toMatchObject([{ status }]);
   });
 
+  test.each([
+    [['UserPromptSubmit'], 'idle'],
+    [['PermissionRequest', 'Notification'], 'idle'],
+    [['UserPromptSubmit', 'Stop', 'Notification'], 'done'],
+  ])('an agent that is ended after %j is %s, for it has finished only if its turn was over', async (events, status) => {
+    const { engine } = trackedHome();
+    for (const event of [...events, 'SessionEnd']) await engine.applyHook(hook(event), process.pid);
+    expect(engine.list()).toMatchObject([{ status, pid: null }]);
+  });
+
   test('a next question has a time of its own, a reminder has not', async () => {
     let now = 1000;
     const { engine } = trackedHome({ now: () => now });

@@ -2,7 +2,7 @@
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import { AGENT_HEADER, KEY_HEADER, type HookServer } from './hook-server.js';
 import { askUser, workOn } from './questions.js';
-import { setPhase, type AgentSession, type Phase } from './session.js';
+import { isMidTurn, setPhase, type AgentSession, type Phase } from './session.js';
 
 const RELAY_TIMEOUT_S = 2;
 
@@ -26,14 +26,16 @@ function isAgentAtWork(task: unknown): boolean {
 }
 
 /** Null for a payload that says nothing about the phase. */
-export function phaseForClaudeHook(payload: unknown, { askedBy }: Pick<AgentSession, 'askedBy'>): Phase | null {
+export function phaseForClaudeHook(payload: unknown, session: Pick<AgentSession, 'askedBy' | 'phase'>): Phase | null {
   const { hook_event_name: event, source, background_tasks: tasks, agent_id: subagent } = recordOf(payload);
   // A subagent that got a No may end without another word. Otherwise its end says nothing of the session.
-  if (event === 'SubagentStop' && !askedBy.includes(textOf(subagent))) return null;
+  if (event === 'SubagentStop' && !session.askedBy.includes(textOf(subagent))) return null;
   // An automatic compaction starts the session anew in the middle of a turn.
   if (event === 'SessionStart' && source === 'compact') return null;
   // Another Stop follows when the agents in the background are done.
   if (event === 'Stop' && listOf(tasks).some(isAgentAtWork)) return 'working';
+  // An agent that is ended in the middle of its turn, as when the app quits, has not finished.
+  if (event === 'SessionEnd' && isMidTurn(session)) return 'idle';
   return CLAUDE_EVENT_PHASE.get(textOf(event)) ?? null;
 }
 
@@ -42,6 +44,7 @@ const TASK_HAS_ENDED = /^<task-notification>\s*<task-id>([^<]+)/;
 
 export function applyHookPhase(session: AgentSession, phase: Phase, payload: unknown, time: number): void {
   const { hook_event_name: event, agent_id: subagent, prompt } = recordOf(payload);
+  if (event === 'SessionEnd') session.agentPid = null;
   const endedTask = TASK_HAS_ENDED.exec(textOf(prompt))?.[1];
   // Whoever writes to the agent has mostly answered its questions. It reminds the user of one that still stands.
   const isFromUser = event === 'UserPromptSubmit' && !endedTask;

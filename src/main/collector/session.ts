@@ -189,6 +189,10 @@ export function setPhase(session: AgentSession, phase: Phase, time: number | nul
 /** A pending tool call counts as work, for a transcript cannot tell a permission prompt from a long command. */
 const isWork = (phase: Phase) => phase === 'working' || phase === PHASE_TOOL_WAIT;
 
+/** Also while it waits for an answer to its question. */
+export const isMidTurn = ({ phase, askedBy }: Pick<AgentSession, 'phase' | 'askedBy'>): boolean =>
+  isWork(phase) || askedBy.length > 0;
+
 function resolveStatus({ phase, lastEventAt }: AgentSession, now: number): SessionStatus {
   if (!isWork(phase)) return phase;
   return lastEventAt !== null && now - lastEventAt >= IDLE_AFTER_MS ? 'idle' : 'working';
@@ -232,7 +236,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   model: session.model,
   status: resolveStatus(session, now), // the held one lags while a scan is under way
   phaseSince: session.phaseSince,
-  pid: session.phase === 'done' ? null : session.agentPid,
+  pid: session.agentPid,
   midTurn: isWork(session.phase),
   title: session.title,
   startedAt: session.startedAt,
