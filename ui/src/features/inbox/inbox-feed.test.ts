@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { ActivityEntry } from '#contract/bridge.js';
-import { V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
+import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import type { NotificationInput } from '#contract/notify.js';
 import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
@@ -20,6 +20,7 @@ function startWorld() {
     notices: [] as object[],
     /** The end of the path that fails. */
     broken: 'nothing',
+    silent: false,
   });
   return {
     v4Connected: true,
@@ -38,7 +39,8 @@ let running: AbortController;
 
 function answer({ path, source }: ApiRequest) {
   if (source === 'v4' && !world.v4Connected) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
-  const { task, notices, broken } = source === 'v4' ? world.v4 : world.qd;
+  const { task, notices, broken, silent } = source === 'v4' ? world.v4 : world.qd;
+  if (silent) return new Promise<ApiResult>(() => {});
   const name = path.split('/').at(-1)!;
   const answers: Record<string, object> = {
     switcher: { all: [{ uniqId: `p-${source}`, name: 'Shop', shortName: source === 'v4' ? 'V' : 'D' }] },
@@ -238,8 +240,10 @@ test('the row of a session that has gone on elsewhere knows whether it works the
   expect([await newsIn(1), forks()]).toEqual([[], [false, false]]);
 });
 
-test('a session on a task that was created a moment ago names it too', async () => {
+test('a session on a task that was created a moment ago names it too, while the other server is silent', async () => {
   const { push, useInbox } = await start();
+  world.v4.silent = true;
+  tellOfChange({ source: 'v4' });
   const created = { ...world.qd.task, id: 5, uniq_id: 'new', case_no: 5, title: 'Greet' };
   world.qd.task = created;
   tellOfChange({ taskId: 5 });

@@ -63,9 +63,8 @@ export function startInboxFeed(signal: AbortSignal): void {
     if (myTasks.length === 0 && unheard.size > 0) return;
     const unnamed = sessions.filter(session => feedAgentSession(session, lastMoments, myTasks));
     if (unnamed.length === 0) return;
-    // Their rows stand already. They get their tasks' names once the projects with new tasks are read.
-    await answerOf(Promise.all(SOURCES.map(renewMyTasks)));
-    await pollSessions();
+    // Their rows stand already. They get their tasks' names once the projects with new tasks are read, from whichever server.
+    await Promise.all(SOURCES.map(source => answerOf(renewMyTasks(source)).then(pollSessions)));
   }
 
   async function pollTasks(source: Source): Promise<void> {
