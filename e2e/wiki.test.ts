@@ -272,6 +272,18 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await page.getByText('This page no longer exists, or it was archived.').waitFor();
 });
 
+test('a page that has gone stays as long as something that was written beside it is not saved', async () => {
+  await openFirstPage();
+  const comment = page.getByRole('textbox', { name: 'Add a comment' });
+  await comment.fill('Half written');
+  desktop.world.wiki.pages.remove(1);
+  await button('Reload page').click();
+  await page.getByText('This page no longer exists, or it was archived.').waitFor();
+  expect(await comment.inputValue()).toBe('Half written');
+  await comment.fill('');
+  await comment.waitFor({ state: 'detached' });
+});
+
 test('a server that is silent holds back nothing of the other, and is not taken for an empty one', async () => {
   v4.delay({ path: `${API}/**` }, 40_000);
   await startAnew();

@@ -13,6 +13,7 @@ import {
 } from '../../../api/wiki.js';
 import { toast } from '../../../kit/toaster.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
+import { hasDraftsOf, useDrafts } from '../../../stores/drafts.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 
 /** The server's codes for a page that cannot be had. */
@@ -52,11 +53,14 @@ export function useWikiPage(tabId: string, docId: number, source: Source) {
 
   const favourite = place.value?.favourite;
   const watching = watch.value?.page;
-  // After any other failure of a reload the page stays, and with it what is being typed beside it.
+  // After any other failure of a reload the page stays. A page that has gone stays too while something that was written beside
+  // it is not saved, so that its writer can copy the text.
   const gone = WIKI_PAGE_ERRORS.get(page.error ?? '');
+  const hasUnsavedText = useDrafts(() => hasDraftsOf(`page ${source} ${docId}`));
+  const known = gone && !hasUnsavedText ? undefined : page.value;
 
   return {
-    page: gone ? { ...page, value: undefined, error: gone } : page,
+    page: { ...page, value: known, error: gone ?? page.error },
     ancestors: place.value?.ancestors ?? [],
     title: loadedTitle || place.value?.title || 'Wiki page',
     favourite,
