@@ -121,14 +121,15 @@ test('a view that comes back starts with the last answer about its record, chang
   const first = show(1);
   await act(async () => calls[0]!.resolve('one'));
   first.unmount();
+  first.result.current.patch(value => `${value}, saved late`);
 
   expect(show(2).result.current).toMatchObject({ value: undefined, loading: true });
   const { result } = show(1);
-  expect(result.current).toMatchObject({ value: 'one', loading: true });
+  expect(result.current).toMatchObject({ value: 'one, saved late', loading: true });
   act(() => result.current.patch(value => `${value}, changed`));
-  expect(result.current).toMatchObject({ value: 'one, changed', loading: true });
+  expect(result.current).toMatchObject({ value: 'one, saved late, changed', loading: true });
   await act(async () => calls[2]!.resolve('one'));
-  expect(result.current.value).toBe('one, changed');
+  expect(result.current.value).toBe('one, saved late, changed');
   await act(async () => calls[3]!.reject(new Error('Gone.')));
-  expect(result.current).toMatchObject({ value: 'one, changed', error: 'Gone.', loading: false });
+  expect(result.current).toMatchObject({ value: 'one, saved late, changed', error: 'Gone.', loading: false });
 });

@@ -9,7 +9,7 @@
 // `useAnswer` remembers the question that it asked last. An answer to any other question is late and has no effect. The value
 // that it keeps belongs to a subject: as soon as `about` changes, the old value is gone, even before the new one is there.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { keepAnswer, keptAnswer } from './kept-answers.js';
+import { changeKeptAnswer, keepAnswer, keptAnswer } from './kept-answers.js';
 import { thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight, usePoll, type PollOptions } from './poll.js';
 import { useRenewal, type Renewal } from './renewal.js';
@@ -109,9 +109,21 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     // oxlint-disable-next-line react/exhaustive-deps
   }, [round]);
 
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+    };
+  }, []);
+
   const reload = useCallback(() => setReloads(n => n + 1), []);
   const patch = useCallback(
     (change: (value: T) => T) => {
+      if (isGone.current) {
+        if (keptUnder !== undefined) changeKeptAnswer(keptUnder, change);
+        return;
+      }
       setLast(old => {
         const own = ownOf(old);
         return own?.value === undefined ? old : { ...own, value: change(own.value) };
@@ -120,7 +132,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
       underWay.current = null;
       reload();
     },
-    [ownOf, reload],
+    [ownOf, reload, keptUnder],
   );
   const own = ownOf(last);
   const value = own?.value;

@@ -15,3 +15,9 @@ export function keepAnswer(question: string, value: unknown): void {
   const [oldest] = answers.keys();
   if (answers.size > LIMIT) answers.delete(oldest!);
 }
+
+/** For a change that is saved when its view has gone. */
+export function changeKeptAnswer<T>(question: string, change: (value: T) => T): void {
+  const kept = answers.get(question);
+  if (kept !== undefined) answers.set(question, change(kept as T));
+}
