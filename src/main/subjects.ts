@@ -260,6 +260,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     settings,
     request: request => data.dataRequest(serverOrigin(), request, session.handleSessionExpired),
     projectFolder: folders.projectFolder,
+    person: owner.person,
     hasWindow: () => getWorkbench() !== null,
     push,
     now: Date.now,

@@ -18,7 +18,7 @@ const queueOf = (...data: unknown[]): ApiResult => ({ ok: true, status: 200, dat
 function runnerIn(folder: string | null) {
   const settings = openSettings(join(newFolder(), 'settings.json'));
   settings.set({ signedIn: true, qaAutoRun: true });
-  const world = { now: 0, hasWindow: true, requests: 0, queue: queueOf(queued(7), queued(8, 'p-unlinked')) };
+  const world = { now: 0, person: 'ann', hasWindow: true, requests: 0, queue: queueOf(queued(7), queued(8, 'p-unlinked')) };
   const starts: QaStartRequest[] = [];
   const runner = createQaRunner({
     settings,
@@ -27,6 +27,7 @@ function runnerIn(folder: string | null) {
       return world.queue;
     },
     projectFolder: key => (key === 'p-web' ? folder : null),
+    person: () => world.person,
     hasWindow: () => world.hasWindow,
     push: async (_, start) => void starts.push(start as QaStartRequest),
     now: () => world.now,
@@ -104,6 +105,16 @@ test('the queue is asked only while the runner is on, the user signed in and no 
   expect(runner.qaStatus().lastCheck).toBeNull();
   await Promise.all([check(), check()]);
   expect(world.requests).toBe(1);
+});
+
+test('the runner is on only for the person who has turned it on, because its agents act in the name of whoever is signed in', async () => {
+  const { runner, world, check } = runnerIn(null);
+  expect(runner.setQaAutoRun(true).enabled).toBe(true);
+  world.person = 'bo';
+  await check();
+  expect([runner.qaStatus().enabled, world.requests]).toEqual([false, 1]);
+  world.person = 'ann';
+  expect(runner.qaStatus().enabled).toBe(true);
 });
 
 test.each([

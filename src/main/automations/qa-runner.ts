@@ -20,6 +20,8 @@ const PENDING_MS = 900_000;
 const MAX_RUNS_REMEMBERED = 500;
 const QA_RUNS_STARTED_MAX = 20;
 const QA_KIND = 'qa_agent';
+/** This setting holds who has turned the runner on; null when nobody knew. */
+const OWNER_KEY = 'qaAutoRunOwner';
 
 interface AgentQueueEntry {
   task: TaskIdentity & { taskId: number; taskKey: string };
@@ -55,6 +57,8 @@ export interface QaRunnerOptions {
   /** Asks the desktop server. */
   request: (request: ApiRequest) => Promise<ApiResult>;
   projectFolder: (projectKey: string) => string | null;
+  /** Who is signed in; null while nobody knows. */
+  person: () => string | null;
   hasWindow: () => boolean;
   push: Push;
   now: () => number;
@@ -62,13 +66,17 @@ export interface QaRunnerOptions {
 
 export type QaRunner = ReturnType<typeof createQaRunner>;
 
-export function createQaRunner({ settings, request, projectFolder, hasWindow, push, now }: QaRunnerOptions) {
+export function createQaRunner({ settings, request, projectFolder, person, hasWindow, push, now }: QaRunnerOptions) {
   const status: Omit<QaStatus, 'enabled'> = { lastCheck: null, queued: 0, started: [], error: null };
   /** By task: the start that was sent last and has not been confirmed. */
   const pending = new Map<number, QaStartRequest & { at: number }>();
   let running = false;
 
-  const isEnabled = () => settings.get('qaAutoRun') === true;
+  /** The agents act in the name of whoever is signed in, so they start only for the person who has turned this on. */
+  function isEnabled(): boolean {
+    const owner = settings.get(OWNER_KEY) ?? null;
+    return settings.get('qaAutoRun') === true && (owner === null || owner === person());
+  }
   const qaStatus = (): QaStatus => ({ enabled: isEnabled(), ...status });
   /** From task id to the commit that was tested last. Read it at each use: a confirmation may come in the middle of a check. */
   const qaRuns = () => recordOf(settings.get('qaRuns'));
@@ -132,7 +140,7 @@ export function createQaRunner({ settings, request, projectFolder, hasWindow, pu
     },
 
     setQaAutoRun(on: boolean): QaStatus {
-      settings.set({ qaAutoRun: on });
+      settings.set({ qaAutoRun: on, [OWNER_KEY]: person() });
       void runQaCheckNow();
       return qaStatus();
     },
