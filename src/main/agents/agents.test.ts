@@ -86,6 +86,23 @@ describe('finding tools', () => {
     expect(timesAsked()).toBe(2);
   });
 
+  test.each(['findAgent', 'resolveLaunch'] as const)(
+    '%s waits for the keys that only the shell of a terminal exports',
+    async ask => {
+      const { agents, home, env } = machineWith('claude');
+      const exports = "export API_KEY='one\ntwo=2' LANG=C.UTF-8 TERM=dumb";
+      writeFiles(home, {
+        '.bash_profile': '. ~/.bashrc',
+        '.bashrc': `case $- in *i*) ;; *) return;; esac\nsleep 0.5\n${exports}`,
+      });
+      Object.assign(env, { SHELL: '/bin/bash', LANG: 'de_DE.UTF-8' });
+      const before = { ...env };
+      await agents[ask]('claude');
+      expect(env).toMatchObject({ ...before, API_KEY: 'one\ntwo=2' });
+      expect(env).not.toHaveProperty('TERM');
+    },
+  );
+
   test.each(['printf Welcome', 'set -e'])('a login profile that does "%s" hides nothing', async profile => {
     const { tools, home, env } = machineWith('claude');
     writeFiles(home, { '.profile': `PATH="$PATH:${dirname(tools[0]!.path)}"\n${profile}` });

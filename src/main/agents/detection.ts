@@ -69,18 +69,36 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
-/** What the user can start by name in the app's own terminal: it lies on that shell's search path, or an alias leads to it. */
+/** They describe the shell that was asked, not what its user has set up. The app's time zone has to stay that of its page. */
+const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM', 'TZ'];
+
+/**
+ * An app that was started from a desktop menu has read no .bashrc or .zshrc, where many keep the keys of their agent tools. The
+ * tools would ask for a login there, and work in a terminal. What the app has already stays.
+ */
+function adoptVariables(env: NodeJS.ProcessEnv, exported: NodeJS.ProcessEnv): void {
+  for (const [name, value] of Object.entries(exported)) {
+    if (!NOT_ADOPTED.includes(name)) env[name] ??= value;
+  }
+}
+
+/**
+ * What the user can start by name in the app's own terminal: it lies on that shell's search path, or an alias leads to it.
+ * Afterwards `env` also has the variables that only this shell exports.
+ */
 async function findInTerminal(commands: string[], env: NodeJS.ProcessEnv, home: string): Promise<Found> {
   const [shell] = knownShells(env).flatMap(({ candidates, args }) =>
     candidates.filter(path => isAbsolute(path) && existsSync(path)).map(path => ({ path, args })),
   );
   if (!shell || process.platform === 'win32') return new Map();
   const names = commands.filter(command => PLAIN_NAME.test(command));
-  // It may be any shell, so this uses nothing that only some of them know.
-  const script = ['set +e', 'echo', ...names.map(name => `command -v ${name}`), 'printenv PATH'].join('; ');
-  const output = await askInteractiveShell(shell, script, { cwd: home, env });
-  const PATH = output.split('\n').at(-1);
-  return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH }))]);
+  // It may be any shell, so this uses nothing that only some of them know. A value may have several lines.
+  const script = ['set +e', String.raw`printf '\0'`, 'env -0', 'echo', ...names.map(name => `command -v ${name}`)].join('; ');
+  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env })).split('\0');
+  const output = parts.pop() ?? '';
+  const exported = Object.fromEntries(parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)]));
+  adoptVariables(env, exported);
+  return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH: exported['PATH'] }))]);
 }
 
 const commandsOf = (env: NodeJS.ProcessEnv) => [
@@ -107,6 +125,7 @@ function catalogueOf(found: Found, env: NodeJS.ProcessEnv): ToolCatalogue {
 }
 
 export interface DetectionOptions {
+  /** The app's own environment, not a copy: it gains what only the user's shell exports. */
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
   home: string;
@@ -119,11 +138,11 @@ export function createDetection({ env, home, now }: DetectionOptions) {
   const recent = () => (last && now() - last.at < CACHE_TTL_MS ? last : undefined);
 
   /** Asked once in each run of the app, and whenever the user looks again. */
-  let inTerminal: Promise<Found> | undefined;
-  const askTerminal = () => (inTerminal ??= findInTerminal(commandsOf(env), env, home));
+  let terminalFinds: Promise<Found> | undefined;
+  const askTerminal = () => (terminalFinds ??= findInTerminal(commandsOf(env), env, home));
 
   function look(force: boolean) {
-    if (force) inTerminal = undefined;
+    if (force) terminalFinds = undefined;
     const atOnce = findInstalled(commandsOf(env), env);
     const all = Promise.all([askTerminal(), atOnce]).then(finds => new Map(finds.flatMap(found => [...found])));
     return (last = { at: now(), atOnce, all });
@@ -135,10 +154,14 @@ export function createDetection({ env, home, now }: DetectionOptions) {
     return catalogueOf(await all, env);
   }
 
-  /** Answers as soon as this tool is found. Other tools may then count as missing although they are installed. */
+  /**
+   * Answers as soon as this tool can start. Other tools may then count as missing although they are installed. An agent may need
+   * a variable that only the user's shell exports, such as its key, and so waits for that shell.
+   */
   async function catalogueWith(toolId: string): Promise<ToolCatalogue> {
     const { atOnce, all } = recent() ?? look(false);
-    for (const found of [atOnce, all]) {
+    const isAgent = AGENTS.some(({ id }) => id === toolId);
+    for (const found of isAgent ? [all] : [atOnce, all]) {
       const catalogue = catalogueOf(await found, env);
       if (
         Object.values(catalogue)
@@ -154,7 +177,8 @@ export function createDetection({ env, home, now }: DetectionOptions) {
     const { name = id, bin } = AGENTS.find(agent => agent.id === id) ?? {};
     // A catalogue that is not recent is not made anew for one agent: on Windows that takes a program for every known tool.
     if (bin && !recent()) {
-      const path = (await findInstalled([bin], env)).get(bin) ?? (await askTerminal()).get(bin);
+      const [installed, inTerminal] = await Promise.all([findInstalled([bin], env), askTerminal()]);
+      const path = installed.get(bin) ?? inTerminal.get(bin);
       if (path && existsSync(path)) return { id, name, installed: true, path };
     }
     const known = (await catalogueWith(id)).agents.find(agent => agent.id === id);

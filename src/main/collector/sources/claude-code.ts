@@ -137,7 +137,9 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
 
 export const claudeCodeSource = ({ env, home }: Machine): TranscriptSource => ({
   cli: CLAUDE_SESSIONS,
-  folder: resolve(env['CLAUDE_CONFIG_DIR'] || join(home, '.claude')),
+  get folder() {
+    return resolve(env['CLAUDE_CONFIG_DIR'] || join(home, '.claude'));
+  },
   listTranscripts: (folder, since) => listTranscripts(join(folder, 'projects'), since),
   applyRecords(session, records) {
     for (const record of records) applyRecord(session, record);

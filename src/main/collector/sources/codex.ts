@@ -96,7 +96,9 @@ function applyRecord(session: AgentSession, record: JsonRecord): void {
 
 export const codexSource = ({ env, home }: Machine): TranscriptSource => ({
   cli: CLI,
-  folder: resolve(env['CODEX_HOME'] || join(home, '.codex')),
+  get folder() {
+    return resolve(env['CODEX_HOME'] || join(home, '.codex'));
+  },
   listTranscripts: (folder, since) => listTranscripts(join(folder, 'sessions'), since),
   applyRecords(session, records) {
     for (const record of records) applyRecord(session, record);
