@@ -14,7 +14,11 @@ test.each([
   ['<img src="x" onerror="x()"><input value="y"><p>text</p>', '<p>text</p>'],
   ['<a title="t" onclick="x()">no address</a>', `<a title="t" ${LINK}>no address</a>`],
   ['<a href="/tasks#1" target="_top">relative</a>', '<a href="/tasks#1" target="_blank" rel="noopener noreferrer">relative</a>'],
-  ['<table><tr><td onclick="x()">1</td></tr></table>', '<table><tbody><tr><td>1</td></tr></tbody></table>'],
+  ['<p><s class="a">No</s> <del>longer</del> <strike>so</strike></p>', '<p><s>No</s> <del>longer</del> <strike>so</strike></p>'],
+  [
+    '<table><tr><td onclick="x()" colspan="2" rowspan="x">1</td></tr></table>',
+    '<table><tbody><tr><td colspan="2">1</td></tr></tbody></table>',
+  ],
   ['<svg><a href="javascript:x()"><text>drawn</text></a></svg>', `<a ${LINK}>drawn</a>`],
   ['<template><img src=x></template><p><b>open', '<p><b>open</b></p>'],
 ])('%s', (html, clean) => {

@@ -1,10 +1,13 @@
 // People write descriptions and comments as HTML, and this page can start programs: what they wrote is built anew from the
 // few elements that text needs. Every place that shows or saves such HTML goes through here.
 
-const ALLOWED_TAGS = new Set(
-  `a b blockquote br code div em h1 h2 h3 h4 hr i li ol p pre span strong sub sup table tbody td th thead tr u ul`.split(' '),
-);
+const ALLOWED_TAGS = new Set([
+  ...'a b blockquote br code del div em h1 h2 h3 h4 hr i li ol p pre s span strike strong sub sup u ul'.split(' '),
+  ...'table tbody td th thead tr'.split(' '),
+]);
 const ALLOWED_ATTRIBUTES = ['href', 'title', 'target', 'rel'];
+/** Without them the cells of a table would stand under the wrong headings. */
+const SPANS = ['colspan', 'rowspan'];
 /** These elements are removed with their content. Of other unknown elements the text is kept. */
 const DROPPED_TAGS = new Set(['script', 'style', 'iframe', 'object', 'embed', 'form']);
 const SAFE_SCHEMES = ['http', 'https', 'mailto'];
@@ -21,6 +24,13 @@ function cleanLink(link: Element, from: Element): void {
     if (ALLOWED_ATTRIBUTES.includes(name) && (name !== 'href' || isSafeLink(value))) link.setAttribute(name, value);
   link.setAttribute('rel', 'noopener noreferrer');
   link.setAttribute('target', '_blank');
+}
+
+function copySpans(cell: Element, from: Element): void {
+  for (const name of SPANS) {
+    const span = Number(from.getAttribute(name));
+    if (span > 1) cell.setAttribute(name, String(span));
+  }
 }
 
 /** What takes the place of an element, when it is not to be cleaned like the others. */
@@ -43,6 +53,7 @@ function copyElement(element: Element, to: Element, replace: Replacement): void 
   if (!ALLOWED_TAGS.has(tag)) return copyChildren(element, to, replace);
   const clean = to.appendChild(to.ownerDocument.createElement(tag));
   if (tag === 'a') cleanLink(clean, element);
+  if (tag === 'td' || tag === 'th') copySpans(clean, element);
   copyChildren(element, clean, replace);
 }
 
