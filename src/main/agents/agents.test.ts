@@ -29,14 +29,21 @@ function machineWith(...commands: string[]) {
 }
 
 test("a child's environment lacks the session that started the app, and the user's values beat the defaults", () => {
-  expect(childEnv({}, { CLAUDECODE: '1', CLAUDE_CONFIG_DIR: '/c' })).toEqual({
-    CLAUDE_CONFIG_DIR: '/c',
-    ENABLE_TOOL_SEARCH: 'auto:1',
-  });
-  expect(childEnv({ CLAUDE_EFFORT: 'low' }, { ENABLE_TOOL_SEARCH: 'false' })).toEqual({
+  const plain = childEnv({}, { CLAUDECODE: '1', CLAUDE_CONFIG_DIR: '/c' });
+  expect(plain).toMatchObject({ CLAUDE_CONFIG_DIR: '/c', ENABLE_TOOL_SEARCH: 'auto:1' });
+  expect(plain).not.toHaveProperty('CLAUDECODE');
+  expect(childEnv({ CLAUDE_EFFORT: 'low' }, { ENABLE_TOOL_SEARCH: 'false' })).toMatchObject({
     CLAUDE_EFFORT: 'low',
     ENABLE_TOOL_SEARCH: 'false',
   });
+});
+
+test.each([
+  [{}, '127.0.0.1,localhost'],
+  [{ NO_PROXY: 'localhost,acme.test' }, 'localhost,acme.test,127.0.0.1'],
+  [{ no_proxy: '*', NO_PROXY: '*' }, '*'],
+])('with %j, agents reach the bridge past any proxy', (own, exceptions) => {
+  expect(childEnv({}, own)).toMatchObject({ no_proxy: exceptions, NO_PROXY: exceptions });
 });
 
 describe('finding tools', () => {

@@ -24,10 +24,21 @@ const SESSION_ONLY_VARS = [
 /** The bridge's tool schemas take about 6% of the context, and Claude Code by itself defers them only past 10%. */
 const AGENT_DEFAULTS = { ENABLE_TOOL_SEARCH: 'auto:1' };
 
+/** Here are the bridge and the dev servers. A request that goes by way of a proxy would look for them on the proxy's machine. */
+const LOOPBACK = ['127.0.0.1', 'localhost'];
+
+/** Some tools read only one of the two variables. */
+function withLoopbackDirect(env: Environment): Environment {
+  const own = env['no_proxy'] || env['NO_PROXY'] || '';
+  if (own === '*') return env;
+  const exceptions = [...new Set([...own.split(','), ...LOOPBACK])].filter(Boolean).join(',');
+  return { ...env, no_proxy: exceptions, NO_PROXY: exceptions };
+}
+
 /** Makes a whole environment, which must replace the app's own and not be merged with it. */
 export function childEnv(extra: Environment = {}, appEnv = process.env): Environment {
   const inherited = Object.entries(appEnv).filter(([name, value]) => value !== undefined && !SESSION_ONLY_VARS.includes(name));
-  return { ...AGENT_DEFAULTS, ...(Object.fromEntries(inherited) as Environment), ...extra };
+  return withLoopbackDirect({ ...AGENT_DEFAULTS, ...(Object.fromEntries(inherited) as Environment), ...extra });
 }
 
 /**
