@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
+import { until } from './app.js';
 import { app, button, desktop, model, openTabs, page, reloadPage, startAnew, v4, withAgents } from './signed-in.js';
 import { shows } from './terminal.js';
 
@@ -24,6 +25,8 @@ async function choose(text: string | RegExp, ...entries: string[]): Promise<void
 
 test('a comment and a mention arrive, open their place, and stay away once they are cleared', async () => {
   await startAnew();
+  // A comment is news only on a task that the inbox has seen before, and either server may be the last to answer.
+  await until('the tasks of v4', () => page.evaluate(() => String(qvStored['qv.inbox.tasks']).includes('"v4-4"')));
   const created = new Date().toISOString();
   v4.world.comments.add({ task_id: 4, user_id: 8, body: 'Look', created });
   const mention = { user_id: 7, type: 'mention', actor_id: 8, document_id: 1, is_read: false, created };

@@ -200,6 +200,7 @@ test("the workbench's menu shows what is on, and quits", async () => {
 
   await page.getByRole('button', { name: 'Hide sidebar' }).click();
   await open('Help');
+  await item(page, 'About Quorvel').waitFor();
   expect((await labels(page)).slice(-3)).toEqual(['Quorvel Help Center', 'Check for Updates...', 'About Quorvel']);
   await item(page, 'About Quorvel').click();
   await until('the box', async () => (await app.asked('zenity')).includes('Version 1.0.0'));

@@ -89,7 +89,7 @@ test('a build takes the next version when it ends, and nothing that is old, forg
   offer(next, ours, '<ul><li>Faster</li></ul>');
   const damage: [typeof spoil, RegExp][] = [
     [build => build.subarray(0, build.length / 2), /^The update could not be downloaded: .+\.$/],
-    [build => build.fill(0, 1_000_000, 1_000_001), /^The downloaded update is damaged/],
+    [build => build.fill(build[1_000_000]! ^ 1, 1_000_000, 1_000_001), /^The downloaded update is damaged/],
   ];
   for (const [how, error] of damage) {
     spoil = how;

@@ -122,10 +122,11 @@ test('an agent is told when the dev server is down, and goes on in the same tab 
   const address = page.getByRole('textbox', { name: 'Dev server address' });
   await address.fill('localhost:51');
   await address.dispatchEvent('focusout'); // as when the user turns to another window
-  expect(await openShop()).toEqual({ url: site, title: 'Shop' });
+  const banner = page.getByText(`Agent is using the preview: Opening ${site}`);
+  const [opened] = await Promise.all([openShop(), banner.waitFor()]); // it goes after a few seconds
+  expect(opened).toEqual({ url: site, title: 'Shop' });
   expect(await address.inputValue(), 'what the user is typing').toBe('localhost:51');
   expect((await openTabs()).filter(title => title.includes('Agent preview'))).toHaveLength(1);
-  await page.getByText(`Agent is using the preview: Opening ${site}`).waitFor();
 });
 
 test('it reads, types, clicks and reports a bug while the tab is hidden, and never reads a password', async () => {
@@ -223,7 +224,7 @@ test('nothing takes the preview off this machine, and its page gets no permissio
 test("the user's stop holds for every tool, also when the page starts anew, until it is lifted", async () => {
   await showTab('Agent preview');
   await openShop();
-  await button('Stop').click();
+  await Promise.all([say('snapshot'), button('Stop').click()]); // the button goes a few seconds after each call
   await button('Allow agent').waitFor();
   const STOPPED = 'The user stopped agent control of this preview.';
   expect(await say('open', { url: site })).toContain(STOPPED);
