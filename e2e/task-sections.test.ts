@@ -47,11 +47,15 @@ test('wiki pages are unlinked, and found and linked', async () => {
   await page.getByText('No wiki pages linked.').waitFor();
   expect(links()).toEqual([]);
   await button('Link page').click();
-  desktop.fail({ path: '/wiki/docs/api/search', times: 1 }, { status: 500, error: 'Asleep.' });
+  const search = { path: '/wiki/docs/api/search' };
+  desktop.fail(search, 'hang');
   await page.keyboard.type('zebra');
   await page.getByText('Searching...').waitFor();
-  await page.getByText('Asleep.').waitFor();
+  desktop.fail(search, { status: 500, error: 'Asleep.' });
   await page.keyboard.type('s');
+  await page.getByText('Asleep.').waitFor();
+  desktop.clearRules();
+  await page.keyboard.type('!');
   await page.getByText('No pages match.').waitFor();
   await page.keyboard.press('Control+a');
   await page.keyboard.type(' sign ');
