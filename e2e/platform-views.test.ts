@@ -417,13 +417,9 @@ test("the console, the browser's own words included, by four levels", async () =
         ),
     id,
   );
-  await until('the last message', async () => {
-    const all = await app.run((_, log) => log as string[]);
-    return all.length >= 5 && all;
-  });
-  const all = await heard();
+  const all: string[] = [];
+  await until('the last message', async () => all.push(...(await heard())) && all.join('\n').includes('error Error: e'));
   expect(all.slice(0, 4)).toEqual(['verbose a', 'info b {}', 'warning c', 'error d']);
-  expect(all.join('\n')).toContain('error Error: e');
 });
 
 test('a right click tells what can be done there', async () => {
