@@ -135,15 +135,19 @@ test('the QA agent starts on a pull request and on each new push, has that commi
   await page.getByText('ALP-6, pull request #1').waitFor();
   const second = push('second');
   // A check that is asked for does nothing while a timed one is under way.
-  const checkNow = () => page.evaluate('qv.qa.checkNow()').then(openTabs);
-  await expect.poll(checkNow, { timeout: 90_000, interval: 1000 }).toHaveLength(3);
+  const checkNow = () => page.evaluate(() => window.qv.qa.checkNow());
+  const patiently = { timeout: 90_000, interval: 1000 };
+  await expect.poll(() => checkNow().then(openTabs), patiently).toHaveLength(3);
   await expectTested('second', second);
 
   // The user goes on working where the branch is checked out.
   await writeFile(join(app.folder, 'shop-worktrees/ALP-6/mail.txt'), 'half written');
   push('third');
-  await checkNow();
-  await page.getByText(/^QA for ALP-6 not started: .*ALP-6 has changes/).waitFor();
+  const pushed = Date.now();
+  await Promise.all([
+    page.getByText(/^QA for ALP-6 not started: .*ALP-6 has changes/).waitFor(),
+    expect.poll(async () => Date.parse((await checkNow()).lastCheck!), patiently).toBeGreaterThanOrEqual(pushed),
+  ]);
 
   await startAnew(); // the inbox asks at once when the page loads, and else once a minute
   await page
