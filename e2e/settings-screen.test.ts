@@ -170,6 +170,17 @@ test('running work ends with the v4 connection, a sign-out or a reload only if t
   await logIn(app, v4, 'ann.lee@quorvel.test');
   await isAsked('Reload the window to show your v4 projects?');
   await button('Disconnect').waitFor();
+
+  // When its session ends, the settings in sight tell of it as the banner does, and so once it is connected again.
+  v4.endSessions();
+  await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'v4' }));
+  const banner = page.getByText('Your v4 production session ended.');
+  await banner.waitFor();
+  await button('Connect').click();
+  await logIn(app, v4, 'ann.lee@quorvel.test');
+  await button('Disconnect').waitFor();
+  await banner.waitFor({ state: 'detached' });
+
   await button(/^Alpha/).click();
   await page.getByRole('option', { name: 'Vega' }).waitFor();
   expect(await running()).toBe(1);

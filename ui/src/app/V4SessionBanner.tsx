@@ -4,22 +4,19 @@ import { sentenceOf } from '../api/sentence.js';
 import { Button } from '../kit/button.js';
 import { Callout } from '../kit/callout.js';
 import { toast } from '../kit/toaster.js';
-import { refreshProjects } from '../stores/use-project.js';
+import { connectV4, useV4Session } from '../stores/v4-session.js';
 
 /** Between the tabs and the panes, when v4 production has ended the session. */
 export function V4SessionBanner() {
-  const [ended, setEnded] = useState(false);
+  const { hasEnded } = useV4Session();
   const [reconnecting, setReconnecting] = useState(false);
-  useEffect(() => window.qv.onLiveSignedOut(() => setEnded(true)), []);
-  if (!ended) return null;
+  useEffect(() => window.qv.onLiveSignedOut(() => useV4Session.setState({ hasEnded: true })), []);
+  if (!hasEnded) return null;
 
   const reconnect = async () => {
     setReconnecting(true);
     try {
-      if (await window.qv.liveSignIn()) {
-        setEnded(false);
-        void refreshProjects();
-      }
+      await connectV4();
     } catch (e) {
       toast.error(sentenceOf(e));
     }
@@ -35,7 +32,7 @@ export function V4SessionBanner() {
           <Button size="sm" disabled={reconnecting} onClick={() => void reconnect()}>
             {reconnecting ? 'Waiting for sign-in...' : 'Reconnect'}
           </Button>
-          <Button size="sm" kind="quiet" onClick={() => setEnded(false)}>
+          <Button size="sm" kind="quiet" onClick={() => useV4Session.setState({ hasEnded: false })}>
             Dismiss
           </Button>
         </>

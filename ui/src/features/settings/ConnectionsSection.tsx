@@ -1,9 +1,9 @@
-import { useAnswer } from '../../api/answer.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { fetchMyProfile } from '../../api/profile.js';
 import { Button } from '../../kit/button.js';
 import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
-import { refreshProjects } from '../../stores/use-project.js';
+import { connectV4, useV4Session } from '../../stores/v4-session.js';
 import { RowWarning } from './RowWarning.js';
 
 function signedInTo(address: string, who: string | undefined): string {
@@ -12,8 +12,9 @@ function signedInTo(address: string, who: string | undefined): string {
 }
 
 export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefined }) {
-  const status = useAnswer(() => window.qv.liveStatus(), []);
-  const { value: profile } = useAnswer(fetchMyProfile, []);
+  const { hasEnded } = useV4Session();
+  const status = useAnswerInSight(() => window.qv.liveStatus(), [], { reloadOn: hasEnded });
+  const { value: profile, error: desktopTrouble } = useAnswerInSight(fetchMyProfile, []);
   const [busy, save] = useSaving();
   const v4 = status.value?.signedIn ? status.value : undefined;
   const trouble = status.value?.trouble;
@@ -23,9 +24,13 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
   const switchV4 = () =>
     save(async () => {
       if (isConnected) await window.qv.liveSignOut();
-      else if (await window.qv.liveSignIn()) void refreshProjects();
+      else await connectV4();
       status.reload();
     });
+  const desktopHint = () => {
+    if (desktopTrouble !== undefined) return `Signed in. ${desktopTrouble}`;
+    return serverUrl && profile ? signedInTo(serverUrl, desktopEmail) : 'Signed in';
+  };
   const v4Hint = () => {
     if (v4) return signedInTo(v4.origin, v4Email || v4.user?.name || 'you');
     if (trouble !== undefined) return `Connected. ${trouble}`;
@@ -37,8 +42,8 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
       title="Connections"
       description="Projects from v4 production are read and written on v4; projects created here stay on the desktop server. The wiki follows each project's server; Agent Board is on the desktop server."
     >
-      <SettingsRow label="Desktop server" hint={serverUrl && profile ? signedInTo(serverUrl, desktopEmail) : 'Signed in'}>
-        <span className="text-muted-foreground">Connected</span>
+      <SettingsRow label="Desktop server" hint={desktopHint()}>
+        {!desktopTrouble && <span className="text-muted-foreground">Connected</span>}
       </SettingsRow>
       <SettingsRow label="v4 production" hint={v4Hint()}>
         <Button busy={busy || status.loading} onClick={switchV4}>
