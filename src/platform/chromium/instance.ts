@@ -85,7 +85,11 @@ export async function lockInstance(
   take: Take,
   mayStart: () => Promise<boolean>,
 ): Promise<boolean> {
-  await mkdir(dataDir, { recursive: true, mode: 0o700 });
+  const cannotWrite = `Quorvel cannot write to ${dataDir}.`;
+  // Node.js says of a read-only disk that the folder does not exist.
+  await mkdir(dataDir, { recursive: true, mode: 0o700 }).catch((cause: Error) => {
+    throw new Error(cannotWrite, { cause });
+  });
   if (process.platform === 'win32') return lockPipe(dataDir, argv, take);
 
   // The path of a socket may have only about 100 characters. Linux has a short one for every open folder.
@@ -101,7 +105,7 @@ export async function lockInstance(
     // Listens under a name of its own first, so that the common one always leads to somebody who answers.
     rmSync(own, { force: true });
     const server = await listen(own, take);
-    if (!server) throw new Error(`Quorvel cannot write to ${dataDir}.`);
+    if (!server) throw new Error(cannotWrite);
     chmodSync(own, 0o600);
     const mine = identityOf(own);
     takeAddress(address, own, seen);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { lockInstance } from './instance.js';
 import { whyNotStarted } from './start-failure.js';
 
 const lock = (
@@ -23,4 +24,10 @@ test.each([
   ['nothing', '', /\(it ended at once\)\. Install a current Chromium/],
 ])('a browser that ends for %s', (_, said, sentence) => {
   expect(whyNotStarted({ program: '/b', profile: '/p', reason: 'it ended at once', ended: true, said })).toMatch(sentence);
+});
+
+test('a folder for the data that cannot be made is named', async () => {
+  const folder = `${import.meta.filename}/data`;
+  const mayStart = () => Promise.resolve(true);
+  await expect(lockInstance(folder, [], () => true, mayStart)).rejects.toThrow(`Quorvel cannot write to ${folder}.`);
 });
