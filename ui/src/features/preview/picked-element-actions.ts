@@ -21,12 +21,23 @@ export function sendToChat(element: PickedElement): void {
   writeToChat({ source: 'preview', label, text: describePickedElement(element) });
 }
 
+async function capturePreview(view: ViewElement | null): Promise<Blob> {
+  const picture = await view?.capture();
+  if (!picture?.size) throw new Error('the preview had nothing to capture');
+  return picture;
+}
+
+/** Begins at once: by the time a slow server has the comment or the task, the preview may show another page. */
+function takeScreenshot(view: ViewElement | null): Promise<Blob> {
+  const picture = capturePreview(view);
+  picture.catch(() => {}); // told once there is something to attach it to
+  return picture;
+}
+
 /** Never fails: the comment or the task is there already. */
-async function attachPreviewScreenshot(view: ViewElement | null, taskId: number, source: Source): Promise<void> {
+async function attachPreviewScreenshot(picture: Promise<Blob>, taskId: number, source: Source): Promise<void> {
   try {
-    const picture = await view?.capture();
-    if (!picture?.size) throw new Error('the preview had nothing to capture');
-    await uploadTaskAttachment({ taskId, source }, picture, screenshotFileName('preview'));
+    await uploadTaskAttachment({ taskId, source }, await picture, screenshotFileName('preview'));
   } catch (error) {
     toast.warning(`The screenshot was not attached: ${sentenceOf(error)}`);
   }
@@ -34,8 +45,9 @@ async function attachPreviewScreenshot(view: ViewElement | null, taskId: number,
 }
 
 export async function commentOnTask(element: PickedElement, view: ViewElement | null, task: PreviewTask): Promise<void> {
+  const picture = takeScreenshot(view);
   await addTaskComment(task.taskId, describePickedElementHtml(element), task.taskSource);
-  await attachPreviewScreenshot(view, task.taskId, task.taskSource);
+  await attachPreviewScreenshot(picture, task.taskId, task.taskSource);
   toast.success(`Added to ${task.taskKey} as a comment`);
 }
 
@@ -62,8 +74,9 @@ async function createUiIssueTask(element: PickedElement, { projectId, projectKey
 
 export async function reportAsTask(element: PickedElement, view: ViewElement | null, project: IssueProject): Promise<void> {
   const { source } = project;
+  const picture = takeScreenshot(view);
   const { id, case_no, title } = await createUiIssueTask(element, project);
-  await attachPreviewScreenshot(view, id, source);
+  await attachPreviewScreenshot(picture, id, source);
   const onClick = () => void openTaskTab({ id, title }, source);
   toast.success(`Created #${case_no} ${title}`, { action: { label: 'Open', onClick } });
 }
