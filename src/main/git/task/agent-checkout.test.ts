@@ -40,15 +40,23 @@ test('a task gets one worktree beside the repository, with a hidden marker, howe
 });
 
 test('a failed add takes back what it made, and nothing else', async () => {
-  const repo = localRepository({ 'a.txt': 'a' });
-  repo.write({ '.git/hooks/post-checkout': '#!/bin/sh\necho No. >&2; exit 1' });
-  chmodSync(join(repo.folder, '.git/hooks/post-checkout'), 0o755);
-  await expect(createTaskWorktree(repo.folder, task)).rejects.toThrow('No.');
+  const repo = localRepository({ '.gitattributes': '*.key filter=crypt\n', 'a.key': 'a' });
+  repo.git('config', 'filter.crypt.required', 'true');
+  repo.git('config', 'filter.crypt.smudge', 'no-such-program');
+  await expect(createTaskWorktree(repo.folder, task)).rejects.toThrow('a.key: smudge filter crypt failed');
   expect(repo.git('branch', '--list', BRANCH)).toBe('');
   repo.git('branch', BRANCH);
-  await expect(createTaskWorktree(repo.folder, task)).rejects.toThrow('No.');
+  await expect(createTaskWorktree(repo.folder, task)).rejects.toThrow('a.key');
   expect(repo.git('branch', '--list', BRANCH)).toContain(BRANCH);
   expect(existsSync(worktreeBeside(repo))).toBe(false);
+});
+
+test('a worktree whose files are all there is used, although a hook has failed after it was made', async () => {
+  const repo = localRepository({ 'a.txt': 'a' });
+  repo.write({ '.git/hooks/post-checkout': '#!/bin/sh\n[ -f package.json ] && npm install' });
+  chmodSync(join(repo.folder, '.git/hooks/post-checkout'), 0o755);
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path: worktreeBeside(repo), branch: BRANCH });
+  expect(checkoutAt(worktreeBeside(repo)).read('a.txt')).toBe('a');
 });
 
 test('a deleted worktree is made again, unless it is locked as one on an absent disk is', async () => {

@@ -1,6 +1,6 @@
 // Gives a task a working copy of its own beside the repository. Only local git is used: nothing is fetched or pushed.
 import { existsSync } from 'node:fs';
-import { lstat, readFile, readdir } from 'node:fs/promises';
+import { lstat, readFile, readdir, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
@@ -101,6 +101,15 @@ async function findPlace(
   throw new Error(`There is no free folder in ${folder}.`);
 }
 
+/**
+ * Whether a failed add has made the worktree all the same, and only a hook failed after it, as one does that finds no npm. Git keeps a
+ * new worktree locked until all of its files are there, and removes it when that fails.
+ */
+async function isComplete(root: string, path: string): Promise<boolean> {
+  const made = await realpath(path);
+  return (await listWorktrees(root)).some(other => other.path === made && !other.locked);
+}
+
 /** `listed` may hold the branch, but only in worktrees that are gone. Answers whether the branch is new. */
 async function addWorktree(root: string, listed: Worktree[], path: string, branch: string, start: string): Promise<boolean> {
   const holders = listed.filter(other => other.branch === branch);
@@ -119,6 +128,7 @@ async function addWorktree(root: string, listed: Worktree[], path: string, branc
     await git(root, ['-c', 'core.longpaths=true', 'worktree', 'add', '--quiet', ...target], WORKTREE_ADD_TIMEOUT_MS);
     return isNew;
   } catch (error) {
+    if (await isComplete(root, path).catch(() => false)) return isNew;
     // An interrupted add leaves its worktree locked, which takes the second --force.
     await run('git', root, ['worktree', 'remove', '--force', '--force', path], GIT_TIMEOUT_MS);
     if (isNew) await run('git', root, ['branch', '-D', branch], GIT_TIMEOUT_MS);
