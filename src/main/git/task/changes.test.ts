@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
+import { checkoutAt } from '../../../../dev/github/checkout.js';
 import { localRepository } from '../../../../dev/test-repository.js';
 import { parseDiffByPath } from '../../../../ui/src/features/git/diff/parse-diff.js';
 import { MAX_DIFF_BYTES } from '../diff-text.js';
@@ -112,6 +113,20 @@ test('a commit holds the chosen files and nothing else', async () => {
   expect(repo.committed()).toEqual(['fresh', 'moved', 'moved-to', 'reused', 'reused-to']);
   expect(repo.git('status', '--porcelain')).toBe('M  staged\n?? reused');
   expect(repo.read('reused')).toBe('another file');
+});
+
+test('of a submodule only another commit can be committed', async () => {
+  const repo = taskRepository({ a: '1' });
+  repo.git('init', '--quiet', 'lib');
+  const lib = checkoutAt(join(repo.folder, 'lib'));
+  lib.commit('One', { b: '1' });
+  repo.commit('Add the library');
+  lib.write({ b: '2' });
+  expect((await taskStatus(repo.folder, task)).files).toMatchObject([{ path: 'lib' }]);
+  await expect(repo.commitOnly('lib')).rejects.toThrow('lib is a repository of its own. Commit its changes there first.');
+  lib.commit('Two');
+  await repo.commitOnly('lib');
+  expect(repo.committed()).toEqual(['lib']);
 });
 
 test("files and folders that have taken each other's place are committed together", async () => {
@@ -247,6 +262,10 @@ test('during a merge nothing is committed, and on a detached head the branch has
   await expect(repo.commitOnly('b')).rejects.toThrow('Git is in the middle of a merge here');
 
   repo.git('merge', '--abort');
+  expect(() => repo.git('revert', '--no-edit', 'main')).toThrow();
+  repo.write({ c: 'c' });
+  await expect(repo.commitOnly('c')).rejects.toThrow('Git is in the middle of a merge here');
+  repo.git('revert', '--abort');
   repo.git('switch', '--quiet', '--detach');
   expect((await repo.diff()).unavailable).toBe('The task branch is not checked out anywhere, so it has no uncommitted changes.');
   await expect(repo.commitOnly('a')).rejects.toThrow('so there is nothing to commit.');

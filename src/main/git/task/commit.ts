@@ -1,4 +1,6 @@
 // Lists a task's uncommitted files, and commits the chosen ones and nothing else, whatever is staged.
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
 import {
@@ -32,6 +34,12 @@ export async function taskStatus(folder: string, task: TaskIdentity): Promise<Ta
 }
 
 const noChanges = (path: string) => new Error(`${path} has no uncommitted changes. Refresh and try again.`);
+
+/** Git lists a submodule as changed also where only its own files are, which no commit of this repository can hold. */
+async function nothingToCommit(checkout: string, path: string): Promise<Error> {
+  const isFolder = (await lstat(join(checkout, path)).catch(() => null))?.isDirectory();
+  return isFolder ? new Error(`${path} is a repository of its own. Commit its changes there first.`) : noChanges(path);
+}
 
 /** What of git's status the page has chosen. A file has two entries when git shall no longer track it but it lies there as a new one. */
 function chosenEntries(status: StatusEntry[], { paths, removals }: CommitInput): StatusEntry[] {
@@ -73,9 +81,9 @@ function assertPlaceIsFree(status: StatusEntry[], { removed, written, staged }: 
   if (clash) throw new Error(`${clash.path} cannot be committed without ${clash.other}. Choose both.`);
 }
 
-/** Git would take the chosen files for all that the merge has brought, and drop the rest. */
+/** Git would take the chosen files for all that the merge has brought, and drop the rest. Of a revert it would forget the message. */
 async function assertNoMerge(checkout: string): Promise<void> {
-  const merging = await Promise.all(['MERGE_HEAD', 'CHERRY_PICK_HEAD'].map(ref => refExists(checkout, ref)));
+  const merging = await Promise.all(['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'].map(ref => refExists(checkout, ref)));
   if (merging.includes(true))
     throw new Error('Git is in the middle of a merge here, which has to be committed as a whole. Finish it in a terminal.');
 }
@@ -91,7 +99,7 @@ export async function taskCommit(folder: string, task: TaskIdentity, input: Comm
   assertPlaceIsFree(status, choice);
   await assertNoMerge(checkout);
   const made = await commitExactly(checkout, choice, message);
-  if (made === null) throw noChanges([...input.removals, ...input.paths][0]!);
+  if (made === null) throw await nothingToCommit(checkout, [...input.removals, ...input.paths][0]!);
 
   const commit = await git(checkout, ['rev-parse', '--short', made]);
   const pushError = input.push ? await pushBranch(folder, branch.name).then(() => null, sentenceOf) : null;
