@@ -131,7 +131,7 @@ export interface BranchGithubState {
   prHasMore: boolean;
 }
 
-/** `folder` is null when the project has no code folder. Test `repo` to reach the rest of a state. */
+/** `folder` is null when the project has no code folder that is there. Test `repo` to reach the rest of a state. */
 interface NoRepository {
   folder: string | null;
   repo: null;
@@ -140,6 +140,8 @@ export type TaskLocalState = TaskRepositoryState | NoRepository;
 export type TaskGitState = (TaskRepositoryState & BranchGithubState) | NoRepository;
 
 interface FolderSearch {
+  /** Why a linked folder is of no use just now. Its disk may not be connected. */
+  missing: string | null;
   /** The linked folder that the one repository in it has just replaced. */
   detectedFrom: string | null;
   /** The repositories in a linked folder that is none itself. */

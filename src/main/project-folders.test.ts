@@ -63,7 +63,6 @@ test('a folder that is gone stays listed until its link is removed', async () =>
   await link('p1', gone);
   await link('p2', folder);
   rmSync(gone, { recursive: true });
-  expect(await folders.resolveProjectFolder('p1')).toEqual({ folder: null });
   expect(folders.projectFolders()).toEqual({ p1: gone, p2: folder });
   const getFolder = folderHandlers(folders)['folder:get'];
   await expect(getFolder('p1')).rejects.toThrow(`The project's code folder ${gone} is not there.`);

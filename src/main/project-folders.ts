@@ -21,6 +21,8 @@ const TASK_FOLDER_MAX = 60;
 export interface FolderResolution {
   /** Null when nothing usable is linked. */
   folder: string | null;
+  /** Why a linked folder is of no use just now. */
+  missing?: string;
   /** The linked folder that the one repository in it has just replaced. */
   detectedFrom?: string;
   /** Main checkouts found in a linked folder that is no repository itself. */
@@ -71,8 +73,9 @@ export function createProjectFolders(options: {
     repositoryFolders().includes(folder) && (await readdir(folder).catch(() => null))?.length === 0;
 
   async function resolveProjectFolder(projectKey: string): Promise<FolderResolution> {
-    const folder = projectFolder(projectKey);
-    if (!folder || (await hasLostRepository(folder))) return { folder: null };
+    const folder = linkedFolder(projectKey);
+    if (folder === undefined) return { folder: null };
+    if (!existsSync(folder) || (await hasLostRepository(folder))) return { folder: null, missing: missingFolder(folder) };
     if (await topFolder(folder)) {
       const known = repositoryFolders();
       if (!known.includes(folder)) settings.set({ [REPOSITORIES_SETTING]: [...known, folder] });
@@ -97,7 +100,6 @@ export function createProjectFolders(options: {
 
   return {
     projectFolders,
-    linkedFolder,
     projectFolder,
     resolveProjectFolder,
     removeProjectFolder(projectKey: string): void {
@@ -136,9 +138,8 @@ export function createProjectFolders(options: {
 
 export const folderHandlers = (folders: ProjectFolders): Handlers<'folder' | 'agents:task-folder' | 'agents:task-session'> => ({
   async 'folder:get'(projectKey) {
-    const { folder } = await folders.resolveProjectFolder(projectKey);
-    const missing = folder ? undefined : folders.linkedFolder(projectKey);
-    if (missing) throw new Error(missingFolder(missing));
+    const { folder, missing } = await folders.resolveProjectFolder(projectKey);
+    if (missing) throw new Error(missing);
     return folder;
   },
   'folder:choose': folders.chooseProjectFolder,

@@ -20,7 +20,9 @@ import { NO_LINKED_FOLDER, createTaskWorktree } from './task/worktree.js';
 interface LinkedFolders {
   projectFolders(): Record<string, string>;
   projectFolder(projectKey: string): string | null;
-  resolveProjectFolder(projectKey: string): Promise<{ folder: string | null; detectedFrom?: string; candidates?: string[] }>;
+  resolveProjectFolder(
+    projectKey: string,
+  ): Promise<{ folder: string | null; missing?: string; detectedFrom?: string; candidates?: string[] }>;
   chooseProjectFolder(projectKey: string): Promise<string | null>;
 }
 
@@ -31,8 +33,8 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
   const inLinkedFolder =
     <Args extends unknown[], Answer>(operation: (folder: string, ...args: Args) => Promise<Answer>) =>
     async (projectKey: string, ...args: Args): Promise<Answer> => {
-      const { folder } = await folders.resolveProjectFolder(projectKey);
-      if (!folder) throw new Error(NO_LINKED_FOLDER);
+      const { folder, missing } = await folders.resolveProjectFolder(projectKey);
+      if (!folder) throw new Error(missing ?? NO_LINKED_FOLDER);
       return operation(folder, ...args);
     };
 
@@ -40,8 +42,8 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
   const withFolderSearch =
     <State>(stateOf: (folder: string | null, task: TaskIdentity) => Promise<State>) =>
     async (projectKey: string, task: TaskIdentity) => {
-      const { folder, detectedFrom = null, candidates = [] } = await folders.resolveProjectFolder(projectKey);
-      return { ...(await stateOf(folder, task)), detectedFrom, candidates };
+      const { folder, missing = null, detectedFrom = null, candidates = [] } = await folders.resolveProjectFolder(projectKey);
+      return { ...(await stateOf(folder, task)), missing, detectedFrom, candidates };
     };
 
   return {

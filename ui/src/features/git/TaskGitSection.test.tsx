@@ -33,14 +33,14 @@ const branch: TaskBranchState = { name: 'WEB-4', local: true, remote: true, work
 const checks = { passed: 0, failed: 0, pending: 0 };
 const pr = { number: 9, title: 'Login', url: null, state: 'OPEN', head: 'WEB-4', base: 'main', checks } as PullRequestView;
 
+const noSearch = { missing: null, detectedFrom: null, candidates: [] };
 const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskLocalAnswer => ({
   folder: '/shop',
   repo,
   branches: { local: [], remote: [], current: null },
   suggestedBranch: 'WEB-4',
   branch,
-  detectedFrom: null,
-  candidates: [],
+  ...noSearch,
   ...change,
 });
 
@@ -63,7 +63,8 @@ afterEach(() => {
 });
 
 test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
-  ['has 2 inside', { folder: '/code', repo: null, detectedFrom: null, candidates: ['/a', '/b'] }, ['/a', '/b', 'Change folder']],
+  ['has 2 inside', { ...noSearch, folder: '/code', repo: null, candidates: ['/a', '/b'] }, ['/a', '/b', 'Change folder']],
+  ['/code is not there', { ...noSearch, folder: null, repo: null, missing: '/code is not there.' }, ['Link code folder']],
   ['remote only', stateWith({ branch: { ...branch, local: false, worktree: null } }), ['Changes', 'Create pull request']],
   [
     'The origin remote is not on GitHub',

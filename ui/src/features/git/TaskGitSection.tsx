@@ -19,7 +19,7 @@ interface TaskGitSectionProps {
 function Content({ git, compact }: { git: TaskGit; compact: boolean }) {
   const { state } = git;
   if (!state) return !git.error && <Skeleton className="h-6 w-2/3" />;
-  if (!state.repo) return <FolderChoice git={git} folder={state.folder} candidates={state.candidates} />;
+  if (!state.repo) return <FolderChoice git={git} state={state} />;
   const { branch, detectedFrom } = state;
   return (
     <>
