@@ -32,6 +32,13 @@ test.each<[name: string, input: Record<string, unknown>, done: string, pending?:
   ['start_sprint', { sprint_id: '3' }, 'Started sprint', 'Start sprint'],
   ['resolve_wiki_comment', { comment_id: 9 }, 'resolve wiki comment', 'Resolve wiki comment: comment id 9'],
   ['update_task', { task_id: '5', custom_status_id: 3 }, 'Updated task', 'Update task: custom status id 3'],
+  [
+    'create_timelog',
+    { project_id: 11, task_id: 5, total_hours: 2 },
+    'Created timelog: total hours 2',
+    'Create timelog: total hours 2',
+  ],
+  ['link_wiki_page', { page_id: 3, task_id: 5, project_id: 11 }, 'Linked wiki page', 'Link wiki page: page id 3, project id 11'],
   ['reorder_checklist_groups', { group_ids: [1], work_item: { a: null } }, 'Reordered checklist groups: work item {"a":null}'],
   [
     'create_handoff',

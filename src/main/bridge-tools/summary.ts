@@ -47,7 +47,9 @@ export function summarize(name: string, input: Record<string, unknown> = {}, pen
   if (label !== undefined && ['create', 'add'].includes(prefix)) return `${what} "${short(label)}"`;
   // Whoever is to approve a call sees all that it changes, and the card names its target beside this.
   const target = targetField(input)?.[0];
-  const isTold = (field: string) => (pending ? field !== target : !ID_FIELDS.test(field));
+  // A task has its project. Only a link can be to both.
+  const isImplied = (field: string) => field === 'project_id' && target === 'task_id' && prefix !== 'link';
+  const isTold = (field: string) => (pending ? field !== target && !isImplied(field) : !ID_FIELDS.test(field));
   const details = Object.entries(input)
     .filter(([field, value]) => value !== undefined && isTold(field))
     .map(([field, value]) => `${field.replaceAll('_', ' ')} ${short(value)}`);

@@ -1,3 +1,4 @@
+import { SOURCES } from '#contract/data.js';
 import { numberOf, recordOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
 import { FRESH_MS } from './renewal.js';
@@ -89,4 +90,18 @@ const numbers = sharedLoad(async (source: Source) => {
 /** For those who go through many projects. A project that is newer than the list is asked for on its own. */
 export async function projectNumber({ uniqId, source }: ProjectSummary): Promise<number> {
   return (await numbers.load(source)).get(uniqId) ?? (await resolveProject(uniqId, source)).id;
+}
+
+/** The uniq id of the project with this number. Undefined when no server was named and both have one. */
+export async function projectOfNumber(id: number, server?: unknown): Promise<string | undefined> {
+  const lists = SOURCES.filter(source => server === undefined || server === source).map(async source => {
+    try {
+      return [...(await numbers.load(source))];
+    } catch (e) {
+      if (isNotConnected(e)) return [];
+      throw e;
+    }
+  });
+  const [only, another] = (await Promise.all(lists)).flat().filter(([, number]) => number === id);
+  return another ? undefined : only?.[0];
 }

@@ -4,7 +4,7 @@ import { fakeQv } from '../../../dev/fake-qv.js';
 import { fetchBoard } from './agent-board.js';
 import { fetchBacklog } from './backlog.js';
 import { photoUrl } from './photo.js';
-import { fetchProjects, projectNumber, resolveProject } from './projects.js';
+import { fetchProjects, projectNumber, projectOfNumber, resolveProject } from './projects.js';
 import { requestApi, requestApiEnvelope } from './request.js';
 import { fetchSprints, fetchTaskDetail } from './tasks.js';
 import { wikiNotices } from './wiki-notices.js';
@@ -78,14 +78,17 @@ test('a v4 production that is not connected has no projects, while one that fail
 });
 
 test('the number of a project comes from the list of all, which is read once, or from the project when it is newer', async () => {
-  api.mockImplementation(({ path, query }) => {
+  api.mockImplementation(({ path, query, source }) => {
     if (path !== '/projects/api/projects') return Promise.resolve(ok({ id: 9 }));
+    if (source === 'v4') return Promise.resolve(ok({ projects: [{ id: 2, uniqId: 'v' }] }));
     const row = query!['tab'] === 'active' ? { id: 1, uniqId: 'a' } : { id: 2, uniqId: 'b' };
     return Promise.resolve(ok({ projects: [row] }));
   });
   const numberOf = (uniqId: string) => projectNumber({ uniqId, name: '', shortName: '', source: 'qd' });
   expect(await Promise.all(['a', 'b', 'new'].map(numberOf))).toEqual([1, 2, 9]);
   expect(api).toHaveBeenCalledTimes(3);
+  const found = [projectOfNumber(1), projectOfNumber(2), projectOfNumber(2, 'v4')]; // each server has a project 2
+  expect(await Promise.all(found)).toEqual(['a', undefined, 'v']);
 });
 
 const BACKLOG = { group_by: 'none' };

@@ -3,6 +3,9 @@ import { memo, useState, type ReactNode } from 'react';
 import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { MAX_ANSWER_CHARS, type PromptAnswer, type PromptOutcome, type PromptQuestion } from '#contract/chat.js';
 import { cut, withVisibleControls } from '#contract/text.js';
+import { parseRecord } from '#contract/values.js';
+import { useAnswer } from '../../../api/answer.js';
+import { projectOfNumber } from '../../../api/projects.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
@@ -61,15 +64,18 @@ function ActionsOrOutcome({ part: { state, answer }, children }: { part: PromptP
   );
 }
 
-/** The agent knows a project by its id only, and the user by its name. */
-function useTargetLabel(target: string | null): string | null {
-  const project = useWorkbench(({ projects }) => projects.find(({ uniqId }) => target === `Project ${uniqId}`));
+/** The agent knows a project by its id or its number only, and the user by its name. */
+function useTargetLabel({ target, detail }: ApprovalPrompt): string | null {
+  const [, id = ''] = /^Project (.+)$/.exec(target ?? '') ?? [];
+  const findByNumber = () => projectOfNumber(Number(id), parseRecord(detail)?.['source']);
+  const numbered = useAnswer(/^\d+$/.test(id) && findByNumber, [id, detail]).value;
+  const project = useWorkbench(({ projects }) => projects.find(({ uniqId }) => uniqId === (numbered ?? id)));
   return project ? `Project ${project.name}` : target;
 }
 
 function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPrompt>) {
   const { tool, description, detail } = prompt;
-  const target = useTargetLabel(prompt.target);
+  const target = useTargetLabel(prompt);
   const [open, setOpen] = useState(false);
   const label = approvalToolLabel(tool);
   return (
