@@ -93,12 +93,13 @@ test('a notice shows its text as it is, whether or not its service reads markup,
   stops.push(() => service.connection.end());
   let abilities: string[] = [];
   let shown: string[] = [];
+  let picture: string | undefined;
   let hints: unknown;
   const name = 'org.freedesktop.Notifications';
   const path = '/org/freedesktop/Notifications';
   service.setMethodCallHandler(path, name, 'GetCapabilities', [() => abilities, 'as']);
   const show = (...notice: string[]) => {
-    [shown, hints] = [notice.slice(3, 5), notice[6]];
+    [picture, shown, hints] = [notice[2], notice.slice(3, 5), notice[6]];
     return shown.length;
   };
   service.setMethodCallHandler(path, name, 'Notify', [show, 'u']);
@@ -124,6 +125,7 @@ test('a notice shows its text as it is, whether or not its service reads markup,
   await program(join(failing.folder, 'bin/zenity'), 'exit 127');
   expect((await failing.launchAgain()).code).toBe(1);
   expect(shown).toEqual(['Quorvel', 'There is no browser at /nowhere/chromium.']);
+  expect(picture).toMatch(/^file:.*\/icon\.png$/);
   expect(hints).toEqual([]);
 });
 

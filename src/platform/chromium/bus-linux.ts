@@ -1,4 +1,5 @@
 // What the Linux desktop is asked over its message buses. Their library is loaded when first needed, since few starts do.
+import { isAbsolute } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { MessageBus } from 'dbus-native';
 import { within } from '../../system/signal.js';
@@ -79,7 +80,7 @@ async function send(bus: MessageBus, { title, body, icon, onClick }: Notice): Pr
   const text = abilities.includes('body-markup') ? body.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;') : body;
   // GNOME removes the notices of an app's entry once the app has ended. That of a failed start has to stay; it has no click.
   const hints = onClick ? [['desktop-entry', ['s', 'quorvel']]] : [];
-  const picture = icon ? pathToFileURL(icon).href : '';
+  const picture = icon && isAbsolute(icon) ? pathToFileURL(icon).href : (icon ?? ''); // a packaged build has the name of one
   const notice = ['Quorvel', 0, picture, title, text, ['default', 'Open'], hints, -1];
   const id = await ask('Notify', { signature: 'susssasa{sv}i', body: notice });
   if (onClick) clicks.set(id, onClick);

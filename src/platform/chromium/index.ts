@@ -63,7 +63,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
   /** As `ask`, with a notification where there are no boxes. */
   async function tell(message: string, buttons: string[]): Promise<number | null> {
     const pressed = await ask(message, buttons);
-    if (pressed === null && !headless) await desktop.notify({ title: name, body: message });
+    if (pressed === null && !headless)
+      await desktop.notify({ title: name, body: message, ...(launcher && { icon: launcher.icon }) });
     return pressed;
   }
 
