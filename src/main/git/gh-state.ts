@@ -1,7 +1,7 @@
 // Whether the GitHub CLI is there and signed in. The sign-in is the CLI's own: the app never sees its token.
 import { tmpdir } from 'node:os';
 import type { GhCliState } from '../../contract/taskgit.js';
-import { NETWORK_TIMEOUT_MS, run } from './run.js';
+import { NETWORK_TIMEOUT_MS, run, runRaw } from './run.js';
 
 /** `gh auth status` reaches the network. */
 const GH_AUTH_CACHE_MS = 60_000;
@@ -13,7 +13,9 @@ const NO_SIGN_IN = /not logged in|not found among authenticated/;
 
 async function askGh(): Promise<GhCliState> {
   const folder = tmpdir(); // the app's own working folder may be gone
-  if (!(await run('gh', folder, ['--version'])).ok) return { installed: false, authenticated: false, account: null };
+  const version = await runRaw('gh', folder, ['--version']);
+  const isThere = version.ok || version.stopped === 'time'; // a busy computer may take long to start it
+  if (!isThere) return { installed: false, authenticated: false, account: null };
   const { ok, stdout, stderr } = await run('gh', folder, ['auth', 'status', '--hostname', 'github.com'], NETWORK_TIMEOUT_MS);
   const printed = `${stdout}\n${stderr}`;
   // Some versions exit with 0 although the token is invalid, and older ones write "as" for "account".

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder } from '../../../../dev/test-folder.js';
 import type { Repository } from '../../../../dev/github/repository.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
@@ -188,6 +188,18 @@ test.each<[string, boolean, string | null, Partial<GhCliState>?]>([
   localRepository();
   useScriptedGh(`echo '${line}'`);
   expect(await ghState()).toEqual({ installed: true, authenticated, account, ...more });
+});
+
+test('a gh that takes too long to name its version is installed all the same', async () => {
+  useScriptedGh(`case "$*" in
+    --version) exec sleep 60;;
+    *) echo 'Logged in to github.com account ann';;
+  esac`);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const state = ghState();
+  vi.advanceTimersByTime(15_000);
+  expect(await state).toEqual({ installed: true, authenticated: true, account: 'ann' });
 });
 
 test("a newer gh's checks are read although it exits with a failure", async () => {
