@@ -308,6 +308,28 @@ test('a commit shows in the section before its dialog closes, and takes only its
   await screen.findByDisplayValue('The next one');
 });
 
+test('while a commit outlasts its dialog, none opens that would list its files', async () => {
+  const result = { branch: 'WEB-4', commit: 'abc', pushed: false, pushError: null };
+  const files = [{ path: 'a', index: ' ', worktree: 'M' }] as StatusEntry[];
+  let end = () => {};
+  show({
+    'taskgit:local-state': () => stateWith(),
+    'taskgit:status': () => ({ head: null, branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
+    'taskgit:commit': () => new Promise(resolve => (end = () => resolve(result))),
+  });
+  await click('Commit');
+  await screen.findByLabelText('Commit message');
+  const dialog = screen.getByRole('dialog');
+  fireEvent.click(within(dialog).getByRole('button', { name: 'Commit' }));
+  fireEvent.keyDown(dialog, { key: 'Escape' });
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  await click('Commit');
+  expect(screen.queryByRole('dialog')).toBeNull();
+  await act(async () => end());
+  fireEvent.click(await screen.findByRole('button', { name: 'Commit', busy: false }));
+  await screen.findByRole('dialog');
+});
+
 test('a comparison that is pressed while the first one loads is the one that shows, even if it is empty', async () => {
   const waiting: (() => void)[] = [];
   const diff: AllHandlers['taskgit:diff'] = (_project, _task, mode) => {

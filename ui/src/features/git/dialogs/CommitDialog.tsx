@@ -1,7 +1,14 @@
 import { useCallback, useMemo, useState } from 'react';
 import { counted } from '#contract/counted.js';
 import type { TaskIdentity } from '#contract/task.js';
-import { commitProblem, isStagedRemoval, type CommitResult, type StatusEntry, type TaskStatusResult } from '#contract/taskgit.js';
+import {
+  commitProblem,
+  isStagedRemoval,
+  type CommitInput,
+  type CommitResult,
+  type StatusEntry,
+  type TaskStatusResult,
+} from '#contract/taskgit.js';
 import { useAnswer, useNewest } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
@@ -30,6 +37,7 @@ type CommitKind = 'commit' | 'push';
 interface CommitDialogProps {
   task: TaskDetail;
   identity: TaskIdentity;
+  commit: (input: CommitInput) => Promise<CommitResult>;
   /** A commit was made. The dialog stays until what is behind it shows that. */
   onDone: () => Promise<void>;
   onClose: () => void;
@@ -71,7 +79,7 @@ function commitComment({ commit, branch, pushed }: CommitResult, message: string
 }
 
 /** Open for as long as it is mounted. */
-export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogProps) {
+export function CommitDialog({ task, identity, commit, onDone, onClose }: CommitDialogProps) {
   const projectKey = task.project.uniq_id;
   const answer = useAnswer(() => window.qv.taskGit.status(projectKey, identity), [projectKey, identity]);
   const { value: status, loading } = answer;
@@ -88,7 +96,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
   const files = status?.files ?? [];
   const problem = status && files.length > 0 ? commitProblem(message, chosen.size, status.limits) : undefined;
 
-  async function commit(kind: CommitKind) {
+  async function send(kind: CommitKind) {
     const chosenFiles = files.filter(file => chosen.has(file));
     const removals = chosenFiles.filter(isStagedRemoval).map(file => file.path);
     const paths = chosenFiles.filter(file => !isStagedRemoval(file)).map(file => file.path);
@@ -98,7 +106,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
     setCommitting(kind);
     setFailure(null);
     try {
-      const result = await window.qv.taskGit.commit(projectKey, identity, { paths, removals, message, push: kind === 'push' });
+      const result = await commit({ paths, removals, message, push: kind === 'push' });
       toast.success(`Committed ${result.commit}${result.pushed ? ' and pushed' : ''}`);
       if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`);
       const isShown = onDone(); // need not wait for the task's server
@@ -125,7 +133,7 @@ export function CommitDialog({ task, identity, onDone, onClose }: CommitDialogPr
     busy: committing === kind,
     disabled: problem !== null || (committing !== null && committing !== kind),
     title: problem ?? undefined,
-    onClick: () => void commit(kind),
+    onClick: () => void send(kind),
   });
 
   return (

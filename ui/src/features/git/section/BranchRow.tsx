@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react';
 import { ArrowUpFromLine, FileDiff, FolderGit2, GitBranch, GitCommitHorizontal } from 'lucide-react';
-import type { TaskBranchState } from '#contract/taskgit.js';
+import type { CommitInput, TaskBranchState } from '#contract/taskgit.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { ExactText } from '../../../kit/exact-text.js';
@@ -53,11 +53,22 @@ export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchSta
   const { name, worktree: checkout } = branch;
   const [dialog, setDialog] = useState<'changes' | 'commit' | null>(null);
   const close = useCallback(() => setDialog(null), []);
+  const [committing, setCommitting] = useState(false);
   const canPush = branch.local && (!branch.remote || branch.ahead !== 0);
 
   async function push() {
     await window.qv.taskGit.push(projectKey, name);
     toast.success(`Pushed ${name}`);
+  }
+
+  /** A hook can outlast the dialog. Opened again meanwhile, it would list files that are being committed. */
+  async function commit(input: CommitInput) {
+    setCommitting(true);
+    try {
+      return await window.qv.taskGit.commit(projectKey, identity, input);
+    } finally {
+      setCommitting(false);
+    }
   }
 
   return (
@@ -73,7 +84,13 @@ export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchSta
           Changes
         </Button>
         {checkout && (
-          <Button size="sm" icon={<GitCommitHorizontal />} disabled={git.running !== null} onClick={() => setDialog('commit')}>
+          <Button
+            size="sm"
+            icon={<GitCommitHorizontal />}
+            busy={committing}
+            disabled={git.running !== null}
+            onClick={() => setDialog('commit')}
+          >
             Commit
           </Button>
         )}
@@ -84,7 +101,9 @@ export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchSta
         )}
       </div>
       <ChangesDialog open={dialog === 'changes'} onClose={close} task={task} identity={identity} branch={branch} />
-      {checkout && dialog === 'commit' && <CommitDialog task={task} identity={identity} onDone={git.reload} onClose={close} />}
+      {checkout && dialog === 'commit' && (
+        <CommitDialog task={task} identity={identity} commit={commit} onDone={git.reload} onClose={close} />
+      )}
     </>
   );
 }
