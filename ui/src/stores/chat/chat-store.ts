@@ -1,5 +1,5 @@
 // What the Home chat's store holds and can do, and how its parts change a thread.
-import type { AgentWith } from '#contract/agent-tools.js';
+import { agentHas, type AgentWith } from '#contract/agent-tools.js';
 import type {
   AgentCommand,
   ChatAccess,
@@ -72,6 +72,14 @@ export interface HomeChatStore extends ChatPrefs, ChoiceActions, ThreadActions, 
 
 export const findChat = ({ chats }: Pick<HomeChatStore, 'chats'>, chatId: string | null): HomeChat | undefined =>
   chats.find(chat => chat.id === chatId);
+
+/** The saved account for an agent's next message, or the empty text. A thread keeps its own; others have the one chosen last. */
+export function accountFor({ accounts, chats, activeId }: HomeChatStore, cli: ChatCli): string {
+  const open = findChat({ chats }, activeId);
+  const own = open?.cli === cli ? open.account : undefined;
+  const chosen = agentHas(cli, 'accountVariable') ? accounts[cli] : undefined;
+  return own ?? chosen ?? '';
+}
 
 /** An agent is at work there, or the user has written something that none has got. */
 const isInUse = ({ id, running, queue }: HomeChat) => running || queue.length > 0 || hasDraftsOf(`thread ${id}`);

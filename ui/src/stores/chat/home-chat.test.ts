@@ -204,9 +204,13 @@ test('a thread keeps its login whatever was looked at since, and never gives its
 
   useAgentAccounts.setState({ accounts: accounts.slice(1) });
   expect(store().send('more', null)).toBe('The chosen login was removed. Choose another one in the Account menu.');
+  store().newChat(); // it has only been looked at, so this one begins under the login that was chosen last
+  exchange('new');
+  expect(sent.at(-1)!.account).toBe('home');
+  store().select(work);
   store().setAccount('claude', '');
   expect(store().send('more', null)).toBeNull();
-  expect([sent.length, sent.at(-1)!.account]).toEqual([4, undefined]);
+  expect([sent.length, sent.at(-1)!.account]).toEqual([5, undefined]);
 });
 
 test('a new thread takes the place of one without unsent text, and a question on the side takes none', () => {

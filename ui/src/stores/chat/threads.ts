@@ -16,13 +16,8 @@ export function threadActions({ get, set, saver, chatOf, putFirst }: ChatStore):
     select(chatId) {
       const chat = chatOf(chatId);
       if (!chat) return set({ activeId: chatId });
-      const { cli, model, account } = chat;
-      set(({ accounts }) => ({
-        activeId: chatId,
-        cli,
-        model,
-        accounts: account === undefined ? accounts : { ...accounts, [cli]: account },
-      }));
+      const { cli, model } = chat;
+      set({ activeId: chatId, cli, model });
     },
     remove(chatId) {
       if (chatOf(chatId)?.running) get().stopChat(chatId);

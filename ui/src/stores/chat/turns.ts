@@ -1,6 +1,5 @@
 // The Home chat's turns: a message goes to an agent, and what the agent does comes back as events.
-import { agentHas } from '#contract/agent-tools.js';
-import { accessProblem, STOPPED, type ChatCli, type ChatRequest } from '#contract/chat.js';
+import { accessProblem, STOPPED, type ChatRequest } from '#contract/chat.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 import { useAgentAccounts } from '../agent-accounts.js';
@@ -8,7 +7,7 @@ import { discardDraft } from '../drafts.js';
 import { firstProjectListing } from '../use-project.js';
 import { useWorkbench } from '../workbench.js';
 import { applyChatEvent } from './apply-event.js';
-import { reportFailure, type ChatStore, type Refusal, type TurnActions } from './chat-store.js';
+import { accountFor, reportFailure, type ChatStore, type Refusal, type TurnActions } from './chat-store.js';
 import { FREQUENT_EVENTS } from './gather-events.js';
 import type { ChatPrefs, HomeChat } from './records.js';
 import { sourceOfChat } from './source-of-chat.js';
@@ -22,9 +21,6 @@ type Overrides = { [Name in 'cli' | 'model' | 'effort' | 'access']?: ChatPrefs[N
 
 /** Does nothing while the chat's turn runs. Answers the id of the chat, which is new when none was given. */
 export type RunTurn = (existing: HomeChat | undefined, input: TurnInput, overrides?: Overrides) => string;
-
-const accountOf = (cli: ChatCli, chosen: ChatPrefs['accounts']): string =>
-  (agentHas(cli, 'accountVariable') ? chosen[cli] : undefined) ?? '';
 
 /** Another login must not get the conversation by itself, so a removed one is a problem. */
 export function loginProblem(account: string): Refusal {
@@ -61,7 +57,7 @@ function createTurnStarter({ get, change, putFirst }: ChatStore) {
     if (existing?.running) return existing.id;
     const prefs = get();
     const { cli = prefs.cli, model = prefs.model, effort = prefs.effort, access = prefs.access } = overrides;
-    const { account = accountOf(cli, prefs.accounts) } = overrides;
+    const { account = accountFor(prefs, cli) } = overrides;
     const known = existing && { ...existing, projectSource: sourceOfChat(existing)(useWorkbench.getState()) ?? null };
     const { chat, request } = startTurn(known, input, { cli, model, effort, access, account });
     putFirst(chat);
@@ -84,8 +80,8 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
   const { runTurn, stopTurn } = createTurnStarter(store);
   const actions: TurnActions = {
     send(text, project, images, context) {
-      const { cli, access, accounts, activeId } = get();
-      const problem = accessProblem(cli, access) ?? loginProblem(accountOf(cli, accounts));
+      const { cli, access, activeId } = get();
+      const problem = accessProblem(cli, access) ?? loginProblem(accountFor(get(), cli));
       if (!problem) set({ activeId: runTurn(chatOf(activeId), { text, project, images, context }) });
       return problem;
     },

@@ -7,6 +7,7 @@ import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
 import { Menu } from '../../../kit/menu.js';
 import { useAccountsOf } from '../../../stores/agent-accounts.js';
+import { accountFor } from '../../../stores/chat/chat-store.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import { ACCESS_OPTIONS, DEFAULT_LOGIN_VALUE, EFFORT_OPTIONS } from '../chat-choices.js';
 
@@ -74,7 +75,7 @@ const MenuSelect = <Value extends string>({
 
 function AccountMenu({ agent }: { agent: AgentWith<'accountVariable'> }) {
   const saved = useAccountsOf(agent).map(({ id, label, dir }) => ({ value: id, label, hint: dir }));
-  const chosenId = useHomeChat(({ accounts }) => accounts[agent]) ?? '';
+  const chosenId = useHomeChat(state => accountFor(state, agent));
   const isInThread = useHomeChat(({ activeId }) => activeId !== null);
   const setAccount = useHomeChat(state => state.setAccount);
   if (saved.length === 0 && !chosenId) return null;

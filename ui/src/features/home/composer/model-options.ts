@@ -7,6 +7,7 @@ import { useAnswer, useAnswerInSight } from '../../../api/answer.js';
 import { list, record } from '../../../api/readers.js';
 import { useTools } from '../../../api/tools.js';
 import { CLAUDE_MODEL_OPTIONS, modelLabel } from '../../../shared/agents/models.js';
+import { accountFor } from '../../../stores/chat/chat-store.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 
 const DEFAULT_MODEL: ChatModel = { value: '', label: 'Default' };
@@ -29,7 +30,7 @@ const readProfiles = list(record({ cli: textOf, model: textOf }));
 
 /** A list that cannot be had leaves the built-in entries: the picker never shows an error. */
 export function useModelOptions(): ChatAgents {
-  const codexAccount = useHomeChat(({ accounts }) => accounts.codex ?? '');
+  const codexAccount = useHomeChat(state => accountFor(state, 'codex'));
   const reported = useHomeChat(state => state.acpModels);
   const kept = useAnswer(() => window.qv.chat.models(codexAccount), [codexAccount]).value;
   const profiles = useAnswerInSight(async () => readProfiles((await fetchAgentProfiles()).profiles), []).value ?? [];
