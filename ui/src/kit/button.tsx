@@ -8,7 +8,7 @@ const kinds = {
   plain:
     'border-edge bg-raised text-foreground not-aria-disabled:hover:bg-muted aria-pressed:border-transparent aria-pressed:bg-selected',
   /** The one thing this screen or dialog is for: at most one in sight. */
-  primary: 'border-transparent bg-primary text-primary-foreground not-aria-disabled:hover:bg-primary/85',
+  primary: 'border-transparent bg-primary text-primary-foreground not-aria-disabled:hover:bg-primary-hover',
   /** In toolbars, rows and headers, where a border would be noise. */
   quiet:
     'border-transparent text-muted-foreground not-aria-disabled:hover:bg-hover not-aria-disabled:hover:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground aria-pressed:bg-selected aria-pressed:text-foreground',
