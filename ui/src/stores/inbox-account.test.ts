@@ -5,16 +5,18 @@ import { fakeQv } from '../../../dev/fake-qv.js';
 import { readStored } from './stored-values.js';
 
 /** A new page, as after each sign-in. Null is a server that does not say who has signed in. */
-async function signIn(email: string | null) {
+async function signIn(email: string | null, serverOrigin = 'https://quorvel.test') {
   vi.resetModules();
   fakeQv({
     'api:request': () => ({ ok: email !== null, status: 200, data: { success: true, data: { email } } }),
-    'wb:info': () => ({ serverOrigin: 'https://quorvel.test' }) as WorkbenchInfo,
+    'wb:info': () => ({ serverOrigin }) as WorkbenchInfo,
+    'chat:send': () => ({ ok: true }),
   });
   const { useInbox } = await import('./inbox.js');
   const { inboxClaim } = await import('./inbox-account.js');
   await inboxClaim.load().catch(() => {});
   const { useDrafts } = await import('./drafts.js');
+  const { useHomeChat } = await import('./chat/home-chat.js');
   const { upsert, archive } = useInbox.getState();
   const add = (id: string, source: 'task' | 'agent', at = Date.now()) => upsert({ id, source, title: id, at, attention: false });
   return {
@@ -22,6 +24,8 @@ async function signIn(email: string | null) {
     archive,
     titles: () => useInbox.getState().items.map(({ title }) => title),
     write: (text: string) => useDrafts.setState({ drafts: { 'comment task qd 4': { value: text, from: '' } } }),
+    ask: (text: string) => useHomeChat.getState().send(text, null),
+    asked: () => useHomeChat.getState().chats.map(({ title }) => title),
     written: () => Object.values(useDrafts.getState().drafts).map(({ value }) => value),
   };
 }
@@ -59,4 +63,22 @@ test('what somebody has begun to write waits for them, and never shows before it
   bo.write("Bo's words");
   expect((await signIn('ann@quorvel.test')).written()).toEqual(["Ann's words"]);
   expect((await signIn('bo@quorvel.test')).written()).toEqual(["Bo's words"]);
+});
+
+test('chats are for their owner alone, on whichever server they sign in', async () => {
+  const ann = await signIn('ann@quorvel.test');
+  ann.ask('Secret of Ann');
+
+  qvStored['qv.signed-in-anew'] = '1';
+  const unknown = await signIn(null);
+  expect(unknown.asked()).toEqual([]);
+  unknown.ask('First of Bo');
+  expect((await signIn(null)).asked()).toEqual(['First of Bo']);
+  expect((await signIn('bo@quorvel.test')).asked()).toEqual(['First of Bo']);
+
+  qvStored['qv.signed-in-anew'] = '1';
+  (await signIn(null)).ask('Back again');
+  for (const server of ['https://quorvel.test', 'https://quorvel.test', 'https://moved.test'])
+    expect((await signIn('ann@quorvel.test', server)).asked()).toEqual(['Back again', 'Secret of Ann']);
+  expect((await signIn('bo@quorvel.test')).asked()).toEqual(['First of Bo']);
 });

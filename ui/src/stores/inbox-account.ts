@@ -1,15 +1,17 @@
-// The inbox and the drafts belong to one person on one server. When somebody else signs in on this computer, they are put aside
-// until their owner comes back.
+// The inbox and the drafts belong to one person on one server, and the chats to one person wherever they sign in. When somebody
+// else does on this computer, they are put aside until their owner comes back.
 import { recordOf, textOf } from '#contract/values.js';
 import { fetchMyProfile } from '../api/profile.js';
 import { sharedLoad } from '../api/shared-load.js';
+import { CHATS_KEY } from './chat/chat-storage.js';
+import { addStoredChats, useHomeChat } from './chat/home-chat.js';
 import { useDrafts } from './drafts.js';
 import { useInbox } from './inbox.js';
 import { isOwnerKnown, ownerIsKnown } from './own-values.js';
 import { readStored, readStoredJson, writeStored, writeStoredJson } from './stored-values.js';
 
 const ACCOUNT_KEY = 'qv.inbox.account';
-/** By account, the values of OWN_KEYS for everybody but the signed-in person. */
+/** What belongs to everybody but the signed-in person: by account the values of OWN_KEYS, and by email the chats. */
 const PUT_ASIDE_KEY = 'qv.inbox.others';
 /** The drafts, the rows, and the snapshots and lists by which the polls recognise what is new. */
 const OWN_KEYS = [
@@ -23,23 +25,41 @@ const OWN_KEYS = [
   'qv.handoff.merged',
 ];
 
+function putAside(owner: string, keys: readonly string[]): void {
+  const values = Object.fromEntries(keys.map(key => [key, readStored(key)]));
+  writeStoredJson(PUT_ASIDE_KEY, { ...recordOf(readStoredJson(PUT_ASIDE_KEY)), [owner]: values });
+}
+
+function takeBack(owner: string, keys: readonly string[]): void {
+  const { [owner]: own, ...others } = recordOf(readStoredJson(PUT_ASIDE_KEY));
+  writeStoredJson(PUT_ASIDE_KEY, others);
+  for (const key of keys) writeStored(key, textOf(recordOf(own)[key]) || null);
+}
+
+const emailOf = (account: string) => account.slice(account.indexOf(' ') + 1);
+
 function openInboxOf(account: string): void {
   const before = readStored(ACCOUNT_KEY);
   const isAnother = before !== null && before !== account;
+  const isSomebodyElse = before !== null && emailOf(before) !== emailOf(account);
   const wasKnown = isOwnerKnown();
   if (wasKnown && before === account) return;
   if (isAnother) {
-    const { [account]: own, ...others } = recordOf(readStoredJson(PUT_ASIDE_KEY));
-    const putAside = { ...others, [before]: Object.fromEntries(OWN_KEYS.map(key => [key, readStored(key)])) };
-    writeStoredJson(PUT_ASIDE_KEY, putAside);
+    putAside(before, OWN_KEYS);
     if (wasKnown) useDrafts.setState({ drafts: {} }); // they were taken for this person's
-    for (const key of OWN_KEYS) writeStored(key, textOf(recordOf(own)[key]) || null);
+    takeBack(account, OWN_KEYS);
+  }
+  if (isSomebodyElse) {
+    putAside(emailOf(before), [CHATS_KEY]);
+    if (wasKnown) useHomeChat.setState({ chats: [], activeId: null });
+    takeBack(emailOf(account), [CHATS_KEY]);
   }
   writeStored(ACCOUNT_KEY, account);
   ownerIsKnown();
   void useInbox.persist.rehydrate();
   void useDrafts.persist.rehydrate();
   useDrafts.setState({}); // stores what was written before the owner was known
+  if (isSomebodyElse || !wasKnown) addStoredChats();
   if (isAnother) useInbox.setState({ ownSince: Date.now() });
 }
 

@@ -3,8 +3,16 @@
 // meanwhile is kept with the sign-in, and goes with it if another one follows.
 import type { PersistStorage, StorageValue } from 'zustand/middleware';
 import { NEW_SIGN_IN_KEY } from '#contract/storage.js';
-import { recordOf } from '#contract/values.js';
-import { persistedIn, readStored, readStoredJson, writeStored, writeStoredJson } from './stored-values.js';
+import { listOf, recordOf, textOf } from '#contract/values.js';
+import {
+  persistedIn,
+  readStored,
+  readStoredJson,
+  readStoredList,
+  writeStored,
+  writeStoredJson,
+  writeStoredList,
+} from './stored-values.js';
 
 let isKnown = readStored(NEW_SIGN_IN_KEY) === null;
 export const isOwnerKnown = (): boolean => isKnown;
@@ -17,6 +25,7 @@ export function ownerIsKnown(): void {
 
 /** By store, what was written since a sign-in whose person is not known yet. */
 const writtenSince = () => recordOf(readStoredJson(NEW_SIGN_IN_KEY));
+const writeSince = (name: string, value: unknown) => writeStoredJson(NEW_SIGN_IN_KEY, { ...writtenSince(), [name]: value });
 
 /** As `persistedIn`, for a store whose content belongs to one person. */
 export function ownedIn<Saved>(): PersistStorage<Saved> {
@@ -25,8 +34,17 @@ export function ownedIn<Saved>(): PersistStorage<Saved> {
     getItem: name => (isKnown ? storage.getItem(name) : ((writtenSince()[name] as StorageValue<Saved> | undefined) ?? null)),
     setItem(name, value) {
       if (isKnown) storage.setItem(name, value);
-      else writeStoredJson(NEW_SIGN_IN_KEY, { ...writtenSince(), [name]: value });
+      else writeSince(name, value);
     },
     removeItem: name => (isKnown ? storage.removeItem(name) : undefined),
   };
+}
+
+/** As `readStoredList`, for a list that belongs to one person. */
+export const readOwnedList = (key: string): readonly string[] =>
+  isKnown ? readStoredList(key) : listOf(writtenSince()[key]).map(textOf);
+
+export function writeOwnedList(key: string, items: readonly string[]): void {
+  if (isKnown) writeStoredList(key, items);
+  else writeSince(key, items);
 }

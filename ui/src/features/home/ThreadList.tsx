@@ -13,6 +13,7 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { compactAge } from '../../shared/format/format-time.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../stores/chat/records.js';
+import { isOwnerKnown } from '../../stores/own-values.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
 import { focusMessageBox } from './composer/message-box.js';
 import { onFirstClick } from './first-click.js';
@@ -90,6 +91,11 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age,
   );
 });
 
+function emptyText(typed: string): string {
+  if (!isOwnerKnown()) return 'Waiting for the server to say who signed in.';
+  return typed.trim() ? 'No threads match.' : 'Your chats show up here.';
+}
+
 /** `onLeave` follows the choice of a thread, or of a new one. */
 export function ThreadList({ onLeave }: { onLeave: () => void }) {
   const chats = useHomeChat(state => state.chats);
@@ -135,11 +141,7 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
               </ul>
             </div>
           ))}
-          {groups.length === 0 && (
-            <p className="px-2 py-6 text-center text-sm text-muted-foreground">
-              {typed.trim() ? 'No threads match.' : 'Your chats show up here.'}
-            </p>
-          )}
+          {groups.length === 0 && <p className="px-2 py-6 text-center text-sm text-muted-foreground">{emptyText(typed)}</p>}
         </List>
       </ScrollArea>
     </aside>

@@ -1,9 +1,10 @@
 import { parseRecord } from '#contract/values.js';
-import { readStoredJson, readStoredList, writeStoredJson, writeStoredList } from '../stored-values.js';
+import { readOwnedList, writeOwnedList } from '../own-values.js';
+import { readStoredJson, writeStoredJson } from '../stored-values.js';
 import { readChat, readChatPrefs } from './read-stored.js';
 import type { ChatPrefs, HomeChat } from './records.js';
 
-const CHATS_KEY = 'qv.home.chats';
+export const CHATS_KEY = 'qv.home.chats';
 const PREFS_KEY = 'qv.home.chatPrefs';
 const CHAT_SAVE_DELAY_MS = 750;
 
@@ -11,7 +12,7 @@ const CHAT_SAVE_DELAY_MS = 750;
 const storedForms = new WeakMap<HomeChat, string>();
 
 export function loadChats(): HomeChat[] {
-  return readStoredList(CHATS_KEY).flatMap(json => {
+  return readOwnedList(CHATS_KEY).flatMap(json => {
     const chat = readChat(parseRecord(json));
     if (chat) storedForms.set(chat, json);
     return chat ?? [];
@@ -40,7 +41,7 @@ export function createChatSaver(currentChats: () => readonly HomeChat[]) {
     clearTimeout(scheduled);
     scheduled = undefined;
     const kept = currentChats().filter(chat => !chat.side);
-    writeStoredList(CHATS_KEY, kept.map(storedForm));
+    writeOwnedList(CHATS_KEY, kept.map(storedForm));
   }
 
   return {

@@ -48,6 +48,12 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
 /** Writes what has streamed in since the last save; for the end of the page. */
 export const { flushChats } = saver;
 
+/** Call it once the stored chats are the signed-in person's. Those that they have begun before that stay on top. */
+export function addStoredChats(): void {
+  useHomeChat.setState(({ chats }) => ({ chats: [...chats, ...loadChats()] }));
+  saver.saveChats();
+}
+
 /** Brings the Home tab to the front, and in it that chat if it still exists. */
 export function openHomeChat(chatId?: string): void {
   useWorkbench.getState().openTab({ kind: 'home' });
