@@ -110,6 +110,17 @@ describe('finding tools', () => {
     },
   );
 
+  test.each([
+    [{}, 'key'],
+    [{ oauthAccount: { emailAddress: 'ann@acme.test' } }, undefined],
+  ])('with %j as its account, Claude Code gets the exported key: %s', async (account, key) => {
+    const { agents, home, env } = machineWith('claude');
+    writeFiles(home, { '.claude.json': account, '.bash_profile': 'export ANTHROPIC_API_KEY=key' });
+    Object.assign(env, { SHELL: '/bin/bash' });
+    await agents.findAgent('claude');
+    expect((env as NodeJS.ProcessEnv)['ANTHROPIC_API_KEY']).toBe(key);
+  });
+
   test.each(['printf Welcome', 'set -e'])('a login profile that does "%s" hides nothing', async profile => {
     const { tools, home, env } = machineWith('claude');
     writeFiles(home, { '.profile': `PATH="$PATH:${dirname(tools[0]!.path)}"\n${profile}` });

@@ -1,12 +1,13 @@
 // Which of the known tools are installed on this machine, and where.
 import { existsSync } from 'node:fs';
-import { basename, isAbsolute } from 'node:path';
+import { basename, isAbsolute, join } from 'node:path';
 import { AGENTS } from '../../contract/agent-tools.js';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { onPath } from '../../system/on-path.js';
 import { run } from '../../system/run.js';
 import { askInteractiveShell } from './interactive-shell.js';
 import { knownShells, knownWorkspaces } from './known-tools.js';
+import { claudeLogin } from './usage/claude.js';
 
 const LOOKUP_TIMEOUT_MS = 4000;
 const CACHE_TTL_MS = 60_000;
@@ -97,6 +98,8 @@ async function findInTerminal(commands: string[], env: NodeJS.ProcessEnv, home: 
   const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env })).split('\0');
   const output = parts.pop() ?? '';
   const exported = Object.fromEntries(parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)]));
+  // In the chat, Claude Code prefers this key to the user's login, and would bill it without a question.
+  if (await claudeLogin(exported['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), home)) delete exported['ANTHROPIC_API_KEY'];
   adoptVariables(env, exported);
   return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH: exported['PATH'] }))]);
 }
