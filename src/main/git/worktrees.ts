@@ -84,3 +84,17 @@ export async function worktreeOf(root: string, branch: string): Promise<string |
   }
   return null;
 }
+
+/** Where a git folder notes the branch that a rebase or a bisect has left for the time being. */
+const LEFT_BRANCH_FILES = ['rebase-merge/head-name', 'rebase-apply/head-name', 'BISECT_START'];
+
+/** The folder in which the branch is in the middle of a rebase or a bisect. Git lists it without a branch. */
+export async function unfinishedAt(root: string, branch: string): Promise<string | null> {
+  const [listed, commonFolder] = await Promise.all([listWorktrees(root), commonFolderOf(root)]);
+  for (const { path } of listed.filter(worktree => worktree.branch === null)) {
+    const gitFolder = (await repositoryLink(path)) ?? commonFolder;
+    const notes = LEFT_BRANCH_FILES.map(file => readFile(join(gitFolder, file), 'utf8').catch(() => ''));
+    if ((await Promise.all(notes)).some(note => [localRef(branch), branch].includes(note.trim()))) return path;
+  }
+  return null;
+}

@@ -4,7 +4,7 @@ import type { BranchList, RepositoryFacts } from '../../../contract/taskgit.js';
 import { branches } from '../branches.js';
 import { localRef, originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
-import { worktreeOf } from '../worktrees.js';
+import { unfinishedAt, worktreeOf } from '../worktrees.js';
 import { branchOwners, rememberOwner, type BranchOwners } from './branch-owner.js';
 import { assertTask, branchFor, taskBranch, type TaskBranch } from './naming.js';
 
@@ -26,6 +26,10 @@ export async function checkoutOf(root: string, { current }: BranchList, branch: 
   return branch.local ? worktreeOf(root, branch.name) : null;
 }
 
+/** The folder to show for the branch, which may be in the middle of a rebase. Agents and commits have to wait for its end. */
+export const shownCheckoutOf = async (root: string, list: BranchList, branch: TaskBranch): Promise<string | null> =>
+  (await checkoutOf(root, list, branch)) ?? (branch.local ? unfinishedAt(root, branch.name) : null);
+
 export interface FoundBranch {
   list: BranchList;
   owners: BranchOwners;
@@ -45,5 +49,5 @@ export async function taskCheckout(folder: string, task: TaskIdentity): Promise<
   assertTask(task);
   const repo = await requireRepository(folder);
   const { list, branch } = await findTaskBranch(repo.root, task);
-  return { repo, branch, checkout: branch && (await checkoutOf(repo.root, list, branch)) };
+  return { repo, branch, checkout: branch && (await shownCheckoutOf(repo.root, list, branch)) };
 }

@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
-import { checkoutAt } from '../../../../dev/github/checkout.js';
+import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { localRepository } from '../../../../dev/test-repository.js';
 import { parseDiffByPath } from '../../../../ui/src/features/git/diff/parse-diff.js';
 import { MAX_DIFF_BYTES } from '../diff-text.js';
@@ -271,6 +271,25 @@ test('during a merge nothing is committed, and on a detached head the branch has
   await expect(repo.commitOnly('a')).rejects.toThrow('so there is nothing to commit.');
   expect(await repo.diff('branch')).toMatchObject({ base: 'main', files: [{ path: 'a' }] });
   expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'HEAD', ahead: null });
+});
+
+test('where a rebase has stopped its changes show, but nothing is committed', async () => {
+  const repo = taskRepository({ a: 'start' });
+  repo.commit('Ours', { a: 'ours' });
+  repo.git('switch', '--quiet', 'main');
+  repo.commit('Theirs', { a: 'theirs' });
+  async function expectChangesIn({ folder, git, write }: Checkout): Promise<void> {
+    expect(() => git('rebase', 'main', 'WEB-7-login')).toThrow();
+    write({ b: 'b' });
+    expect(await taskGitState(repo.folder, task)).toMatchObject({ branch: { worktree: folder, changed: 2 } });
+    expect((await repo.diff()).files.map(file => file.path)).toEqual(['a', 'b']);
+    await expect(repo.commitOnly('b')).rejects.toThrow('Git is in the middle of a merge here');
+    git('rebase', '--abort');
+  }
+  await expectChangesIn(repo);
+  repo.git('switch', '--quiet', 'main');
+  repo.git('worktree', 'add', '--quiet', `${repo.folder}-task`, 'WEB-7-login');
+  await expectChangesIn(checkoutAt(`${repo.folder}-task`));
 });
 
 test("a folder's facts keep the letters of a path and the tab in a subject, whatever repository the app was started for", async () => {

@@ -12,6 +12,7 @@ import {
   type StatusEntry,
   type TaskStatusResult,
 } from '../../../contract/taskgit.js';
+import { currentBranch } from '../branches.js';
 import { parentsOf } from '../parents-of.js';
 import { pushBranch } from '../push.js';
 import { lastCommit, refExists } from '../refs.js';
@@ -82,9 +83,10 @@ function assertPlaceIsFree(status: StatusEntry[], { removed, written, staged }: 
 }
 
 /** Git would take the chosen files for all that the merge has brought, and drop the rest. Of a revert it would forget the message. */
-async function assertNoMerge(checkout: string): Promise<void> {
+async function assertNoMerge(checkout: string, branch: string): Promise<void> {
   const merging = await Promise.all(['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'].map(ref => refExists(checkout, ref)));
-  if (merging.includes(true))
+  const isOnBranch = (await currentBranch(checkout)) === branch; // not so during a rebase
+  if (merging.includes(true) || !isOnBranch)
     throw new Error('Git is in the middle of a merge here, which has to be committed as a whole. Finish it in a terminal.');
 }
 
@@ -97,7 +99,7 @@ export async function taskCommit(folder: string, task: TaskIdentity, input: Comm
   const status = await readStatus(checkout, 'all');
   const choice = changesOf(chosenEntries(status, input));
   assertPlaceIsFree(status, choice);
-  await assertNoMerge(checkout);
+  await assertNoMerge(checkout, branch.name);
   const made = await commitExactly(checkout, choice, message);
   if (made === null) throw await nothingToCommit(checkout, [...input.removals, ...input.paths][0]!);
 

@@ -14,7 +14,7 @@ import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef, refExists } fr
 import { repository, repositoryProblem, requireRepository } from '../repository.js';
 import { run } from '../run.js';
 import { countChanges } from '../status.js';
-import { checkoutOf, findTaskBranch, refOf } from './branch.js';
+import { findTaskBranch, refOf, shownCheckoutOf } from './branch.js';
 import { assertTask, newBranchFor, type TaskBranch } from './naming.js';
 
 /** Names in each of the page's lists of branches. */
@@ -28,7 +28,7 @@ const forPage = ({ local, remote, current }: BranchList): BranchList => ({
 
 async function branchState(root: string, list: BranchList, branch: TaskBranch): Promise<TaskBranchState> {
   const { name, local, remote } = branch;
-  const worktree = await checkoutOf(root, list, branch);
+  const worktree = await shownCheckoutOf(root, list, branch);
   const [counts, changes, commit] = await Promise.all([
     local && remote ? aheadBehind(root, localRef(name), originRef(name)) : UNCOUNTED,
     worktree ? countChanges(worktree) : null,
