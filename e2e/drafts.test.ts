@@ -108,12 +108,13 @@ async function startPageAgain(): Promise<void> {
   await findWorkbench();
 }
 
-test('a comment whose answer never came says so before it is sent again', async () => {
+test('a comment whose answer was lost says so before it is sent again, and shows if it was saved', async () => {
   await openTask();
   await page.getByRole('tab', { name: 'Comments' }).click();
   await textbox('Comment').fill('Once only');
-  desktop.fail({ method: 'POST', path: '/scrum/api/tasks/4/comments', times: 1 }, 'drop');
+  desktop.fail({ method: 'POST', path: '/scrum/api/tasks/4/comments', times: 1, after: true }, 'drop');
   await button('Comment').click();
   await page.getByText('may be saved already').waitFor();
+  await page.getByRole('listitem').getByText('Once only').waitFor();
   expect(await textIn(textbox('Comment'))).toBe('Once only');
 });

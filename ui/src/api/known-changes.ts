@@ -5,8 +5,10 @@ import { onPageEvent, type PageEvents } from './page-events.js';
 import { forgetReads } from './request.js';
 import type { Source } from './source.js';
 
+const KINDS = ['task', 'defect', 'wiki', 'to-do'] as const;
+
 export interface Change {
-  kind: 'task' | 'defect' | 'wiki';
+  kind: (typeof KINDS)[number];
   source: Source;
   /** A task's id. Without it, any record of this kind on the server may have changed. */
   id?: number | undefined;
@@ -48,7 +50,10 @@ function noteTask({ taskId, source }: PageEvents['qv:task-updated']): void {
   for (const server of source ? [source] : SOURCES) noteChange({ kind: 'task', source: server, id });
 }
 // Some tests of what asks the servers have no page.
-if (typeof window !== 'undefined') onPageEvent('qv:task-updated', noteTask);
+if (typeof window !== 'undefined') {
+  onPageEvent('qv:task-updated', noteTask);
+  onPageEvent('qv:answer-lost', source => KINDS.forEach(kind => noteChange({ kind, source })));
+}
 
 /** Whether a change is one of this task, or may be. */
 export const isOfTask = ({ kind, source, id }: Change, task: { id: number; source: Source }): boolean =>

@@ -4,6 +4,8 @@ import type { Source } from './source.js';
 export interface PageEvents {
   /** A task was changed, by the user or by an agent. Without `taskId` it may be any. With `isComment`, it got a comment. */
   'qv:task-updated': { taskId?: number | undefined; source?: Source | undefined; isComment?: boolean };
+  /** A server was asked to change something, and its answer was lost: it may have done so. */
+  'qv:answer-lost': Source;
   /** The agent of a task was set or taken away: the task's uniq id, or nothing for any. */
   'qv:task-agent-changed': string | undefined;
   /** An agent's start has made or found a worktree, or a revert has changed its files. The uniq id of its task, if it has one. */

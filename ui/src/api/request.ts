@@ -1,6 +1,7 @@
 import { isAnswerLost, listProblem, MAY_BE_DONE, rowsProblem } from '#contract/answers.js';
 import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
+import { tellPage } from './page-events.js';
 import { list, type Reader } from './readers.js';
 import { sentenceOf } from './sentence.js';
 import type { Source } from './source.js';
@@ -36,10 +37,18 @@ const reads = new Map<string, { answer: Promise<ApiResult>; askedAt: number }>()
 /** What is asked after a change needs an answer from after it. */
 export const forgetReads = (): void => reads.clear();
 
+/** When the answer is lost, the views ask again: before the user repeats a change, they have to see whether it was made. */
+async function write(request: ApiRequest): Promise<ApiResult> {
+  const result = await window.qv.api(request).finally(forgetReads);
+  const { ok, status, unsent: isUnsent = false } = result;
+  if (!ok && isAnswerLost({ status, isUnsent })) tellPage('qv:answer-lost', request.source);
+  return result;
+}
+
 /** Two who ask the same at the same time share the answer. */
 function send(request: ApiRequest): Promise<ApiResult> {
   const { method = 'GET' } = request;
-  if (method !== 'GET') return window.qv.api(request).finally(forgetReads);
+  if (method !== 'GET') return write(request);
   const question = JSON.stringify(request);
   const known = reads.get(question);
   if (known && Date.now() - known.askedAt < SAME_TIME_MS) return known.answer;

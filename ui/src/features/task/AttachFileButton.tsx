@@ -23,8 +23,9 @@ export function AttachFileButton({ taskId, source, onUploaded }: AttachFileButto
     await saveWithToast(async () => {
       onUploaded(await uploadTaskAttachment({ taskId, source }, file, file.name));
       toast.success(`Attached ${file.name}`);
-      notifyTaskUpdated(taskId, source); // the task may be open in another pane
     });
+    // The task may be open in another pane. And where the answer was lost, the file may have arrived.
+    notifyTaskUpdated(taskId, source);
     setAttaching(false);
   };
   return (

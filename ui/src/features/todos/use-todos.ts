@@ -10,7 +10,7 @@ const withId = (ids: ReadonlySet<number>, id: number) => new Set([...ids, id]);
 const withoutId = (ids: ReadonlySet<number>, id: number) => new Set([...ids].filter(other => other !== id));
 
 export function useTodos() {
-  const { value, error, loading, reload, patch } = useAnswerInSight(listTodos, []);
+  const { value, error, loading, reload, patch } = useAnswerInSight(listTodos, [], { isAbout: ({ kind }) => kind === 'to-do' });
   // Changes that the server has not confirmed yet lie over the list, so that no reload can undo them on screen.
   const [ticked, setTicked] = useState<readonly TodoItem[]>([]);
   const [deleting, setDeleting] = useState(NONE);
