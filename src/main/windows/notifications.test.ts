@@ -112,3 +112,12 @@ test('the first look after a start is quiet, and nobody looks while there is no 
   notifications.pollAgents();
   expect(notices.map(n => n.title)).toEqual([FINISHED]);
 });
+
+test("a click on an agent's notice tells the page in which process the agent runs", async () => {
+  const { pollAgents } = create();
+  pollAgents();
+  sessions = [localSession({ status: 'needs_attention', pid: 10 })];
+  pollAgents();
+  notices[0]!.onClick!();
+  await expect.poll(() => did).toContainEqual(['notify:open', { view: 'agents', pid: 10 }]);
+});

@@ -15,7 +15,7 @@ const MAX_BODY_CHARS = 240;
 const NEWS_STATUSES: readonly SessionStatus[] = ['needs_attention', 'error', 'done'];
 
 /** What is read of an agent's session. */
-export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'phaseSince' | 'title' | 'taskRef' | 'cli'>;
+export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'phaseSince' | 'title' | 'taskRef' | 'cli' | 'pid'>;
 
 const isNews = (session: TrackedSession, before: TrackedSession | undefined): boolean =>
   NEWS_STATUSES.includes(session.status) && (!before || sessionMoment(before) !== sessionMoment(session));
@@ -71,7 +71,7 @@ export function createNotifications(options: {
       const news = before ? sessions.filter(session => isNews(session, before.get(session.uuid))) : [];
       for (const session of news) {
         const notice = noticeOf(session, before?.get(session.uuid));
-        if (notice) show({ ...notice, target: { view: 'agents' } });
+        if (notice) show({ ...notice, target: { view: 'agents', pid: session.pid } });
       }
       if (news.length > 0) void options.push('agents:news', undefined);
     } catch (e) {

@@ -239,6 +239,16 @@ export const useWorkbench = create<Workbench>()(
   ),
 );
 
+/** Brings the terminal tab to the front in which a process runs. False when there is none. */
+export function showProcess(pid: unknown): boolean {
+  const { tabs, activateTab } = useWorkbench.getState();
+  const terminal = typeof pid === 'number' && terminalOfProcess(pid);
+  const tab = terminal && tabs.find(({ id }) => `${terminal}::`.startsWith(`${id}::`));
+  if (!tab) return false;
+  activateTab(tab.id);
+  return true;
+}
+
 /** The server of a project. Undefined for one that no server has listed yet: none is ever guessed. */
 export const sourceOfProject =
   (uniqId: string | null | undefined) =>

@@ -17,10 +17,9 @@ import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { profileIconId } from '../../shared/agents/agent-icons.js';
-import { canResumeSession, isLiveStatus, liveResumeTarget } from '../../shared/agents/agent-sessions.js';
+import { canResumeSession, isLiveStatus, resumeSession } from '../../shared/agents/agent-sessions.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
-import { useWorkbench } from '../../stores/workbench.js';
 import { noteThread } from './at-work.js';
 import { SpinoffDialog } from './SpinoffDialog.js';
 import { dayLabel, threadDays, type ThreadEntry } from './thread-days.js';
@@ -45,12 +44,6 @@ async function loadThread(uniqId: string) {
 /** Something is about to change: an agent is at work, or its session is on its way to the server. */
 const isLive = (entry: ThreadEntry) => ('session' in entry ? isLiveStatus(entry.session.status) : !entry.neverStarted);
 
-function resume(session: SessionSummary, task: TaskDetail): void {
-  const target = liveResumeTarget(session);
-  const title = session.title || `#${task.case_no} ${task.title}`;
-  if (target) useWorkbench.getState().setResumeTarget({ ...target, title });
-}
-
 function Thread({ task, compact = false }: AiThreadProps) {
   const { value, error, loading, reload } = useAnswerInSight(() => loadThread(task.uniq_id), [task.uniq_id]);
   const profiles = useAnswerInSight(fetchAgentProfiles, []);
@@ -65,6 +58,8 @@ function Thread({ task, compact = false }: AiThreadProps) {
   const agent = thread?.assigned_agent;
   const count = thread?.sessions.length;
 
+  const resume = (local: SessionSummary) => resumeSession(local, local.title || `#${task.case_no} ${task.title}`);
+
   function rowOf(entry: ThreadEntry) {
     if ('spinoff' in entry) return <SpinoffRow key={`spinoff-${entry.spinoff.id}`} {...entry} />;
     const { session } = entry;
@@ -74,7 +69,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
         key={session.id}
         session={session}
         spinoff={thread?.spinoffs.find(({ id }) => id === session.spinoff_id)}
-        onResume={local && canResumeSession(local) ? () => resume(local, task) : undefined}
+        onResume={local && canResumeSession(local) ? () => resume(local) : undefined}
         onSpinOff={mayStart ? () => setSpinningOff({ from: session }) : undefined}
       />
     );

@@ -6,7 +6,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { Tick } from '../../kit/tick.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { SessionStatusTick } from '../../shared/agents/SessionStatus.js';
-import { canResumeSession, liveResumeTarget } from '../../shared/agents/agent-sessions.js';
+import { canResumeSession, resumeSession } from '../../shared/agents/agent-sessions.js';
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
@@ -16,10 +16,8 @@ import type { CardAgentSession } from './card-agents.js';
 
 /** Moves the user to the agent: to its terminal if one is open, else into the session in the context pane. */
 function openCli(session: CardAgentSession, terminalId: string | undefined) {
-  const { activateTab, setResumeTarget } = useWorkbench.getState();
-  if (terminalId) return activateTab(terminalId);
-  const target = session.local && liveResumeTarget(session.local);
-  if (target) setResumeTarget(target);
+  if (terminalId) useWorkbench.getState().activateTab(terminalId);
+  else if (session.local) resumeSession(session.local);
 }
 
 function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSession; terminalId?: string; onOpened: () => void }) {

@@ -1,35 +1,44 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { localSession } from '../../../../dev/local-session.js';
-import { liveResumeTarget } from '../../shared/agents/agent-sessions.js';
+import { liveResumeTarget, resumeSession } from '../../shared/agents/agent-sessions.js';
 import type { InboxItem } from '../../stores/inbox.js';
 import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { openInboxItem } from './open-inbox-item.js';
+import { openAgent, openInboxItem } from './open-inbox-item.js';
 
-test('the row of an agent leads to the terminal tab that has its session open, and else to its session beside the Agent Board', async () => {
+let tabId: string;
+beforeAll(async () => {
   fakeQv({ 'term:create': () => ({ id: 1, pid: 10, name: 'Claude Code', cwd: '/code' }) });
-  const tabId = useWorkbench.getState().openTab({ kind: 'terminal', title: 'Work #4' });
+  tabId = useWorkbench.getState().openTab({ kind: 'terminal', title: 'Work #4' });
   await ensureTerminalSession(tabId, { toolId: 'claude' });
-  const opened = (facts: object) => {
-    useWorkbench.setState({ activeTabId: 'home', resumeTarget: null });
-    const resume = liveResumeTarget(localSession({ uuid: 'a', resumeId: 'r', ...facts }))!;
-    openInboxItem({
-      id: 'agent-a',
-      source: 'agent',
-      title: '',
-      at: 0,
-      attention: true,
-      read: false,
-      archived: false,
-      resume,
-    } as InboxItem);
-    const { activeTabId, resumeTarget } = useWorkbench.getState();
-    return [activeTabId, resumeTarget?.fork];
-  };
+});
+
+const session = (facts: object) => localSession({ uuid: 'a', resumeId: 'r', ...facts });
+
+/** The tab to which a click leads, and whether the details pane forks the session. */
+function ledTo(click: () => void) {
+  useWorkbench.setState({ activeTabId: 'home', resumeTarget: null });
+  click();
+  const { activeTabId, resumeTarget } = useWorkbench.getState();
+  return [activeTabId, resumeTarget?.fork];
+}
+
+test('the row of an agent leads to the terminal tab that has its session open, and else to its session beside the Agent Board', () => {
+  const row = { id: 'agent-a', source: 'agent', title: '', at: 0, attention: true, read: false, archived: false } as InboxItem;
+  const opened = (facts: object) => ledTo(() => openInboxItem({ ...row, resume: liveResumeTarget(session(facts))! }));
   expect(opened({ status: 'needs_attention', pid: 10 })).toEqual([tabId, undefined]);
   expect(opened({ status: 'idle', pid: 10 })).toEqual([tabId, undefined]);
   expect(opened({ status: 'needs_attention', pid: 11 })).toEqual(['agents', true]);
   expect(opened({ status: 'done' })).toEqual(['agents', false]);
+});
+
+test('a notification leads there too, and so does the session of an agent that waits for the user', () => {
+  expect(ledTo(() => openAgent(10))).toEqual([tabId, undefined]);
+  expect(ledTo(() => openAgent(null))).toEqual(['agents', undefined]);
+  const resumed = (status: string, pid: number) => ledTo(() => resumeSession(session({ status, pid })));
+  expect(resumed('needs_attention', 10)).toEqual([tabId, undefined]);
+  expect(resumed('needs_attention', 11)).toEqual(['home', true]);
+  expect(resumed('working', 10)).toEqual(['home', true]);
 });

@@ -5,8 +5,7 @@ import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { openHomeChat } from '../../stores/chat/home-chat.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
-import { terminalOfProcess } from '../../stores/terminal-sessions.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { showProcess, useWorkbench } from '../../stores/workbench.js';
 
 export const openInboxTask = ({ taskId, title, source }: InboxTask): string => openTaskTab({ id: taskId, title }, source);
 
@@ -17,16 +16,9 @@ export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
   if (resume) setResumeTarget(resume);
 }
 
-/** The terminal tab that has the session open. What the agent asks stands there, and not in a copy beside the Agent Board. */
-function agentTabId({ resume }: InboxItem): string | undefined {
-  const terminal = resume?.pid && terminalOfProcess(resume.pid);
-  return terminal ? useWorkbench.getState().tabs.find(({ id }) => `${terminal}::`.startsWith(`${id}::`))?.id : undefined;
-}
-
-function openAgent(item: InboxItem): void {
-  const tabId = agentTabId(item);
-  if (tabId) useWorkbench.getState().activateTab(tabId);
-  else openAgentSession(item);
+/** What an agent asks stands in the terminal tab that has its session open, and not in a copy beside the Agent Board. */
+export function openAgent(pid: unknown, resume?: InboxItem['resume']): void {
+  if (!showProcess(pid)) openAgentSession({ resume });
 }
 
 /** Marks the row read and opens what it points at. */
@@ -41,6 +33,6 @@ export function openInboxItem(item: InboxItem): void {
 
   if (chatId) openHomeChat(chatId);
   else if (wiki) openWikiPageTab({ id: wiki.docId, title: wiki.title }, sourceOf(wiki));
-  else if (source === 'agent' || !task) openAgent(item);
+  else if (source === 'agent' || !task) openAgent(item.resume?.pid, item.resume);
   else openInboxTask(task);
 }

@@ -1,7 +1,7 @@
 // What several screens make of an agent's session on this machine.
 import { agentHas, AGENTS } from '#contract/agent-tools.js';
 import type { SessionSummary } from '#contract/agents.js';
-import type { ResumeTarget } from '../../stores/workbench.js';
+import { showProcess, useWorkbench, type ResumeTarget } from '../../stores/workbench.js';
 import { modelLabel } from './models.js';
 
 /** The agent tool's id, which its sessions may spell in another way. */
@@ -40,4 +40,14 @@ export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
   const { uuid, resumeId, cli, cwd, pid, status } = session;
   if (!resumeId || !canResumeSession(session)) return null;
   return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, pid, title: sessionLabel(session), fork: isLiveStatus(status) };
+}
+
+/**
+ * Goes on with the session in the details pane. An agent that waits for the user is shown in its own terminal tab: a fork would
+ * lack its question, and read as if it had been interrupted.
+ */
+export function resumeSession(session: SessionSummary, title = sessionLabel(session)): void {
+  if (session.status === 'needs_attention' && showProcess(session.pid)) return;
+  const target = liveResumeTarget(session);
+  if (target) useWorkbench.getState().setResumeTarget({ ...target, title });
 }

@@ -7,14 +7,14 @@ import { isSameJson } from '../../../api/answer.js';
 import { Badge, Dot } from '../../../kit/badge.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { Card } from '../../../kit/lane.js';
-import { canResumeSession, lastPathSegment, sessionLabel } from '../../../shared/agents/agent-sessions.js';
+import { canResumeSession, lastPathSegment, resumeSession, sessionLabel } from '../../../shared/agents/agent-sessions.js';
 import { AgentIcon } from '../../../shared/agents/AgentIcon.js';
 import { SessionStatusIcon } from '../../../shared/agents/SessionStatus.js';
 import { formatTokenCount } from '../../../shared/format/format-number.js';
 import { compactAge, formatSeconds } from '../../../shared/format/format-time.js';
 import { Age } from './Age.js';
 import { workspaceTitle, type Workspace } from './group-workspaces.js';
-import { openInOrca, openTerminal, resumeSession } from './workspace-actions.js';
+import { openInOrca, openTerminal } from './workspace-actions.js';
 
 const CARD_SESSION_LIMIT = 3;
 

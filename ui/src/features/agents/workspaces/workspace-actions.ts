@@ -1,11 +1,9 @@
 // What the buttons of a workspace's card do.
-import type { SessionSummary } from '#contract/agents.js';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { linkSession } from '../../../api/agent-board.js';
 import type { WorkItem } from '../../../api/agent-board-records.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import { toast } from '../../../kit/toaster.js';
-import { liveResumeTarget } from '../../../shared/agents/agent-sessions.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { workspaceTitle, type Workspace } from './group-workspaces.js';
 import { useArrangement } from './use-arrangement.js';
@@ -17,11 +15,6 @@ export function openTerminal(workspace: Workspace): void {
 
 export function openInOrca({ root }: Workspace): void {
   window.qv.launchExternal('orca', root).catch((e: unknown) => toast.error(sentenceOf(e)));
-}
-
-export function resumeSession(session: SessionSummary): void {
-  const target = liveResumeTarget(session);
-  if (target) useWorkbench.getState().setResumeTarget(target);
 }
 
 /** How far the link got, for the user: the server takes only sessions that it has received, and none of subagents. */
