@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder, writeFiles } from '../../../dev/test-folder.js';
-import { githubOf, repositoriesBelow, repository } from './repository.js';
+import { githubOf } from './github-remote.js';
+import { repositoriesBelow, repository } from './repository.js';
 import { readStatus } from './status.js';
 
 function git(folder: string, ...args: string[]): void {
@@ -77,8 +78,17 @@ test.each([
   ['https://github.com/acme/shop/tree', undefined],
   ['https://notgithub.com/acme/shop', undefined],
   ['https://gitlab.example/acme/shop', undefined],
-])('%s is %s', (url, name) => {
-  const github = githubOf(url);
+  ['git@github-work:acme/shop.git', 'acme/shop'],
+  ['ssh://git@github-work/acme/shop', 'acme/shop'],
+  ['git@gitlab-work:acme/shop.git', undefined],
+  ['C:/acme/shop', undefined],
+])('%s is %s', async (url, name) => {
+  const bin = newFolder();
+  writeFiles(bin, { ssh: '#!/bin/sh\necho "user git\nhostname ${2%-work}.com"' }); // as the user has set it up
+  chmodSync(join(bin, 'ssh'), 0o755);
+  vi.stubEnv('PATH', `${bin}:${process.env['PATH']}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const github = await githubOf(url);
   expect(github ? `${github.owner}/${github.repo}` : undefined).toBe(name);
 });
 

@@ -4,23 +4,18 @@ import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { NOT_A_REPOSITORY, type RepositoryFacts } from '../../contract/taskgit.js';
 import { currentBranch, localBranches, originBranches } from './branches.js';
+import { githubOf } from './github-remote.js';
 import { ORIGIN_HEAD, originRef } from './refs.js';
 import { linesOf, run, runRaw } from './run.js';
 import { looksLikeTaskBranch } from './task/naming.js';
 
 /** So many folders are searched for repositories. */
 const REPO_SCAN_MAX = 40;
-const GITHUB_URL = /(?<![a-z0-9-])github\.com[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
 
 export interface FoundRepository {
   /** The folder of the main checkout. */
   root: string;
   remoteUrl: string | null;
-}
-
-export function githubOf(remoteUrl: string): RepositoryFacts['github'] {
-  const [, owner, repo] = GITHUB_URL.exec(remoteUrl) ?? [];
-  return owner && repo ? { owner, repo } : null;
 }
 
 /** The address goes to the page, and its user part may hold a token. */
@@ -86,7 +81,7 @@ export async function repository(folder: string | null): Promise<RepositoryFacts
     root,
     mainRoot,
     defaultBranch: await defaultBranchOf(root, mainRoot, origin.ok),
-    github: origin.ok ? githubOf(origin.stdout) : null,
+    github: origin.ok ? await githubOf(origin.stdout) : null,
     remoteUrl: origin.ok ? withoutUser(origin.stdout) : null,
   };
 }
