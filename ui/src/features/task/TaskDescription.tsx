@@ -1,14 +1,13 @@
 import { fetchTaskDetail, notifyTaskUpdated, saveTaskDescription } from '../../api/tasks.js';
+import { looksTheSame } from '../../shared/fields/editable-html.js';
 import { RichTextField } from '../../shared/fields/RichTextField.js';
-import { wordsOf } from '../../shared/markup/html-text.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
 
 export function TaskDescription({ task, onTaskPatched }: { task: TaskDetail; onTaskPatched: PatchTask }) {
   const { id, message, source } = task;
   const save = async (html: string) => {
     const { message: latest } = await fetchTaskDetail(id, source);
-    // Attributes may differ each time, such as the address of a picture.
-    if (wordsOf(latest ?? '') !== wordsOf(message ?? '')) {
+    if (!looksTheSame(latest ?? '', message ?? '')) {
       onTaskPatched({ message: latest ?? null });
       throw new Error('Somebody has changed the description meanwhile. Choose which text to keep.');
     }

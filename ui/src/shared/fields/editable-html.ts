@@ -53,3 +53,6 @@ export function editableHtml(stored: string): EditableHtml {
       }),
   };
 }
+
+/** Whether two stored texts show the same, ticks included. Attributes may differ each time, such as the address of a picture. */
+export const looksTheSame = (one: string, other: string): boolean => editableHtml(one).html === editableHtml(other).html;

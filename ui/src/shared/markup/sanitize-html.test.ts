@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { editableHtml } from '../fields/editable-html.js';
+import { editableHtml, looksTheSame } from '../fields/editable-html.js';
 import { sanitizeHtml } from './sanitize-html.js';
 
 const LINK = 'rel="noopener noreferrer" target="_blank"';
@@ -41,6 +41,12 @@ test.each([
   const clean = sanitizeHtml(link.outerHTML);
   expect(clean.includes('href')).toBe(stays);
 });
+
+test.each([
+  ['<img src="/files/7?key=1" alt="Map">', '<img src="/files/7?key=2" alt="Map">', true],
+  ['<input type="checkbox"> Call Bo', '<input type="checkbox" checked> Call Bo', false],
+  ['<p>Call Bo</p>', '<p><s>Call Bo</s></p>', false],
+])('%s looks the same as %s: %s', (one, other, same) => expect(looksTheSame(one, other)).toBe(same));
 
 test('pictures survive editing', () => {
   const picture = '<img src="/files/7" alt="Seat map" width="300">';
