@@ -3,7 +3,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 import { create } from 'zustand';
 import { THEME_SOURCES, type ThemeSource } from '#contract/shell.js';
 import { readStored, writeStored } from './stored-values.js';
-import { matchWindowButtons } from './window-buttons.js';
+import { matchBackground } from './theme.js';
 
 const MODE_KEY = 'qv.theme';
 
@@ -15,7 +15,7 @@ function storedMode(): ThemeSource {
 function applyDark(dark: boolean): void {
   document.documentElement.classList.toggle('dark', dark);
   document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
-  matchWindowButtons();
+  matchBackground();
 }
 
 /** Before the first render. */

@@ -67,6 +67,15 @@ test('a theme writes only what it sets, and the empty one nothing', async () => 
   expect(styles()).toBeNull();
 });
 
+test('whatever the mode is called, colours for a dark background go with a dark background', async () => {
+  const { setCustomTheme, resetTheme } = await load();
+  const isDarkPaper = () => document.documentElement.classList.contains('dark-paper');
+  setCustomTheme({ version: 1, light: { background: '#1e1e2e', foreground: '#eeeeee' }, dark: {} });
+  expect(isDarkPaper()).toBe(true);
+  resetTheme();
+  expect(isDarkPaper()).toBe(false);
+});
+
 test('the accent of the workspace fills in where none is chosen, on dark only if it can be seen', async () => {
   const theme = await load({
     'qv.theme.workspace-accent': '#1E3A8A',

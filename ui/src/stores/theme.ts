@@ -5,9 +5,11 @@ import {
   ACCENT_PRESETS,
   BRAND_ACCENT,
   EMPTY_THEME,
+  THEME_DEFAULTS,
   THEME_RADIUS_MAX,
   cssDeclarations,
   normalizeHex,
+  textOn,
   themeWithAccent,
   type CustomTheme,
   type Palette,
@@ -53,6 +55,15 @@ function writeStyle(rules: string[]): void {
   style.textContent = rules.join('\n');
 }
 
+/** Badges, links and all other colours that nobody can choose go by the background, which may be dark in the light mode. */
+export function matchBackground(of = theme): void {
+  const { classList } = document.documentElement;
+  const palette = classList.contains('dark') ? 'dark' : 'light';
+  const background = normalizeHex(of[palette].background) ?? THEME_DEFAULTS[palette].background;
+  classList.toggle('dark-paper', textOn(background) === '#ffffff');
+  matchWindowButtons();
+}
+
 /** Writes the theme into the page, where it takes the place of the defaults in theme.css. */
 export function applyCustomTheme(of: CustomTheme): void {
   const { light, dark } = withWorkspaceAccent(of);
@@ -63,7 +74,7 @@ export function applyCustomTheme(of: CustomTheme): void {
     [':root.dark', cssDeclarations(dark)],
   ].flatMap(([selector, declarations]) => (declarations ? `${selector} { ${declarations} }` : []));
   writeStyle(rules);
-  matchWindowButtons();
+  matchBackground(of);
 }
 
 export function setCustomTheme(next: CustomTheme): void {
