@@ -1,4 +1,5 @@
 // The code of the project Alpha: the folder "portal" as a repository, with its origin on the GitHub stand-in.
+import { randomInt } from 'node:crypto';
 import { cp } from 'node:fs/promises';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -10,6 +11,9 @@ import { startGitHub } from '../github/stand-in.js';
 // The build copies only TypeScript, so the compiled module looks among the sources.
 const PORTAL = fileURLToPath(new URL('portal', import.meta.url.replace('/build/dev/demo/', '/dev/demo/')));
 export const SAMPLE_FOLDER = 'portal';
+
+/** The system hands out none of these, so nobody else takes the port before an agent starts the server there. */
+const anyPort = () => randomInt(20_000, 30_000);
 
 /** The wanted port when it is free, else another one. */
 function freePort(wanted: number): Promise<number> {
@@ -25,7 +29,7 @@ function freePort(wanted: number): Promise<number> {
 export type SampleProject = Awaited<ReturnType<typeof createSampleProject>>;
 
 /** Makes it in `home`, and links it in the app's settings. The app needs `env`. Nothing listens on `url` yet. */
-export async function createSampleProject({ home, dataDir, port = 0 }: { home: string; dataDir: string; port?: number }) {
+export async function createSampleProject({ home, dataDir, port = anyPort() }: { home: string; dataDir: string; port?: number }) {
   const hub = await startGitHub(join(home, '.github'));
   const origin = await hub.addRepository('acme/portal');
   const env = { ...PLAIN_GIT, ...hub.env, PORT: String(await freePort(port)) };
