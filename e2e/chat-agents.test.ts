@@ -259,7 +259,7 @@ test('a refused key is told with its cause', async () => {
 });
 
 test('Claude Code answers the question for its usage: a key has no plan', async () => {
-  expect(await page.evaluate('qv.providerUsage()')).toMatchObject({
+  await expect.poll(() => page.evaluate('qv.providerUsage()'), PATIENCE).toMatchObject({
     providers: [{ id: 'claude', status: 'unsupported', home: '~/.claude' }, { id: 'codex' }],
   });
 });

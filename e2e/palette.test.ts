@@ -29,12 +29,13 @@ test('a task is found on the server and opens in a tab', async () => {
 
 test('beside what is found at once, it says that tasks are still searched, and why none came', async () => {
   const path = '/scrum/api/backlog';
-  desktop.delay({ path }, 3000);
-  desktop.fail({ path }, { status: 503, error: 'Asleep.' });
+  desktop.fail({ path }, 'hang');
   await press('ctrl+k');
   await type('open hom');
   await palette().getByRole('option', { name: 'Go to Home' }).waitFor();
   await palette().getByRole('status').getByText('Searching tasks...').waitFor();
+  desktop.fail({ path }, { status: 503, error: 'Asleep.' });
+  await type('e');
   await palette().getByRole('status').getByText('Asleep.').waitFor();
   await press('Escape');
 });
