@@ -259,9 +259,11 @@ test('a refused key is told with its cause', async () => {
 });
 
 test('Claude Code answers the question for its usage: a key has no plan', async () => {
-  await expect.poll(() => page.evaluate('qv.providerUsage()'), PATIENCE).toMatchObject({
-    providers: [{ id: 'claude', status: 'unsupported', home: '~/.claude' }, { id: 'codex' }],
-  });
+  await expect
+    .poll(() => page.evaluate('qv.providerUsage()'), PATIENCE)
+    .toMatchObject({
+      providers: [{ id: 'claude', status: 'unsupported', home: '~/.claude' }, { id: 'codex' }],
+    });
 });
 
 test('a reload of the page ends its turns', async () => {
