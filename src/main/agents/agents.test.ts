@@ -97,7 +97,7 @@ describe('finding tools', () => {
     '%s waits for the keys that only the shell of a terminal exports',
     async ask => {
       const { agents, home, env } = machineWith('claude');
-      const exports = "export API_KEY='one\ntwo=2' LANG=C.UTF-8 TERM=dumb";
+      const exports = "export API_KEY='one\ntwo=2' LANG=C.UTF-8 TERM=dumb PATH=./here:/bin:/opt/node";
       writeFiles(home, {
         '.bash_profile': '. ~/.bashrc',
         '.bashrc': `case $- in *i*) ;; *) return;; esac\nsleep 0.5\n${exports}`,
@@ -105,7 +105,7 @@ describe('finding tools', () => {
       Object.assign(env, { SHELL: '/bin/bash', LANG: 'de_DE.UTF-8' });
       const before = { ...env };
       await agents[ask]('claude');
-      expect(env).toMatchObject({ ...before, API_KEY: 'one\ntwo=2' });
+      expect(env).toMatchObject({ ...before, API_KEY: 'one\ntwo=2', PATH: `${before.PATH}:/opt/node` });
       expect(env).not.toHaveProperty('TERM');
     },
   );

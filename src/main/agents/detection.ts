@@ -1,6 +1,6 @@
 // Which of the known tools are installed on this machine, and where.
 import { existsSync } from 'node:fs';
-import { basename, isAbsolute, join } from 'node:path';
+import { basename, delimiter, isAbsolute, join } from 'node:path';
 import { AGENTS } from '../../contract/agent-tools.js';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { onPath } from '../../system/on-path.js';
@@ -73,14 +73,20 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
 /** They describe the shell that was asked, not what its user has set up. The app's time zone has to stay that of its page. */
 const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM', 'TZ'];
 
+const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(delimiter);
+
 /**
- * An app that was started from a desktop menu has read no .bashrc or .zshrc, where many keep the keys of their agent tools. The
- * tools would ask for a login there, and work in a terminal. What the app has already stays.
+ * An app that was started from a desktop menu has read no .bashrc or .zshrc, where many keep the keys of their agent tools, and the
+ * folders in which git's hooks find Node.js. All that would be missing there, and work in a terminal. What the app has already stays.
  */
 function adoptVariables(env: NodeJS.ProcessEnv, exported: NodeJS.ProcessEnv): void {
   for (const [name, value] of Object.entries(exported)) {
     if (!NOT_ADOPTED.includes(name)) env[name] ??= value;
   }
+  const own = searchPathOf(env);
+  // A relative folder would lead into whichever repository a program works in.
+  const more = searchPathOf(exported).filter(folder => isAbsolute(folder) && !own.includes(folder));
+  if (more.length > 0) env['PATH'] = [...own, ...more].join(delimiter);
 }
 
 /**
