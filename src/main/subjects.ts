@@ -179,18 +179,20 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', sourceOf({ source: query.get('source') })));
 
   // The agent tools on this machine
+  /** The variables of the user's shell are added here alone: git and gh go on with the logins with which the app was started. */
+  const agentEnv = { ...process.env };
   const agents = createAgents({
     settings,
     dialogs: platform.dialogs,
     getWindow: getWorkbench,
-    env: process.env,
+    env: agentEnv,
     home: homedir(),
   });
 
   // The agents' sessions, whoever started them
   const collector = createCollector({
     dataDir: app.dataDir,
-    machine: { env: process.env, home: homedir(), platform: process.platform },
+    machine: { env: agentEnv, home: homedir(), platform: process.platform },
     now: Date.now,
     secrets: argv.includes('--no-keyring') ? NO_KEYRING : platform.secrets,
     apiRequest,
@@ -232,7 +234,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     send: event => push('chat:event', event),
     notify: notice => notifications.show(notice),
     dataDir: app.dataDir,
-    env: process.env,
+    env: agentEnv,
     home: homedir(),
     tmpDir: tmpdir(),
   });
@@ -244,7 +246,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     agents,
     settings,
     push,
-    env: process.env,
+    env: agentEnv,
     bridgeInfo: () => bridge.bridgeInfo(),
     claudeSettings: () => collector.status().claudeSettings,
     hintLaunch: collector.hintLaunch,
@@ -277,6 +279,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     person: owner.person,
     hasWindow: () => getWorkbench() !== null,
     env: process.env,
+    agentEnv,
     home: homedir(),
   });
   workbench.onPageEnded(scheduler.pageEnded);
@@ -286,7 +289,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     settings,
     dialogs: platform.dialogs,
     getWindow: getWorkbench,
-    env: process.env,
+    env: agentEnv,
   });
   async function handleDeepLink(link: string): Promise<void> {
     if (!isLaunchLink(link)) return session.handleDeepLink(link);

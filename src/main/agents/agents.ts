@@ -7,7 +7,7 @@ import { createToolIcons } from './tool-icons.js';
 import { createProviderUsage } from './usage/provider-usage.js';
 
 export interface AgentsOptions extends AccountOptions {
-  /** The app's own environment, not a copy: it gains what only the user's shell exports. */
+  /** What agent tools get. It gains what only the user's shell exports, so whoever starts them shares it. */
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
   home: string;

@@ -70,8 +70,8 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
-/** They describe the shell that was asked, not what its user has set up. The app's time zone has to stay that of its page. */
-const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM', 'TZ'];
+/** They describe the shell that was asked, not what its user has set up. */
+const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM'];
 
 const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(delimiter);
 
@@ -134,7 +134,7 @@ function catalogueOf(found: Found, env: NodeJS.ProcessEnv): ToolCatalogue {
 }
 
 export interface DetectionOptions {
-  /** The app's own environment, not a copy: it gains what only the user's shell exports. */
+  /** What agent tools get. It gains what only the user's shell exports, so whoever starts them shares it. */
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
   home: string;

@@ -43,6 +43,7 @@ function setUp(draft: Partial<AutomationDraft> = {}) {
       hasWindow: () => world.hasWindow,
       projectServer: () => world.projectServer(),
       env: {},
+      agentEnv: {},
       home: newFolder(),
     });
   const scheduler = create();

@@ -25,13 +25,15 @@ export interface SchedulerOptions extends StoreOptions {
   projectServer: (uniqId: string) => Promise<Source | undefined>;
   /** The app's own environment, not a copy: its time zone is looked up anew. */
   env: NodeJS.ProcessEnv;
+  /** What agent tools get: it can name the folder where they keep which folders they trust. */
+  agentEnv: NodeJS.ProcessEnv;
   home: string;
 }
 
 export type Scheduler = ReturnType<typeof createScheduler>;
 
 export function createScheduler(options: SchedulerOptions) {
-  const { push, now, projectFolders, projectServer, hasWindow, env, home } = options;
+  const { push, now, projectFolders, projectServer, hasWindow, env, agentEnv, home } = options;
   const store = createAutomationStore(options);
   let timers: NodeJS.Timeout[] = [];
   /** The page may take long to load. A run that it is not yet there to open would fail, and its slot would be lost. */
@@ -54,7 +56,7 @@ export function createScheduler(options: SchedulerOptions) {
     const { id, name, toolId, projectKey, projectName, model, runWithoutAsking } = automation;
     const [source] = await Promise.all([
       automation.projectSource ?? lookUpServer(projectKey),
-      trustAutomationFolder({ toolId, folder: cwd, linkedFolder: linkedFolder(automation), env, home }),
+      trustAutomationFolder({ toolId, folder: cwd, linkedFolder: linkedFolder(automation), env: agentEnv, home }),
     ]);
     if (!hasWindow()) {
       changeRun(run.id, stored => (stored.status === 'starting' ? ended(stored, 'failed', WINDOW_CLOSED, now()) : stored));

@@ -35,7 +35,7 @@ export interface ChatOptions {
   send: (event: ChatEvent) => unknown;
   notify: (notice: NotificationInput) => unknown;
   dataDir: string;
-  /** The app's own environment, and the user's home and temporary folders. */
+  /** What agent tools get, and the user's home and temporary folders. */
   env: NodeJS.ProcessEnv;
   home: string;
   tmpDir: string;

@@ -56,7 +56,7 @@ export interface StartOptions {
   bridgeInfo: () => BridgeInfo | undefined;
   /** The file of hooks through which Claude Code reports its status, while somebody listens. */
   claudeSettings: () => string | null;
-  /** The app's own environment. */
+  /** What agent tools get. */
   env: NodeJS.ProcessEnv;
 }
 

@@ -9,7 +9,7 @@ export interface AgentStart {
   codeFolder: string | null;
   /** Writes a file of rules and answers its path. */
   policyFile(name: string, content: string): string;
-  /** The app's own environment. */
+  /** What agent tools get. */
   appEnv: NodeJS.ProcessEnv;
 }
 
