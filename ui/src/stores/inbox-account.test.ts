@@ -4,8 +4,8 @@ import type { WorkbenchInfo } from '#contract/shell.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { readStored } from './stored-values.js';
 
-/** A new page, as after each sign-in. Null is a server that does not say who has signed in. */
-async function signIn(email: string | null, serverOrigin = 'https://quorvel.test') {
+/** A new page. Null is a server that does not say who has signed in. */
+async function open(email: string | null, serverOrigin = 'https://quorvel.test') {
   vi.resetModules();
   fakeQv({
     'api:request': () => ({ ok: email !== null, status: 200, data: { success: true, data: { email } } }),
@@ -30,11 +30,17 @@ async function signIn(email: string | null, serverOrigin = 'https://quorvel.test
   };
 }
 
+/** The main process notes each sign-in before the page comes. */
+function signIn(email: string, serverOrigin?: string) {
+  qvStored['qv.signed-in-anew'] ??= '1';
+  return open(email, serverOrigin);
+}
+
 test('each person has an inbox of their own, which waits until they come back', async () => {
   const ann = await signIn('ann@quorvel.test');
   ann.add('for Ann', 'task');
   qvStored['qv.inbox.tasks'] = '{"qd-4":{}}';
-  expect((await signIn(null)).titles()).toEqual(['for Ann']);
+  expect((await open(null)).titles()).toEqual(['for Ann']);
 
   const bo = await signIn('bo@quorvel.test');
   expect([bo.titles(), readStored('qv.inbox.tasks')]).toEqual([[], null]);
@@ -53,10 +59,10 @@ test('what somebody has begun to write waits for them, and never shows before it
   ann.write("Ann's words");
 
   qvStored['qv.signed-in-anew'] = '1';
-  const unknown = await signIn(null);
+  const unknown = await open(null);
   expect([unknown.written(), unknown.titles()]).toEqual([[], []]);
   unknown.write("Bo's first words");
-  expect((await signIn(null)).written()).toEqual(["Bo's first words"]);
+  expect((await open(null)).written()).toEqual(["Bo's first words"]);
 
   const bo = await signIn('bo@quorvel.test');
   expect(bo.written()).toEqual(["Bo's first words"]);
@@ -70,15 +76,25 @@ test('chats are for their owner alone, on whichever server they sign in', async 
   ann.ask('Secret of Ann');
 
   qvStored['qv.signed-in-anew'] = '1';
-  const unknown = await signIn(null);
+  const unknown = await open(null);
   expect(unknown.asked()).toEqual([]);
   unknown.ask('First of Bo');
-  expect((await signIn(null)).asked()).toEqual(['First of Bo']);
+  expect((await open(null)).asked()).toEqual(['First of Bo']);
   expect((await signIn('bo@quorvel.test')).asked()).toEqual(['First of Bo']);
 
   qvStored['qv.signed-in-anew'] = '1';
-  (await signIn(null)).ask('Back again');
+  (await open(null)).ask('Back again');
   for (const server of ['https://quorvel.test', 'https://quorvel.test', 'https://moved.test'])
     expect((await signIn('ann@quorvel.test', server)).asked()).toEqual(['Back again', 'Secret of Ann']);
   expect((await signIn('bo@quorvel.test')).asked()).toEqual(['First of Bo']);
+});
+
+test('a new email without a new sign-in takes nothing away', async () => {
+  const ann = await signIn('ann@old.test');
+  ann.add('for Ann', 'task');
+  ann.write("Ann's words");
+  ann.ask('Secret of Ann');
+  await open('ann@new.test');
+  const later = await signIn('ann@new.test');
+  expect([later.titles(), later.written(), later.asked()]).toEqual([['for Ann'], ["Ann's words"], ['Secret of Ann']]);
 });

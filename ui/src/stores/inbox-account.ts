@@ -4,7 +4,7 @@ import { recordOf, textOf } from '#contract/values.js';
 import { fetchMyProfile } from '../api/profile.js';
 import { sharedLoad } from '../api/shared-load.js';
 import { CHATS_KEY } from './chat/chat-storage.js';
-import { addStoredChats, useHomeChat } from './chat/home-chat.js';
+import { addStoredChats } from './chat/home-chat.js';
 import { useDrafts } from './drafts.js';
 import { useInbox } from './inbox.js';
 import { isOwnerKnown, ownerIsKnown } from './own-values.js';
@@ -40,26 +40,24 @@ const emailOf = (account: string) => account.slice(account.indexOf(' ') + 1);
 
 function openInboxOf(account: string): void {
   const before = readStored(ACCOUNT_KEY);
+  writeStored(ACCOUNT_KEY, account);
+  // Nobody has signed in since, so a new email is the same person's.
+  if (isOwnerKnown()) return;
   const isAnother = before !== null && before !== account;
   const isSomebodyElse = before !== null && emailOf(before) !== emailOf(account);
-  const wasKnown = isOwnerKnown();
-  if (wasKnown && before === account) return;
   if (isAnother) {
     putAside(before, OWN_KEYS);
-    if (wasKnown) useDrafts.setState({ drafts: {} }); // they were taken for this person's
     takeBack(account, OWN_KEYS);
   }
   if (isSomebodyElse) {
     putAside(emailOf(before), [CHATS_KEY]);
-    if (wasKnown) useHomeChat.setState({ chats: [], activeId: null });
     takeBack(emailOf(account), [CHATS_KEY]);
   }
-  writeStored(ACCOUNT_KEY, account);
   ownerIsKnown();
   void useInbox.persist.rehydrate();
   void useDrafts.persist.rehydrate();
   useDrafts.setState({}); // stores what was written before the owner was known
-  if (isSomebodyElse || !wasKnown) addStoredChats();
+  addStoredChats();
   if (isAnother) useInbox.setState({ ownSince: Date.now() });
 }
 

@@ -161,6 +161,7 @@ test('what the user changed right before they quit is no news at the next start,
 
 test('what another person has seen is no reason to keep a change from the one who signs in', async () => {
   qvStored['qv.inbox.account'] = 'https://quorvel.test bo@quorvel.test';
+  qvStored['qv.signed-in-anew'] = '1';
   qvStored['qv.inbox.tasks'] = '{}';
   expect((await start()).unread()).toEqual(['D-4 Login was updated', 'V-4 Map was updated']);
 });
