@@ -18,7 +18,10 @@ const MAX_SEEN_REPOS = 50;
 
 interface RepoSyncOptions {
   settings: Settings;
-  folders: { projectFolders(): Record<string, string>; projectFolder(projectKey: string): string | null };
+  folders: {
+    projectFolders(): Record<string, string>;
+    resolveProjectFolder(projectKey: string): Promise<{ folder: string | null; missing?: string }>;
+  };
   now: () => number;
 }
 
@@ -88,8 +91,8 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
     },
 
     async 'reposync:overview'(projectKey, fetch) {
-      const folder = folders.projectFolder(projectKey);
-      if (!folder) throw new Error('This project has no linked code folder. Link one in Settings, Code folders.');
+      const { folder, missing } = await folders.resolveProjectFolder(projectKey);
+      if (!folder) throw new Error(missing ?? 'This project has no linked code folder. Link one in Settings, Code folders.');
       const repo = await repository(folder);
       if (!repo) throw new Error((await repositoryProblem(folder)) ?? 'The linked folder is not a git repository.');
       const cached = overviews.get(repo.root);

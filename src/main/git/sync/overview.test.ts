@@ -12,7 +12,7 @@ import { repoSyncHandlers } from './handlers.js';
 beforeEach(() => void vi.setSystemTime(Date.now() + 61_000));
 
 function gitSync(links: Record<string, string>, now = Date.now) {
-  const folders = { projectFolders: () => links, projectFolder: (key: string) => links[key] ?? null };
+  const folders = { projectFolders: () => links, resolveProjectFolder: async (key: string) => ({ folder: links[key] ?? null }) };
   const handlers = repoSyncHandlers({ settings: openSettings(join(newFolder(), 'settings.json')), folders, now });
   return {
     repos: async () => handlers['reposync:repos'](),
