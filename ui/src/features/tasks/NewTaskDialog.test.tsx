@@ -1,33 +1,60 @@
 // @vitest-environment happy-dom
 import { fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Member } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { KitProvider } from '../../kit/provider.js';
+import { putDraft } from '../../stores/drafts.js';
 import { NewTaskDialog } from './NewTaskDialog.js';
 
-test('Enter chooses a person from a long list; only in a field of the form it creates the task', async () => {
-  const created: unknown[] = [];
+const created: unknown[] = [];
+beforeEach(() => {
+  created.length = 0;
   fakeQv({
     'api:request': async ({ method, body }: ApiRequest) => {
       if (method === 'POST') created.push(body);
       return { ok: true, status: 200, data: { success: true, data: { id: 9, uniq_id: 't9', case_no: 9, title: 'Half a task' } } };
     },
   });
-  const people = Array.from({ length: 12 }, (_, i): Member => {
-    const name = `Person ${i + 1}`;
-    return { user_id: i + 1, name, raw_name: name, short_name: '', photo: null };
-  });
-  const project = { id: 11, uniqId: 'p', source: 'v4', task_type: 2 } as unknown as ProjectDetail;
-  const lists = { types: [], members: people, sprints: [] };
-  const nothing = () => {};
-  render(
-    <KitProvider>
-      <NewTaskDialog open onOpenChange={nothing} project={project} onCreated={nothing} onOpenTask={nothing} {...lists} />
-    </KitProvider>,
-  );
+});
+
+const people = Array.from({ length: 12 }, (_, i): Member => {
+  const name = `Person ${i + 1}`;
+  return { user_id: i + 1, name, raw_name: name, short_name: '', photo: null };
+});
+const project = { id: 11, uniqId: 'p', source: 'v4', task_type: 2 } as unknown as ProjectDetail;
+const nothing = () => {};
+const dialogWith = (members: Member[]) => (
+  <KitProvider>
+    <NewTaskDialog
+      open
+      onOpenChange={nothing}
+      project={project}
+      lists={{ types: [], members, sprints: [] }}
+      onCreated={nothing}
+      onOpenTask={nothing}
+    />
+  </KitProvider>
+);
+
+test('a person who was chosen and has left the project since is neither shown nor sent', async () => {
+  const draft = { value: { title: 'The next one', assignee: '12', sprint: '5' }, from: {} };
+  putDraft('new task project v4 11', draft);
+  render(dialogWith(people.slice(0, 3)));
+  const title = await screen.findByRole('textbox', { name: 'Title' });
+  expect(screen.getByRole('combobox', { name: 'Assignee' }).textContent).toBe('Project default');
+  expect(screen.getByRole('combobox', { name: 'Sprint' }).textContent).toBe('Backlog');
+  fireEvent.keyDown(title, { key: 'Enter' });
+  await waitFor(() => expect(created).toHaveLength(1));
+  expect(JSON.parse(JSON.stringify(created))).toEqual([
+    { project_id: 11, title: 'The next one', description: '', priority: '1' },
+  ]);
+});
+
+test('Enter chooses a person from a long list; only in a field of the form it creates the task', async () => {
+  render(dialogWith(people));
   const title = await screen.findByRole('textbox', { name: 'Title' });
   fireEvent.change(title, { target: { value: 'Half a task' } });
 

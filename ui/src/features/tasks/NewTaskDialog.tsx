@@ -1,6 +1,5 @@
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
-import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import type { NewTask } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
@@ -9,16 +8,27 @@ import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';
 import { TextArea } from '../../kit/text-area.js';
 import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
+import { useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useEntries } from '../../shared/fields/use-entries.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
-import { DESCRIPTION_MAX, NEW_TASK_DEFAULTS, createTask, newTaskProblems, type NewTaskForm } from './new-task.js';
+import {
+  DESCRIPTION_MAX,
+  NEW_TASK_DEFAULTS,
+  createTask,
+  newTaskProblems,
+  withOfferedChoices,
+  type NewTaskChoices,
+  type NewTaskForm,
+} from './new-task.js';
 import { NewTaskProperties } from './NewTaskProperties.js';
 
-export interface NewTaskDialogProps extends Pick<BacklogPage, 'types' | 'members' | 'sprints'> {
+export interface NewTaskDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   project: ProjectDetail;
+  /** What the project offers; null until the server has sent it. */
+  lists: Omit<NewTaskChoices, 'agents'> | null;
   onCreated: (task: NewTask) => void;
   onOpenTask: (task: NewTask) => void;
 }
@@ -29,15 +39,20 @@ interface SheetProps extends Omit<NewTaskDialogProps, 'open' | 'onOpenChange'> {
   onClose: () => void;
 }
 
+const NO_LISTS = { types: [], members: [], sprints: [] };
+
 /** Mounted only while the dialog is open. */
-function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, project, ...lists }: SheetProps) {
+function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, project, lists }: SheetProps) {
   const draftKey = `new task project ${project.source} ${project.id}`;
-  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
+  const agents = useAgentProfiles();
+  const offered = (kept: NewTaskForm) => (lists ? withOfferedChoices(kept, { ...lists, agents }) : kept);
+  const { value, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
   const { add, unsaved } = useEntries(draftKey, NEW_TASK_DEFAULTS, create);
   const title = useRef<HTMLInputElement>(null);
   const [tried, setTried] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
 
+  const form = offered(value);
   const problems = newTaskProblems(form, Boolean(project.task_type));
   const problem = Object.values(problems).find(Boolean) ?? null;
   const message = failure ?? (tried ? problem : null);
@@ -45,7 +60,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   const change = (fields: Partial<NewTaskForm>) => setValue(now => ({ ...now, ...fields }));
 
   async function create(asked: NewTaskForm): Promise<void> {
-    const task = await createTask(project, asked);
+    const task = await createTask(project, offered(asked));
     onCreated(task);
     toast.success(`Created #${task.case_no} ${task.title}`, {
       action: {
@@ -123,7 +138,8 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
           project={project}
           problems={problems}
           isTypeRefused={isRefused(problems.type)}
-          {...lists}
+          agents={agents}
+          {...(lists ?? NO_LISTS)}
         />
         <UnsureNote shown={isUnsure} what="the task" />
         <UnsavedEntries entries={unsaved} textOf={entry => entry.title} />

@@ -1,4 +1,4 @@
-import type { BacklogPage } from '../../api/backlog.js';
+import type { AgentProfile } from '../../api/agent-board-records.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { isV4 } from '../../api/source.js';
 import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
@@ -6,11 +6,12 @@ import { DateField } from '../../kit/date-field.js';
 import { Field } from '../../kit/field.js';
 import { Select, type Option } from '../../kit/select.js';
 import { TextField } from '../../kit/text-field.js';
-import { agentOption, useAgentProfiles } from '../../shared/agents/agent-profiles.js';
+import { agentOption } from '../../shared/agents/agent-profiles.js';
 import { memberName } from '../../shared/tasks/MemberAvatar.js';
-import { NONE, newTaskProblems, offeredTypes, type NewTaskForm } from './new-task.js';
+import { NONE, newTaskProblems, offeredTypes, type NewTaskChoices, type NewTaskForm } from './new-task.js';
 
-export interface NewTaskPropertiesProps extends Pick<BacklogPage, 'types' | 'members' | 'sprints'> {
+export interface NewTaskPropertiesProps extends NewTaskChoices {
+  agents: readonly AgentProfile[];
   form: NewTaskForm;
   onChange: (fields: Partial<NewTaskForm>) => void;
   project: ProjectDetail;
@@ -24,7 +25,6 @@ const priorities = PRIORITY_OPTIONS.map(({ value, label }) => byId(value, label)
 
 /** What a new task can have besides its title and description, in two columns. */
 export function NewTaskProperties({ form, onChange, project, problems, isTypeRefused, ...lists }: NewTaskPropertiesProps) {
-  const profiles = useAgentProfiles();
   const hasDefaultType = Boolean(project.task_type);
   const types = offeredTypes(lists.types).map(type => byId(type.id, type.name));
   const members = lists.members.map(member => byId(member.user_id, memberName(member)));
@@ -57,7 +57,7 @@ export function NewTaskProperties({ form, onChange, project, problems, isTypeRef
       </Field>
       {!isV4(project) && (
         <Field label="Agent">
-          <Select options={[{ value: NONE, label: 'No agent' }, ...profiles.map(agentOption)]} {...chosen('agent')} />
+          <Select options={[{ value: NONE, label: 'No agent' }, ...lists.agents.map(agentOption)]} {...chosen('agent')} />
         </Field>
       )}
       <Field label="Sprint">

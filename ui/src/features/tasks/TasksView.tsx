@@ -91,9 +91,7 @@ export function TasksView() {
           open={creating}
           onOpenChange={setCreating}
           project={project}
-          types={types}
-          members={members}
-          sprints={sprints}
+          lists={data}
           onCreated={reload}
           onOpenTask={actions.onOpen}
         />

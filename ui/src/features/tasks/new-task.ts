@@ -1,5 +1,6 @@
 // What a new task needs, and how it is made.
 import { SOURCE_V4 } from '#contract/data.js';
+import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
 import { addTask, notifyTaskUpdated, type NewTask, type TaskType } from '../../api/tasks.js';
@@ -28,6 +29,31 @@ export type NewTaskForm = typeof NEW_TASK_DEFAULTS;
 /** Features are planned elsewhere. */
 export const offeredTypes = (types: readonly TaskType[]): TaskType[] =>
   types.filter(({ short_name, name }) => ![short_name, name].some(text => /^feat/i.test(text)));
+
+type Choices = readonly { id: number }[];
+
+/** What the fields of a new task offer. */
+export interface NewTaskChoices extends Pick<BacklogPage, 'types' | 'members' | 'sprints'> {
+  /** Empty until they are known. */
+  agents: Choices;
+}
+
+const offeredOr = (value: string, choices: Choices): string => (choices.some(({ id }) => String(id) === value) ? value : NONE);
+
+/**
+ * The form is kept between openings. A person, a sprint or another choice that has gone since is left to the server: the field
+ * could not show it, and the task would get it unseen.
+ */
+export const withOfferedChoices = (form: NewTaskForm, { types, members, sprints, agents }: NewTaskChoices): NewTaskForm => ({
+  ...form,
+  typeId: offeredOr(form.typeId, offeredTypes(types)),
+  assignee: offeredOr(
+    form.assignee,
+    members.map(({ user_id }) => ({ id: user_id })),
+  ),
+  sprint: offeredOr(form.sprint, sprints),
+  agent: agents.length > 0 ? offeredOr(form.agent, agents) : form.agent,
+});
 
 /** What is wrong with each field, in words for the user. The form shows the first problem. */
 export const newTaskProblems = (form: NewTaskForm, hasDefaultType: boolean) => ({
