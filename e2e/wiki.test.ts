@@ -284,6 +284,19 @@ test('a page that has gone stays as long as something that was written beside it
   await comment.waitFor({ state: 'detached' });
 });
 
+test('a note for a review that ends elsewhere stays readable until its writer gives it up', async () => {
+  addReview(colleagueOn(desktop), firstPage(desktop), { action: 'submit', reviewer_id: 7, note: '' });
+  await openFirstPage();
+  await showPanel('Review');
+  await page.getByRole('textbox', { name: 'Note for the author' }).fill('Step 2 is wrong');
+  addReview(colleagueOn(desktop), firstPage(desktop), { action: 'approve', reviewer_id: 7, note: '' });
+  await button('Reload page').click();
+  await button('Request review').waitFor();
+  await page.getByText('Step 2 is wrong').waitFor();
+  await button('Discard').click();
+  await page.getByText('Step 2 is wrong').waitFor({ state: 'detached' });
+});
+
 test('a server that is silent holds back nothing of the other, and is not taken for an empty one', async () => {
   v4.delay({ path: `${API}/**` }, 40_000);
   await startAnew();

@@ -4,6 +4,7 @@ import type { WikiPage, WikiReviewEvent } from '../../../api/wiki-records.js';
 import { decideWikiReview, submitWikiReview, wikiReviewEvents, type WikiReviewDecision } from '../../../api/wiki-teamwork.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
+import { Callout } from '../../../kit/callout.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
 import { ViewState } from '../../../kit/view-state.js';
@@ -24,6 +25,8 @@ const REVIEW_EVENT_LABELS = new Map([
 interface FormProps {
   docId: number;
   source: Source;
+  /** The review is in a state that this form is for. */
+  isOpen: boolean;
   onSent: () => void;
 }
 
@@ -38,8 +41,25 @@ const Note = ({ text }: { text: string }) =>
     </p>
   );
 
-function DecisionForm({ docId, source, onSent }: FormProps) {
-  const { value, setValue, isSending, isUnsure, send } = useSentDraft(`decision page ${source} ${docId}`, '');
+/** Somebody else was faster, and the form has gone. What was written in it stays, so that its writer can copy the text. */
+const LeftNote = ({ text, onDiscard }: { text: string; onDiscard: () => void }) =>
+  text && (
+    <div className="border-b p-3">
+      <Callout
+        action={
+          <Button size="sm" onClick={onDiscard}>
+            Discard
+          </Button>
+        }
+      >
+        <p>You wrote this note before the review changed:</p>
+        <Note text={text} />
+      </Callout>
+    </div>
+  );
+
+function DecisionForm({ docId, source, isOpen, onSent }: FormProps) {
+  const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(`decision page ${source} ${docId}`, '');
   const decide = async (action: WikiReviewDecision) => {
     const isSent = await send(async note => {
       await decideWikiReview(docId, action, note.trim(), source);
@@ -47,6 +67,7 @@ function DecisionForm({ docId, source, onSent }: FormProps) {
     });
     if (isSent) onSent();
   };
+  if (!isOpen) return <LeftNote text={value} onDiscard={discard} />;
   return (
     <div className="flex flex-col gap-2 border-b p-3">
       <NoteField label="Note for the author (optional)" value={value} onChange={setValue} />
@@ -66,8 +87,8 @@ function DecisionForm({ docId, source, onSent }: FormProps) {
 /** No reviewer is chosen at first. */
 const NO_REQUEST = { reviewer: '', note: '' };
 
-function RequestForm({ docId, source, onSent }: FormProps) {
-  const { value, setValue, isSending, isUnsure, send } = useSentDraft(`review page ${source} ${docId}`, NO_REQUEST);
+function RequestForm({ docId, source, isOpen, onSent }: FormProps) {
+  const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(`review page ${source} ${docId}`, NO_REQUEST);
   const ask = async () => {
     const isSent = await send(async ({ reviewer, note }) => {
       await submitWikiReview(docId, Number(reviewer), note.trim(), source);
@@ -75,6 +96,7 @@ function RequestForm({ docId, source, onSent }: FormProps) {
     });
     if (isSent) onSent();
   };
+  if (!isOpen) return <LeftNote text={value.note} onDiscard={discard} />;
   return (
     <div className="flex flex-col gap-2 border-b p-3">
       <h2 className="font-medium">Ask for a review</h2>
@@ -138,8 +160,8 @@ export function WikiReviewPanel({ doc: { id, review, review_state, caps }, sourc
         </div>
         <Note text={review.note} />
       </div>
-      {inReview && review.is_reviewer && <DecisionForm docId={id} source={source} onSent={onSent} />}
-      {!inReview && caps.edit && <RequestForm docId={id} source={source} onSent={onSent} />}
+      <DecisionForm docId={id} source={source} isOpen={inReview && review.is_reviewer} onSent={onSent} />
+      <RequestForm docId={id} source={source} isOpen={!inReview && caps.edit} onSent={onSent} />
       <SectionTitle title="History" />
       <ViewState
         {...events}
