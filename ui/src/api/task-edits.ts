@@ -2,7 +2,7 @@
 import type { BacklogTask } from './backlog.js';
 import type { TaskDetail } from './task-detail.js';
 import { parseDuration } from './task-fields.js';
-import type { TaskStatus, TaskType } from './tasks.js';
+import { statusFields, type TaskStatus, type TaskType } from './tasks.js';
 
 /** What a saved edit changes in the task that is shown, on its own or in a list. */
 export type TaskChange = Partial<TaskDetail & BacklogTask>;
@@ -25,8 +25,8 @@ export const taskEdits = {
     return { field: 'title', body: change, change, text };
   },
   status(choice: string | null, statuses: readonly TaskStatus[]): TaskEdit {
-    const { id, name } = statuses.find(status => String(status.id) === choice)!;
-    return { field: 'status', body: { custom_status_id: id }, change: { custom_status_id: id, status_name: name } };
+    const status = statuses.find(({ id }) => String(id) === choice)!;
+    return { field: 'status', body: { custom_status_id: status.id }, change: statusFields(status) };
   },
   priority(choice: string | null): TaskEdit {
     const change = { priority: Number(choice) };

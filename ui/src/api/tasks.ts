@@ -30,6 +30,14 @@ export const currentStatus = (
 ): TaskStatus | undefined =>
   statuses.find(({ id }) => id === task.custom_status_id) ?? statuses.find(({ name }) => name === task.status_name);
 
+/** What a task in this status says of it. */
+export const statusFields = ({ id, name, status_master_id }: TaskStatus) => ({
+  custom_status_id: id,
+  status_name: name,
+  status_master_id,
+  legend: status_master_id,
+});
+
 export const readTaskType = record({ id: integer, name: anyText, short_name: anyText });
 export type TaskType = ReturnType<typeof readTaskType>;
 

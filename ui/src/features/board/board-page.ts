@@ -10,6 +10,7 @@ import {
   currentStatus,
   readSprint,
   readStatus,
+  statusFields,
   type Sprint,
   type TaskStatus,
 } from '../../api/tasks.js';
@@ -138,12 +139,7 @@ export const pointsText = (points: number): string => counted(points, 'pt');
 const hasTask = ({ tasksByStatus }: BoardPage, id: number) =>
   Object.values(tasksByStatus).some(tasks => tasks.some(task => task.id === id));
 
-export const inStatus = (task: BacklogTask, { id, name, status_master_id }: TaskStatus): BacklogTask => ({
-  ...task,
-  status_master_id,
-  custom_status_id: id,
-  status_name: name,
-});
+export const inStatus = (task: BacklogTask, status: TaskStatus): BacklogTask => ({ ...task, ...statusFields(status) });
 
 /**
  * Puts the task at the top of the column of its status, and removes it from the others. A task that is not on the board is

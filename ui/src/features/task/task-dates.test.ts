@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { taskEdits } from '../../api/task-edits.js';
 import { dueSummary, formatCommentTime, formatShortDate } from './task-dates.js';
 
 test('how long until a task is due', () => {
@@ -13,6 +14,12 @@ test('how long until a task is due', () => {
   expect(due('2026-03-27')).toEqual(['Mar 27, 2026', '1 day overdue', true]);
   expect(due('2026-03-26')).toEqual(['Mar 26, 2026', '2 days overdue', true]);
   expect(due('2026-03-26', 3)).toEqual(['Mar 26, 2026', 'Task closed', false]);
+});
+
+test('a task that is reopened is due again at once', () => {
+  const statuses = [{ id: 8, name: 'Open', color: '', status_master_id: 1, seq: 1 }];
+  const task = { due_date: '2026-03-28', legend: 3, ...taskEdits.status('8', statuses).change };
+  expect(dueSummary(task, new Date(2026, 2, 28).getTime()).hint).toBe('Due today');
 });
 
 test('times that are missing or no times', () => {
