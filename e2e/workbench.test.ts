@@ -1,6 +1,6 @@
 // The frame of the workbench in the running app.
 import { expect, test } from 'vitest';
-import { app, desktop } from './signed-in.js';
+import { app, desktop, v4 } from './signed-in.js';
 import { reloadWith } from '../dev/stored-values.js';
 
 /** Ends the app as a user does; storage is written on the way out. */
@@ -48,4 +48,13 @@ test('projects that could not be read at the start come when the list is opened'
   desktop.clearRules();
   await page.getByRole('button', { name: /^(Select a project|Alpha)/ }).click(); // it is also asked again now and then
   await page.getByRole('option', { name: 'Alpha' }).waitFor();
+});
+
+test('the list says when the projects of v4 are missing because its session has ended', async () => {
+  const page = await app.page('/index.html');
+  v4.fail({ path: '/projects/api/projects/switcher' }, 'login');
+  await reloadWith(page, { 'qv.workbench': null });
+  await page.getByRole('button', { name: /^Alpha/ }).click();
+  const list = page.getByRole('dialog', { name: 'Projects' });
+  await list.getByText('Your v4 production session ended.').waitFor();
 });
