@@ -57,6 +57,12 @@ export function reasonOf(e: unknown): string {
   return cause ? reasonOf(cause) : message || code || String(e);
 }
 
+/** For whatever kept a server's answer from coming. */
+export const unreachableText = (e: unknown): string => `Can't reach the server (${reasonOf(e)}).`;
+
+/** An answer that the server itself did not write, such as a gateway's page. */
+export const NOT_JSON = 'The server did not return JSON.';
+
 /** What fails before a connection stands, and so before anything is sent. */
 const NO_CONNECTION = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'UND_ERR_CONNECT_TIMEOUT'];
 
@@ -178,8 +184,7 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, silenceLimit = 
         body: payload?.body ?? null,
       });
     } catch (e) {
-      const error = `Can't reach the server (${reasonOf(e)}).`;
-      return { ok: false, status: 0, error, ...(neverLeft(e) && { unsent: true }) };
+      return { ok: false, status: 0, error: unreachableText(e), ...(neverLeft(e) && { unsent: true }) };
     }
     const { status, location } = answer;
     if (location !== null) {
@@ -191,7 +196,7 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, silenceLimit = 
       const data: unknown = answer.body === '' ? null : JSON.parse(answer.body);
       return { ok: status >= 200 && status < 300, status, data };
     } catch {
-      return { ok: false, status, error: 'The server did not return JSON.' };
+      return { ok: false, status, error: NOT_JSON };
     }
   };
 

@@ -125,7 +125,8 @@ test('a download goes through the session of its server; one that the server ref
   for (const get of [files.downloadTaskFile, files.previewTaskFile])
     await expect(get('/scrum/api/tasks/4/files/99999/download', 'qd')).rejects.toThrow('The file could not be loaded (404).');
   desktop.fail({ path }, 'drop');
-  await expect(files.previewTaskFile(path, 'qd')).rejects.not.toThrow('fetch failed'); // says nothing to the user
+  for (const get of [files.downloadTaskFile, files.previewTaskFile])
+    await expect(get(path, 'qd')).rejects.toThrow("Can't reach the server (other side closed).");
 });
 
 test('the rules for files are kept for ten minutes, for each server and source', async () => {
@@ -192,6 +193,8 @@ test('a file of exactly the limit goes up, and a refusal of the server is told i
   await expect(files.uploadTaskFile(file)).rejects.toThrow('Your disk quota is used up.');
   desktop.reply(rule, 413, { success: false });
   await expect(files.uploadTaskFile(file)).rejects.toThrow('The upload failed (413).');
+  desktop.fail(rule, { status: 502, text: '<h1>Bad gateway</h1>' });
+  await expect(files.uploadTaskFile(file)).rejects.toThrow('The upload failed (502).');
   desktop.fail(rule, { status: 200 });
   expect(await files.uploadTaskFile(file)).toEqual({ items: [], total: 0 });
 });

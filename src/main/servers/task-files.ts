@@ -6,6 +6,7 @@ import {
   BYTES_PER_MB,
   sourceOf,
   tooLargeToAttach,
+  type ApiResult,
   type AttachmentLimits,
   type FilePreview,
   type Source,
@@ -15,7 +16,7 @@ import {
 import { recordOf } from '../../contract/values.js';
 import type { Served } from '../../platform/platform.js';
 import { imageTypeOf } from '../../system/image-type.js';
-import { reasonOf } from './api-bridge.js';
+import { NOT_JSON, unreachableText } from './api-bridge.js';
 import { USER_AGENT_TOKEN } from './cookie-stores.js';
 import type { DataSource, FileServer } from './data-source.js';
 import { hasLoginPath } from './urls.js';
@@ -107,6 +108,19 @@ async function contentOf(file: OpenFile): Promise<FilePreview> {
   return { mime, base64: Buffer.concat(parts).toString('base64'), size };
 }
 
+/** A broken connection is an error with its cause inside, and words that say nothing to the user. Others are whole sentences. */
+function transferError(e: unknown): unknown {
+  return e instanceof Error && e.cause ? new Error(unreachableText(e), { cause: e }) : e;
+}
+
+/** Why the server has refused a file. A gateway before it refuses with a page of its own, of which only the status helps. */
+function refusalOf({ status, data, error }: ApiResult): string {
+  const said = recordOf(data)['error'];
+  if (typeof said === 'string' && said) return said;
+  const isGateway = status >= 400 && error === NOT_JSON;
+  return (!isGateway && error) || `The upload failed (${status}).`;
+}
+
 function uploadName(name: unknown): string {
   const base = String(name ?? '')
     .split(/[/\\]/)
@@ -158,7 +172,7 @@ export function createTaskFiles(options: {
         const server = await serverOf(source);
         await server.session.save((await found(await open(server, filePath))).response, name);
       } catch (e) {
-        throw new Error(reasonOf(e), { cause: e });
+        throw transferError(e);
       }
     },
 
@@ -171,7 +185,7 @@ export function createTaskFiles(options: {
           refuse(file, 'This file is served from an address that cannot be previewed. Download it instead.');
         return await contentOf(file);
       } catch (e) {
-        throw new Error(reasonOf(e), { cause: e });
+        throw transferError(e);
       }
     },
 
@@ -196,11 +210,8 @@ export function createTaskFiles(options: {
       const file = { field: ATTACHMENT_FIELD, name, mime: MIME_PATTERN.test(mime) ? mime : DEFAULT_MIME, data: bytes };
       const path = `/scrum/api/tasks/${taskId}/attachments`;
       const answer = await data.dataRequest(serverOrigin(), { method: 'POST', path, source, file }, onSignedOut);
-      const body = Object(answer.data) as { success?: unknown; error?: unknown; data?: TaskFilesAfterUpload };
-      if (!answer.ok || body.success === false) {
-        const said = typeof body.error === 'string' ? body.error : '';
-        throw new Error(said || answer.error || `The upload failed (${answer.status}).`);
-      }
+      const body = Object(answer.data) as { success?: unknown; data?: TaskFilesAfterUpload };
+      if (!answer.ok || body.success === false) throw new Error(refusalOf(answer));
       return body.data ?? { items: [], total: 0 };
     },
 
