@@ -181,11 +181,13 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   // The agent tools on this machine
   /** The variables of the user's shell are added here alone: git and gh go on with the logins with which the app was started. */
   const agentEnv = { ...process.env };
+  const shellEnv = { ...process.env };
   const agents = createAgents({
     settings,
     dialogs: platform.dialogs,
     getWindow: getWorkbench,
     env: agentEnv,
+    appEnv: process.env,
     home: homedir(),
   });
 
@@ -247,6 +249,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     settings,
     push,
     env: agentEnv,
+    shellEnv,
     bridgeInfo: () => bridge.bridgeInfo(),
     claudeSettings: () => collector.status().claudeSettings,
     hintLaunch: collector.hintLaunch,

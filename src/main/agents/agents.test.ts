@@ -23,9 +23,10 @@ function machineWith(...commands: string[]) {
   const state = { now: Date.now(), pick: async (): Promise<string | null> => null };
   const env = { HOME: home, PATH: '/usr/bin:/bin' };
   const dialogs = { openFolder: () => state.pick() };
-  const agents = createAgents({ settings, dialogs, getWindow: () => null, env, home, now: () => state.now });
+  const appEnv = { ...env };
+  const agents = createAgents({ settings, dialogs, getWindow: () => null, env, appEnv, home, now: () => state.now });
   const argsOf = async (id: string, options: LaunchOptions) => (await agents.resolveLaunch(id, options)).args;
-  return { agents, argsOf, tools, home, env, settings, state };
+  return { agents, argsOf, tools, home, env, appEnv, settings, state };
 }
 
 test("a child's environment lacks the session that started the app, and the user's values beat the defaults", () => {
@@ -96,8 +97,8 @@ describe('finding tools', () => {
   test.each(['findAgent', 'resolveLaunch'] as const)(
     '%s waits for the keys that only the shell of a terminal exports',
     async ask => {
-      const { agents, home, env } = machineWith('claude');
-      const exports = "export API_KEY='one\ntwo=2' LANG=C.UTF-8 TERM=dumb PATH=./here:/bin:/opt/node";
+      const { agents, home, env, appEnv } = machineWith('claude');
+      const exports = `[ "$IS_READ" ] || export IS_READ=1 API_KEY='one\ntwo=2' LANG=C.UTF-8 TERM=dumb PATH=./here:/opt/node:/bin`;
       writeFiles(home, {
         '.bash_profile': '. ~/.bashrc',
         '.bashrc': `case $- in *i*) ;; *) return;; esac\nsleep 0.5\n${exports}`,
@@ -105,8 +106,10 @@ describe('finding tools', () => {
       Object.assign(env, { SHELL: '/bin/bash', LANG: 'de_DE.UTF-8' });
       const before = { ...env };
       await agents[ask]('claude');
-      expect(env).toMatchObject({ ...before, API_KEY: 'one\ntwo=2', PATH: `${before.PATH}:/opt/node` });
+      await agents.detectTools(true);
+      expect(env).toMatchObject({ ...before, API_KEY: 'one\ntwo=2', PATH: '/opt/node:/bin:/usr/bin' });
       expect(env).not.toHaveProperty('TERM');
+      expect(appEnv, 'for git and its hooks').toEqual({ HOME: home, PATH: '/usr/bin:/bin:/opt/node' });
     },
   );
 

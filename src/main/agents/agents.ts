@@ -1,23 +1,19 @@
 // What the app knows of the agent tools on this machine: which are there, how to start each, and under which login.
 import { createAccounts, type AccountOptions } from './accounts.js';
-import { createDetection } from './detection.js';
+import { createDetection, type DetectionOptions } from './detection.js';
 import { createLauncher } from './launch.js';
 import { createOpenCodeConfigs } from './opencode-config.js';
 import { createToolIcons } from './tool-icons.js';
 import { createProviderUsage } from './usage/provider-usage.js';
 
-export interface AgentsOptions extends AccountOptions {
-  /** What agent tools get. It gains what only the user's shell exports, so whoever starts them shares it. */
-  env: NodeJS.ProcessEnv;
-  /** The user's home folder. */
-  home: string;
+export interface AgentsOptions extends AccountOptions, Omit<DetectionOptions, 'now'> {
   now?: () => number;
 }
 
 export type Agents = ReturnType<typeof createAgents>;
 
-export function createAgents({ settings, dialogs, getWindow, env, home, now = Date.now }: AgentsOptions) {
-  const detection = createDetection({ env, home, now });
+export function createAgents({ settings, dialogs, getWindow, env, appEnv, home, now = Date.now }: AgentsOptions) {
+  const detection = createDetection({ env, appEnv, home, now });
   const accounts = createAccounts({ settings, dialogs, getWindow });
   const { writeOpenCodeConfig, cleanupOpenCodeConfigs } = createOpenCodeConfigs({ settings, home });
   return {

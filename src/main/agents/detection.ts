@@ -73,40 +73,42 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
 /** They describe the shell that was asked, not what its user has set up. */
 const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM'];
 
-const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(delimiter);
+const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(delimiter).filter(Boolean);
+const searchPath = (...folders: string[]): string => [...new Set(folders)].join(delimiter);
 
 /**
  * An app that was started from a desktop menu has read no .bashrc or .zshrc, where many keep the keys of their agent tools, and the
- * folders in which git's hooks find Node.js. All that would be missing there, and work in a terminal. What the app has already stays.
+ * folders in which git's hooks find Node.js. All that would be missing there, and work in a terminal. What the app has had from
+ * its start stays.
  */
-function adoptVariables(env: NodeJS.ProcessEnv, exported: NodeJS.ProcessEnv): void {
-  for (const [name, value] of Object.entries(exported)) {
-    if (!NOT_ADOPTED.includes(name)) env[name] ??= value;
-  }
-  const own = searchPathOf(env);
+function adoptVariables(exported: NodeJS.ProcessEnv, atStart: NodeJS.ProcessEnv, { env, appEnv = env }: DetectionOptions): void {
   // A relative folder would lead into whichever repository a program works in.
-  const more = searchPathOf(exported).filter(folder => isAbsolute(folder) && !own.includes(folder));
-  if (more.length > 0) env['PATH'] = [...own, ...more].join(delimiter);
+  const folders = searchPathOf(exported).filter(isAbsolute);
+  if (folders.length === 0) return;
+  const variables = Object.entries(exported).filter(([name]) => !NOT_ADOPTED.includes(name));
+  appEnv['PATH'] = searchPath(...searchPathOf(appEnv), ...folders);
+  Object.assign(env, Object.fromEntries(variables), atStart, { PATH: searchPath(...folders, ...searchPathOf(atStart)) });
 }
 
 /**
  * What the user can start by name in the app's own terminal: it lies on that shell's search path, or an alias leads to it.
  * Afterwards `env` also has the variables that only this shell exports.
  */
-async function findInTerminal(commands: string[], env: NodeJS.ProcessEnv, home: string): Promise<Found> {
-  const [shell] = knownShells(env).flatMap(({ candidates, args }) =>
+async function findInTerminal(commands: string[], atStart: NodeJS.ProcessEnv, options: DetectionOptions): Promise<Found> {
+  const { home } = options;
+  const [shell] = knownShells(atStart).flatMap(({ candidates, args }) =>
     candidates.filter(path => isAbsolute(path) && existsSync(path)).map(path => ({ path, args })),
   );
   if (!shell || process.platform === 'win32') return new Map();
   const names = commands.filter(command => PLAIN_NAME.test(command));
   // It may be any shell, so this uses nothing that only some of them know. A value may have several lines.
   const script = ['set +e', String.raw`printf '\0'`, 'env -0', 'echo', ...names.map(name => `command -v ${name}`)].join('; ');
-  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env })).split('\0');
+  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env: atStart })).split('\0');
   const output = parts.pop() ?? '';
   const exported = Object.fromEntries(parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)]));
   // In the chat, Claude Code prefers this key to the user's login, and would bill it without a question.
   if (await claudeLogin(exported['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), home)) delete exported['ANTHROPIC_API_KEY'];
-  adoptVariables(env, exported);
+  adoptVariables(exported, atStart, options);
   return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH: exported['PATH'] }))]);
 }
 
@@ -136,19 +138,24 @@ function catalogueOf(found: Found, env: NodeJS.ProcessEnv): ToolCatalogue {
 export interface DetectionOptions {
   /** What agent tools get. It gains what only the user's shell exports, so whoever starts them shares it. */
   env: NodeJS.ProcessEnv;
+  /** What git and gh get, where that is another one. It gains only the folders of that shell's search path. */
+  appEnv?: NodeJS.ProcessEnv | undefined;
   /** The user's home folder. */
   home: string;
   now: () => number;
 }
 
-export function createDetection({ env, home, now }: DetectionOptions) {
+export function createDetection(options: DetectionOptions) {
+  const { env, now } = options;
   /** `atOnce` lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
   let last: { at: number; atOnce: Promise<Found>; all: Promise<Found> } | undefined;
   const recent = () => (last && now() - last.at < CACHE_TTL_MS ? last : undefined);
 
+  /** A shell's start files leave out what a variable says is done, so it is asked without those that it has exported before. */
+  let atStart: NodeJS.ProcessEnv | undefined;
   /** Asked once in each run of the app, and whenever the user looks again. */
   let terminalFinds: Promise<Found> | undefined;
-  const askTerminal = () => (terminalFinds ??= findInTerminal(commandsOf(env), env, home));
+  const askTerminal = () => (terminalFinds ??= findInTerminal(commandsOf(env), (atStart ??= { ...env }), options));
 
   function look(force: boolean) {
     if (force) terminalFinds = undefined;

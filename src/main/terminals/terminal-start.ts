@@ -58,6 +58,8 @@ export interface StartOptions {
   claudeSettings: () => string | null;
   /** What agent tools get. */
   env: NodeJS.ProcessEnv;
+  /** What shells get. Their start files leave out what a variable says is done, so it has none that only those export. */
+  shellEnv: NodeJS.ProcessEnv;
 }
 
 async function toolIdFor(asked: string, agents: StartOptions['agents']): Promise<string> {
@@ -67,7 +69,7 @@ async function toolIdFor(asked: string, agents: StartOptions['agents']): Promise
 
 /** Fails with a sentence for the user. */
 export async function prepareStart(request: TerminalRequest, options: StartOptions): Promise<TerminalStart> {
-  const { agents, settings, bridgeInfo, claudeSettings, env } = options;
+  const { agents, settings, bridgeInfo, claudeSettings, env, shellEnv } = options;
   const { prompt, session, resume, model, autoApprove, unasked } = request;
   const toolset = toolsetFor({ ...request, spinoff: request.spinoffRef }, settings.get('agentQuorvelTools'));
   const bridge = toolset === 'off' ? undefined : bridgeInfo();
@@ -93,5 +95,6 @@ export async function prepareStart(request: TerminalRequest, options: StartOptio
   if (!bridge && launch.kind !== 'shell' && toolset !== 'off')
     throw new Error('The Quorvel bridge is not running yet, so the agent would have no Quorvel tools. Try again in a moment.');
   const added = { ...(bridge && bridgeVariables(bridge, request)), ...account, COLORTERM: 'truecolor', TERM_PROGRAM: 'Quorvel' };
-  return { ...launch, cwd, env: toolEnv(launch.file, added, withoutBridgeVariables(env)) };
+  const inherited = withoutBridgeVariables(launch.kind === 'shell' ? shellEnv : env);
+  return { ...launch, cwd, env: toolEnv(launch.file, added, inherited) };
 }

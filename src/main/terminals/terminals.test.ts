@@ -50,7 +50,8 @@ function setUp({
     settings: { get: () => toolset as never },
     bridgeInfo: () => bridge ?? undefined,
     claudeSettings: () => null,
-    env: { PATH: '/usr/bin:/bin', HOME: home, QUORVEL_TASK_ID: 'inherited' },
+    env: { PATH: '/usr/bin:/bin', HOME: home, QUORVEL_TASK_ID: 'inherited', START_FILES_READ: 'yes' },
+    shellEnv: { PATH: '/usr/bin:/bin', HOME: home },
   });
   onTestFinished(terminals.killAllTerminals);
   const ended = (id: number) => vi.waitUntil(() => exits.get(id), 30_000);
@@ -90,6 +91,14 @@ test('a terminal gets the bridge, its task and its account, and an agent does no
   const shell = await down.createTerminal({ ...forTask, toolId: 'powershell' });
   down.writeTerminal(shell.id, `${variables}\n`);
   await down.printed(shell.id, /\|\|\|work for null/);
+});
+
+test('an agent gets what the start files of a shell export, and a shell reads them itself', async () => {
+  const { runToEnd, createTerminal, writeTerminal, printed } = setUp();
+  expect((await runToEnd('echo $START_FILES_READ')).text.trim()).toBe('yes');
+  const { id } = await createTerminal({ toolId: 'shell' });
+  writeTerminal(id, 'echo "read: $START_FILES_READ."\n');
+  await printed(id, /read: \./);
 });
 
 test('short programs lose none of their output, and an end by signal is no success', async () => {
