@@ -79,7 +79,7 @@ test('chats are for their owner alone, on whichever server they sign in', async 
   const unknown = await open(null);
   expect(unknown.asked()).toEqual([]);
   unknown.ask('First of Bo');
-  expect((await open(null)).asked()).toEqual(['First of Bo']);
+  expect((await open('')).asked(), 'after an answer without an email').toEqual(['First of Bo']);
   expect((await signIn('bo@quorvel.test')).asked()).toEqual(['First of Bo']);
 
   qvStored['qv.signed-in-anew'] = '1';

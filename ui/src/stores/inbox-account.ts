@@ -67,5 +67,6 @@ function openInboxOf(account: string): void {
  */
 export const inboxClaim = sharedLoad(async () => {
   const [{ serverOrigin }, { email }] = await Promise.all([window.qv.info(), fetchMyProfile()]);
+  if (!email) throw new Error('The server did not say who has signed in.');
   openInboxOf(`${serverOrigin} ${email}`);
 });

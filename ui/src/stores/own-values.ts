@@ -14,14 +14,10 @@ import {
   writeStoredList,
 } from './stored-values.js';
 
-let isKnown = readStored(NEW_SIGN_IN_KEY) === null;
-export const isOwnerKnown = (): boolean => isKnown;
+export const isOwnerKnown = (): boolean => readStored(NEW_SIGN_IN_KEY) === null;
 
 /** Call it once the stored values are those of the signed-in person. The stores have to read them again afterwards. */
-export function ownerIsKnown(): void {
-  isKnown = true;
-  writeStored(NEW_SIGN_IN_KEY, null);
-}
+export const ownerIsKnown = (): void => writeStored(NEW_SIGN_IN_KEY, null);
 
 /** By store, what was written since a sign-in whose person is not known yet. */
 const writtenSince = () => recordOf(readStoredJson(NEW_SIGN_IN_KEY));
@@ -31,20 +27,21 @@ const writeSince = (name: string, value: unknown) => writeStoredJson(NEW_SIGN_IN
 export function ownedIn<Saved>(): PersistStorage<Saved> {
   const storage = persistedIn<Saved>();
   return {
-    getItem: name => (isKnown ? storage.getItem(name) : ((writtenSince()[name] as StorageValue<Saved> | undefined) ?? null)),
+    getItem: name =>
+      isOwnerKnown() ? storage.getItem(name) : ((writtenSince()[name] as StorageValue<Saved> | undefined) ?? null),
     setItem(name, value) {
-      if (isKnown) storage.setItem(name, value);
+      if (isOwnerKnown()) storage.setItem(name, value);
       else writeSince(name, value);
     },
-    removeItem: name => (isKnown ? storage.removeItem(name) : undefined),
+    removeItem: name => (isOwnerKnown() ? storage.removeItem(name) : undefined),
   };
 }
 
 /** As `readStoredList`, for a list that belongs to one person. */
 export const readOwnedList = (key: string): readonly string[] =>
-  isKnown ? readStoredList(key) : listOf(writtenSince()[key]).map(textOf);
+  isOwnerKnown() ? readStoredList(key) : listOf(writtenSince()[key]).map(textOf);
 
 export function writeOwnedList(key: string, items: readonly string[]): void {
-  if (isKnown) writeStoredList(key, items);
+  if (isOwnerKnown()) writeStoredList(key, items);
   else writeSince(key, items);
 }

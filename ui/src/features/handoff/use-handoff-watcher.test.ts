@@ -145,6 +145,7 @@ test.each([
   stop();
   handOver('ready_for_qa');
   email = next;
+  qvStored['qv.signed-in-anew'] = '1';
   inboxClaim.forget(); // the sign-in brings a new page
   stop = watchHandoffs();
   await pass(120_000);
