@@ -1,7 +1,7 @@
 // Agents drive the preview, and the user sees it and can stop them. The main process keeps the stop.
 import { useEffect, useState } from 'react';
 import { Bot, BotOff } from 'lucide-react';
-import { BROWSER_LIMITS } from '#contract/browser.js';
+import { BROWSER_LIMITS, type BrowserActivity } from '#contract/browser.js';
 import { Button } from '../../kit/button.js';
 import { Callout } from '../../kit/callout.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
@@ -11,14 +11,15 @@ const WHAT_AGENTS_CAN_DO = `Agents can open localhost pages here, read them, cli
 
 export function useAgentControl(tabId: string, agentRequestId: string | undefined) {
   const [stopped, setStopped] = useState(false);
-  const [summary, setSummary] = useState<string | null>(null);
+  /** The last thing that an agent has done, for as long as the banner tells of it. */
+  const [activity, setActivity] = useState<BrowserActivity | null>(null);
 
   useEffect(() => {
     const { onActivity, unregister } = window.qv.browserAgent;
-    const off = onActivity(activity => {
-      if (activity.tabId !== tabId) return;
-      setStopped(activity.stopped);
-      setSummary(activity.stopped ? null : activity.summary);
+    const off = onActivity(latest => {
+      if (latest.tabId !== tabId) return;
+      setStopped(latest.stopped);
+      setActivity(latest.stopped ? null : latest);
     });
     return () => {
       off();
@@ -27,10 +28,10 @@ export function useAgentControl(tabId: string, agentRequestId: string | undefine
   }, [tabId]);
 
   useEffect(() => {
-    if (!summary) return;
-    const timer = setTimeout(setSummary, ACTIVITY_BANNER_MS, null);
+    if (!activity) return;
+    const timer = setTimeout(setActivity, ACTIVITY_BANNER_MS, null);
     return () => clearTimeout(timer);
-  }, [summary]);
+  }, [activity]);
 
   /** Makes this the preview that agents act on. If that fails, it is a preview for the user alone. */
   function register(viewId: number): void {
@@ -43,10 +44,10 @@ export function useAgentControl(tabId: string, agentRequestId: string | undefine
   const stop = (on: boolean) =>
     saveWithToast(async () => {
       setStopped((await window.qv.browserAgent.setStopped(tabId, on)).stopped);
-      setSummary(null);
+      setActivity(null);
     });
 
-  return { stopped, summary, register, stop };
+  return { stopped, summary: activity?.summary, register, stop };
 }
 
 export function AgentBanner({ stopped, summary, stop }: ReturnType<typeof useAgentControl>) {
