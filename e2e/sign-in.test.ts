@@ -2,6 +2,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { freePort } from '../dev/free-port.js';
 import { desktop, v4 } from '../dev/server/both-servers.js';
 import { startStandIn } from '../dev/server/stand-in.js';
 import type { ViewElement } from '../src/contract/view.js';
@@ -126,7 +127,8 @@ test('a session that ended while the app was closed leads back to the sign-in pa
 });
 
 test('a server that cannot be reached is tried again', async () => {
-  const gone = await startStandIn({ kind: 'desktop' });
+  const port = await freePort();
+  const gone = await startStandIn({ kind: 'desktop', port });
   await gone.close();
   const page = await signIn();
   await page.getByRole('button', { name: 'Change' }).click();
@@ -136,7 +138,7 @@ test('a server that cannot be reached is tried again', async () => {
   await frame.getByText(`Quorvel couldn't connect to ${new URL(gone.url).host}.`).waitFor();
   await frame.getByText('ERR_CONNECTION_REFUSED').waitFor();
 
-  const back = await startStandIn({ kind: 'desktop', port: Number(new URL(gone.url).port) });
+  const back = await startStandIn({ kind: 'desktop', port });
   await frame.getByRole('button', { name: 'Try again' }).click();
   await logIn(app, back, 'ann.lee@quorvel.test');
   await (await workbench()).getByText('Ann Lee').first().waitFor();

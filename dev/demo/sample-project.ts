@@ -1,10 +1,9 @@
 // The code of the project Alpha: the folder "portal" as a repository, with its origin on the GitHub stand-in.
-import { randomInt } from 'node:crypto';
 import { cp } from 'node:fs/promises';
-import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { openSettings } from '../../src/main/settings.js';
+import { freePort } from '../free-port.js';
 import { PLAIN_GIT, checkoutAt } from '../github/checkout.js';
 import { startGitHub } from '../github/stand-in.js';
 
@@ -12,24 +11,10 @@ import { startGitHub } from '../github/stand-in.js';
 const PORTAL = fileURLToPath(new URL('portal', import.meta.url.replace('/build/dev/demo/', '/dev/demo/')));
 export const SAMPLE_FOLDER = 'portal';
 
-/** The system hands out none of these, so nobody else takes the port before an agent starts the server there. */
-const anyPort = () => randomInt(20_000, 30_000);
-
-/** The wanted port when it is free, else another one. */
-function freePort(wanted: number): Promise<number> {
-  return new Promise(resolve => {
-    const probe = createServer().once('error', () => resolve(freePort(0)));
-    probe.listen(wanted, () => {
-      const { port } = probe.address() as AddressInfo;
-      probe.close(() => resolve(port));
-    });
-  });
-}
-
 export type SampleProject = Awaited<ReturnType<typeof createSampleProject>>;
 
 /** Makes it in `home`, and links it in the app's settings. The app needs `env`. Nothing listens on `url` yet. */
-export async function createSampleProject({ home, dataDir, port = anyPort() }: { home: string; dataDir: string; port?: number }) {
+export async function createSampleProject({ home, dataDir, port }: { home: string; dataDir: string; port?: number }) {
   const hub = await startGitHub(join(home, '.github'));
   const origin = await hub.addRepository('acme/portal');
   const env = { ...PLAIN_GIT, ...hub.env, PORT: String(await freePort(port)) };
