@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, existsSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
@@ -64,6 +64,11 @@ test('a deleted worktree is made again, unless it is locked as one on an absent 
   const { path } = await ensureTaskWorktree(repo.folder, task);
   checkoutAt(path).commit('Work', { 'b.txt': 'b' });
   rmSync(path, { recursive: true });
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path, branch: BRANCH });
+  expect(checkoutAt(path).read('b.txt')).toBe('b');
+
+  rmSync(path, { recursive: true });
+  mkdirSync(path); // as a program does that has a cache there
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path, branch: BRANCH });
   expect(checkoutAt(path).read('b.txt')).toBe('b');
 

@@ -1,6 +1,6 @@
 // Gives a task a working copy of its own beside the repository. Only local git is used: nothing is fetched or pushed.
 import { existsSync } from 'node:fs';
-import { lstat, readFile, readdir, realpath } from 'node:fs/promises';
+import { lstat, readFile, readdir, realpath, rmdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
@@ -106,6 +106,7 @@ async function findPlace(
  * new worktree locked until all of its files are there, and removes it when that fails.
  */
 async function isComplete(root: string, path: string): Promise<boolean> {
+  if (!existsSync(join(path, '.git'))) return false; // git may still list a worktree that was deleted
   const made = await realpath(path);
   return (await listWorktrees(root)).some(other => other.path === made && !other.locked);
 }
@@ -118,7 +119,10 @@ async function addWorktree(root: string, listed: Worktree[], path: string, branc
     throw new Error(
       `${branch} is checked out in ${locked.path}, which is locked and not there, like a disk that is not connected.`,
     );
-  if (holders.some(other => other.path === path)) await run('git', root, ['worktree', 'remove', '--force', path], GIT_TIMEOUT_MS);
+  if (holders.some(other => other.path === path)) {
+    await rmdir(path).catch(() => {}); // git forgets a deleted worktree only if its empty folder has gone too
+    await run('git', root, ['worktree', 'remove', '--force', path], GIT_TIMEOUT_MS);
+  }
   // Only here, for it would also check out a branch that is in the middle of a rebase.
   const force = holders.some(other => other.path !== path) ? ['--force'] : [];
 
