@@ -81,6 +81,8 @@ export interface TaskBranchState {
   remote: boolean;
   /** The folder in which the branch is checked out; that may be the main checkout. */
   worktree: string | null;
+  /** Git is in the middle of a rebase or a bisect of the branch there. */
+  isUnfinished?: true;
   /** Commits that origin's copy lacks, and the reverse. Known only when both copies exist. */
   ahead: number | null;
   behind: number | null;
@@ -88,6 +90,9 @@ export interface TaskBranchState {
   changed: number | null;
   lastCommit: LastCommit | null;
 }
+
+/** Where an agent can work on the branch. Null also during a rebase, for it would commit to none of the branches. */
+export const agentFolderOf = ({ worktree, isUnfinished }: TaskBranchState): string | null => (isUnfinished ? null : worktree);
 
 export interface CheckCounts {
   passed: number;

@@ -26,9 +26,19 @@ export async function checkoutOf(root: string, { current }: BranchList, branch: 
   return branch.local ? worktreeOf(root, branch.name) : null;
 }
 
-/** The folder to show for the branch, which may be in the middle of a rebase. Agents and commits have to wait for its end. */
-export const shownCheckoutOf = async (root: string, list: BranchList, branch: TaskBranch): Promise<string | null> =>
-  (await checkoutOf(root, list, branch)) ?? (branch.local ? unfinishedAt(root, branch.name) : null);
+interface ShownCheckout {
+  folder: string | null;
+  /** Git is in the middle of a rebase or a bisect of the branch there. Agents and commits have to wait for its end. */
+  isUnfinished: boolean;
+}
+
+/** The folder to show for the branch. */
+export async function shownCheckoutOf(root: string, list: BranchList, branch: TaskBranch): Promise<ShownCheckout> {
+  const checkout = await checkoutOf(root, list, branch);
+  if (checkout || !branch.local) return { folder: checkout, isUnfinished: false };
+  const folder = await unfinishedAt(root, branch.name);
+  return { folder, isUnfinished: folder !== null };
+}
 
 export interface FoundBranch {
   list: BranchList;
@@ -49,5 +59,5 @@ export async function taskCheckout(folder: string, task: TaskIdentity): Promise<
   assertTask(task);
   const repo = await requireRepository(folder);
   const { list, branch } = await findTaskBranch(repo.root, task);
-  return { repo, branch, checkout: branch && (await shownCheckoutOf(repo.root, list, branch)) };
+  return { repo, branch, checkout: branch && (await shownCheckoutOf(repo.root, list, branch)).folder };
 }

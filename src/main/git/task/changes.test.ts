@@ -3,11 +3,13 @@ import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
+import { agentFolderOf, type TaskRepositoryState } from '../../../contract/taskgit.js';
 import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { localRepository } from '../../../../dev/test-repository.js';
 import { parseDiffByPath } from '../../../../ui/src/features/git/diff/parse-diff.js';
 import { MAX_DIFF_BYTES } from '../diff-text.js';
 import { gitInfo } from '../info.js';
+import { ensureTaskWorktree } from './agent-checkout.js';
 import { taskCommit, taskStatus } from './commit.js';
 import { taskDiff } from './diff.js';
 import { taskGitState } from './state.js';
@@ -273,7 +275,7 @@ test('during a merge nothing is committed, and on a detached head the branch has
   expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'HEAD', ahead: null });
 });
 
-test('where a rebase has stopped its changes show, but nothing is committed', async () => {
+test('where a rebase has stopped its changes show, but nothing is committed, and no agent starts', async () => {
   const repo = taskRepository({ a: 'start' });
   repo.commit('Ours', { a: 'ours' });
   repo.git('switch', '--quiet', 'main');
@@ -281,7 +283,10 @@ test('where a rebase has stopped its changes show, but nothing is committed', as
   async function expectChangesIn({ folder, git, write }: Checkout): Promise<void> {
     expect(() => git('rebase', 'main', 'WEB-7-login')).toThrow();
     write({ b: 'b' });
-    expect(await taskGitState(repo.folder, task)).toMatchObject({ branch: { worktree: folder, changed: 2 } });
+    const { branch } = (await taskGitState(repo.folder, task)) as TaskRepositoryState;
+    expect(branch).toMatchObject({ worktree: folder, changed: 2 });
+    expect(agentFolderOf(branch!)).toBeNull();
+    await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`${folder} is in the middle of a rebase`);
     expect((await repo.diff()).files.map(file => file.path)).toEqual(['a', 'b']);
     await expect(repo.commitOnly('b')).rejects.toThrow('Git is in the middle of a merge here');
     git('rebase', '--abort');

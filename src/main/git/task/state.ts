@@ -28,13 +28,13 @@ const forPage = ({ local, remote, current }: BranchList): BranchList => ({
 
 async function branchState(root: string, list: BranchList, branch: TaskBranch): Promise<TaskBranchState> {
   const { name, local, remote } = branch;
-  const worktree = await shownCheckoutOf(root, list, branch);
+  const { folder: worktree, isUnfinished } = await shownCheckoutOf(root, list, branch);
   const [counts, changes, commit] = await Promise.all([
     local && remote ? aheadBehind(root, localRef(name), originRef(name)) : UNCOUNTED,
     worktree ? countChanges(worktree) : null,
     lastCommit(root, refOf(branch)),
   ]);
-  return { ...branch, worktree, ...counts, changed: changes, lastCommit: commit };
+  return { ...branch, worktree, ...(isUnfinished && { isUnfinished }), ...counts, changed: changes, lastCommit: commit };
 }
 
 /** The local branch, or origin's copy when there is none, has all of the pull request. */

@@ -1,5 +1,5 @@
 import type { TaskIdentity } from '#contract/task.js';
-import type { TaskBranchState } from '#contract/taskgit.js';
+import { agentFolderOf, type TaskBranchState } from '#contract/taskgit.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { Dialog, DialogContent } from '../../../kit/dialog.js';
 import { lazyView } from '../../../shared/tabs/lazy-view.js';
@@ -40,7 +40,7 @@ export function ChangesDialog({ open, onClose, task, identity, branch }: Changes
           task={task}
           identity={identity}
           initialMode={branch.changed ? 'working' : 'branch'}
-          cwd={branch.worktree}
+          cwd={agentFolderOf(branch)}
           notes={notes}
           setNotes={setNotes}
           onLeave={onClose}

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { ExternalLink, GitMerge } from 'lucide-react';
-import type { MergeMethod, PullRequestView, TaskBranchState } from '#contract/taskgit.js';
+import { agentFolderOf, type MergeMethod, type PullRequestView, type TaskBranchState } from '#contract/taskgit.js';
 import { withVisibleControls } from '#contract/text.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
@@ -72,7 +72,7 @@ export function PullRequestCard({ git, pr, hasMore, branch }: PullRequestCardPro
           <p className="text-sm text-warning-text">It has newer commits than your branch. See them on GitHub before you merge.</p>
         )}
       </div>
-      {hasChecks(pr) && <PullRequestChecksPanel task={git.task} pr={pr} checkout={branch.worktree} />}
+      {hasChecks(pr) && <PullRequestChecksPanel task={git.task} pr={pr} checkout={agentFolderOf(branch)} />}
       <div className="flex flex-wrap gap-1.5">
         {url && (
           <Button size="sm" icon={<ExternalLink />} onClick={() => void window.qv.openExternal(url)}>
