@@ -42,7 +42,8 @@ test("a child's environment lacks the session that started the app, and the user
 test.each([
   [{}, '127.0.0.1,localhost'],
   [{ NO_PROXY: 'localhost,acme.test' }, 'localhost,acme.test,127.0.0.1'],
-  [{ no_proxy: '*', NO_PROXY: '*' }, '*'],
+  [{ no_proxy: 'here.test', NO_PROXY: 'acme.test' }, 'here.test,acme.test,127.0.0.1,localhost'],
+  [{ NO_PROXY: '*' }, '*'],
 ])('with %j, agents reach the bridge past any proxy', (own, exceptions) => {
   expect(childEnv({}, own)).toMatchObject({ no_proxy: exceptions, NO_PROXY: exceptions });
 });

@@ -27,11 +27,10 @@ const AGENT_DEFAULTS = { ENABLE_TOOL_SEARCH: 'auto:1' };
 /** Here are the bridge and the dev servers. A request that goes by way of a proxy would look for them on the proxy's machine. */
 const LOOPBACK = ['127.0.0.1', 'localhost'];
 
-/** Some tools read only one of the two variables. */
+/** Some tools read only one of the two variables. The system may have set one, and the user the other. */
 function withLoopbackDirect(env: Environment): Environment {
-  const own = env['no_proxy'] || env['NO_PROXY'] || '';
-  if (own === '*') return env;
-  const exceptions = [...new Set([...own.split(','), ...LOOPBACK])].filter(Boolean).join(',');
+  const own = [env['no_proxy'], env['NO_PROXY']].flatMap(value => value?.split(',') ?? []).filter(Boolean);
+  const exceptions = own.includes('*') ? '*' : [...new Set([...own, ...LOOPBACK])].join(',');
   return { ...env, no_proxy: exceptions, NO_PROXY: exceptions };
 }
 
