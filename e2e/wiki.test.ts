@@ -51,7 +51,7 @@ test('a page shows pictures from secure addresses elsewhere, which learn nothing
   expect(desktop.log().filter(({ path }) => path === '/')).toEqual([]);
 });
 
-test('every kind of block is shown, and drawn again when the theme changes', async () => {
+test('every kind of block is shown, and drawn again when the background becomes dark', async () => {
   const loaded: string[] = [];
   page.on('request', request => loaded.push(request.url()));
   const heavyScripts = () => loaded.filter(url => /katex|diagram-renderer/.test(url));
@@ -101,7 +101,7 @@ test('every kind of block is shown, and drawn again when the theme changes', asy
       .getByText('Start')
       .evaluate(label => getComputedStyle(label).fill);
   const light = await labelColor();
-  await page.evaluate(() => document.documentElement.classList.add('dark'));
+  await page.evaluate(() => document.documentElement.classList.add('dark-paper'));
   await expect.poll(labelColor).not.toBeOneOf([light, '']);
 
   await button('Hide side panel').click();

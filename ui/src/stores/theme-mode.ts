@@ -14,7 +14,6 @@ function storedMode(): ThemeSource {
 
 function applyDark(dark: boolean): void {
   document.documentElement.classList.toggle('dark', dark);
-  document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
   matchBackground();
 }
 
@@ -59,3 +58,7 @@ function onRootClassChange(changed: () => void): () => void {
 /** Whether the dark palette is in effect, whatever the mode that chose it. */
 export const useIsDark = (): boolean =>
   useSyncExternalStore(onRootClassChange, () => document.documentElement.classList.contains('dark'));
+
+/** Whether the background is dark, which the user may have chosen for the light mode too. */
+export const hasDarkBackground = (): boolean => document.documentElement.classList.contains('dark-paper');
+export const useHasDarkBackground = (): boolean => useSyncExternalStore(onRootClassChange, hasDarkBackground);

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { cx } from '../../../kit/cx.js';
-import { useIsDark } from '../../../stores/theme-mode.js';
+import { useHasDarkBackground } from '../../../stores/theme-mode.js';
 import { enhanceWikiBody } from './enhance-wiki-body.js';
 import { ADDRESSLESS_LINKS, routeWikiClick, type WikiLinkTargets } from './links.js';
 import { showWikiBody } from './show-wiki-body.js';
@@ -21,8 +21,8 @@ function followLinkOnEnter({ key, target }: KeyboardEvent): void {
 export function WikiContent({ html, properties = [], className, ...targets }: WikiContentProps) {
   const container = useRef<HTMLDivElement>(null);
   const { source } = targets;
-  // Diagrams are drawn in the colours of one theme.
-  const dark = useIsDark();
+  // Diagrams are drawn in colours for one background.
+  const dark = useHasDarkBackground();
   // As text, so that a new list with the same properties does not render the page again.
   const variables = JSON.stringify(properties.filter(({ key }) => key).map(({ key, value }) => [key, value]));
 

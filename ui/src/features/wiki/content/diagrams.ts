@@ -1,4 +1,5 @@
 import { sentenceOf } from '../../../api/sentence.js';
+import { hasDarkBackground } from '../../../stores/theme-mode.js';
 import type { DiagramTheme } from './diagram-renderer.js';
 import { blocksIn, decodedSource, element, oneByOne, type WikiRenderContext } from './render-context.js';
 
@@ -9,7 +10,7 @@ let drawn = 0;
 
 async function loadDiagramRenderer() {
   const renderer = await (loading ??= import('./diagram-renderer.js'));
-  const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'neutral';
+  const theme = hasDarkBackground() ? 'dark' : 'neutral';
   if (theme !== lastTheme) renderer.setDiagramTheme(theme);
   lastTheme = theme;
   return renderer;
