@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ann, server } from '../../../dev/server/test-server.js';
@@ -102,13 +102,14 @@ test('the repository is asked for once, and nothing is made before the user agre
 });
 
 test("git's failure is shown, and so is that the task gets another folder", async () => {
-  const repo = localRepository({ 'a.txt': 'a' });
-  repo.write({ '../shop-worktrees/ALP-4/mine.txt': 'mine', '.git/hooks/post-checkout': '#!/bin/sh\necho No. >&2; exit 1' });
-  chmodSync(join(repo.folder, '.git/hooks/post-checkout'), 0o755);
+  const repo = localRepository({ '.gitattributes': '*.key filter=crypt\n', 'a.key': 'a' });
+  repo.write({ '../shop-worktrees/ALP-4/mine.txt': 'mine' });
+  repo.git('config', 'filter.crypt.required', 'true');
+  repo.git('config', 'filter.crypt.smudge', 'no-such-program');
   const { follow, shown } = await setUp([repo.folder, 'Start', 'Start']);
   await follow('task=ALP-4');
-  expect(shown.at(-1)).toBe('Could not prepare the worktree: No.');
-  rmSync(join(repo.folder, '.git/hooks/post-checkout'));
+  expect(shown.at(-1)).toMatch(/^Could not prepare the worktree: .*smudge filter crypt failed$/);
+  repo.git('config', 'filter.crypt.smudge', 'cat');
   await follow('task=ALP-4');
   expect(shown.at(-1)).toContain('shop-worktrees/ALP-4 is not free, so the task now has the folder');
 });
