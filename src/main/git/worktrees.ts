@@ -94,7 +94,9 @@ export async function unfinishedAt(root: string, branch: string): Promise<string
   for (const { path } of listed.filter(worktree => worktree.branch === null)) {
     const gitFolder = (await repositoryLink(path)) ?? commonFolder;
     const notes = LEFT_BRANCH_FILES.map(file => readFile(join(gitFolder, file), 'utf8').catch(() => ''));
-    if ((await Promise.all(notes)).some(note => [localRef(branch), branch].includes(note.trim()))) return path;
+    const isLeft = (await Promise.all(notes)).some(note => [localRef(branch), branch].includes(note.trim()));
+    // In a submodule git lists its git folder in place of the checkout.
+    if (isLeft) return path === commonFolder ? mainRootOf(root, commonFolder) : path;
   }
   return null;
 }

@@ -297,6 +297,14 @@ test('where a rebase has stopped its changes show, but nothing is committed, and
   await expectChangesIn(checkoutAt(`${repo.folder}-task`));
 });
 
+test('the folder of an unfinished bisect is the checkout also in a submodule, which git lists by its git folder', async () => {
+  const repo = taskRepository({ a: '1' });
+  repo.git('init', '--quiet', '--separate-git-dir', `${repo.folder}-git`);
+  repo.git('bisect', 'start');
+  repo.git('checkout', '--quiet', '--detach');
+  expect(await taskGitState(repo.folder, task)).toMatchObject({ branch: { worktree: repo.folder } });
+});
+
 test("a folder's facts keep the letters of a path and the tab in a subject, whatever repository the app was started for", async () => {
   const repo = taskRepository({ 'a.txt': '1' });
   repo.commit('Before\tafter');
