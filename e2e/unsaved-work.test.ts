@@ -66,6 +66,24 @@ test.each([
   await toast.waitFor({ state: 'detached' });
 });
 
+test('of several texts that could not be saved, only the newest is in sight until the mouse is on them', async () => {
+  const tabs = [4, 6].map(taskId => ({ id: `${taskId}`, kind: 'task', title: 'Task', params: { taskId, source: 'qd' } }));
+  await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: '4' }, version: 0 }) });
+  desktop.fail({ method: 'PATCH', path: '/scrum/api/tasks/*/title' }, { status: 500, error: 'The disk is full.' });
+  const held = (text: string) => page.locator('[data-sonner-toast]').getByText(text);
+  for (const text of ['Older', 'Newer']) {
+    await button(/^Edit Title/).click();
+    await page.keyboard.type(text);
+    await press('ctrl+w');
+    await held(text).waitFor();
+  }
+  const isSeen = (text: string) => held(text).evaluate(element => element.checkVisibility({ opacityProperty: true }));
+  const seen = () => Promise.all(['Older', 'Newer'].map(isSeen));
+  await expect.poll(seen).toEqual([false, true]);
+  await held('Newer').hover();
+  await expect.poll(seen).toEqual([true, true]);
+});
+
 test('a row of the spreadsheet stays while it is edited, although a reload would take it away', async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
   await button('Tasks').click();
