@@ -150,10 +150,17 @@ test('a blank model means the default, and a tool without prompts finds its brie
   expect(copy).toHaveBeenCalledWith(params!.prompt);
 
   copy.mockRejectedValueOnce(new Error('The page has no focus.'));
-  const gemini = { id: 'gemini', name: 'Gemini CLI' };
-  const short = await after(() => startAgentOnTask(gemini, { id: 40, source: 'qd' }), {});
-  expect(copy).toHaveBeenLastCalledWith(short.params!.prompt);
-  expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(/^Gemini CLI .* Copy the brief/) as string });
+  await launch({}, { profiles: [{ ...profile, cli: 'aider' }] });
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(/^Dev .* Copy the brief/) as string });
+});
+
+test('the clipboard is left alone by a start that nobody asked for, and by one without a profile', async () => {
+  const copy = vi.spyOn(navigator.clipboard, 'writeText').mockClear();
+  await launch({ asked: false }, { profiles: [{ ...profile, name: 'Aider', cli: 'aider' }] });
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(/^Aider .* Copy the brief/) as string });
+  const short = await after(() => startAgentOnTask({ id: 'gemini', name: 'Gemini CLI' }, { id: 40, source: 'qd' }), {});
+  expect(short.params).toHaveProperty('prompt');
+  expect(copy).not.toHaveBeenCalled();
 });
 
 test("an agent tool starts with its profile's instructions, and without them only where the server says that there are none", async () => {

@@ -61,15 +61,15 @@ async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSess
   return { cli, model, branch, user: user_name, lastMessage };
 }
 
-/** For a tool that takes no prompt when it starts: its user pastes it. */
-export async function copyPromptFor(toolId: string, name: string, prompt: string): Promise<void> {
-  if (agentHas(toolId, 'promptArg')) return;
-  try {
-    await navigator.clipboard.writeText(prompt);
-    toast.info(`${name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
-  } catch {
-    // The browser refuses while another program has the keyboard.
-    const action = { label: 'Copy', onClick: () => void copyToClipboard(prompt, 'Brief') };
+/** For a tool that takes no prompt when it starts: its user pastes it. Only a user who has asked for the agent expects a copy. */
+async function offerBrief({ cli, name }: AgentProfile, brief: string, asked: boolean): Promise<void> {
+  if (agentHas(cli ?? '', 'promptArg')) return;
+  const copy = () => navigator.clipboard.writeText(brief).then(() => true);
+  // The browser refuses while another program has the keyboard.
+  const isCopied = asked && (await copy().catch(() => false));
+  if (isCopied) toast.info(`${name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
+  else {
+    const action = { label: 'Copy', onClick: () => void copyToClipboard(brief, 'Brief') };
     toast.info(`${name} cannot take a starting prompt. Copy the brief and paste it into the agent.`, { action });
   }
 }
@@ -103,7 +103,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     defects,
     agentName: agentDisplayName(profile),
   });
-  await copyPromptFor(cli, profile.name, prompt);
+  await offerBrief(profile, prompt, Boolean(asked));
   openTaskTerminal(task, {
     title: `${PURPOSE_TAB_LABELS[purpose]} #${task.case_no}`,
     toolId: cli,

@@ -13,7 +13,7 @@ import { TASK_AGENT_CHANGED_EVENT, assignTaskAgentIfUnset } from '../../shared/a
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import { withRules } from './agent-brief.js';
-import { AGENT_UNAVAILABLE, copyPromptFor, startProfile, type Started } from './launch-task-agent.js';
+import { AGENT_UNAVAILABLE, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
 import { startOnce, taskStartKey } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
@@ -95,7 +95,6 @@ export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
     else {
       const folder = await agentWorkFolder(task);
       const prompt = withRules(taskStartPrompt(task, tool.name), await branchRuleIn(folder), null);
-      await copyPromptFor(tool.id, tool.name, prompt);
       openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd: folder.path, prompt, asked });
     }
     return { task, profile };
