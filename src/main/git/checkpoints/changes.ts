@@ -1,7 +1,7 @@
 import type { CheckpointChanges } from '../../../contract/checkpoints.js';
 import { DIFF_COMMAND, MAX_DIFF_BYTES, wholeFilesOf } from '../diff-text.js';
 import { LITERAL_PATHSPECS, checkpointGit } from './run.js';
-import { changesSince, takeSnapshot, type EarlierSnapshot } from './snapshot.js';
+import { takeSnapshot, treeChanges } from './snapshot.js';
 import type { Target } from './target.js';
 
 const MAX_LIST_FILES = 2000;
@@ -17,12 +17,9 @@ async function diffText({ top, pathspec }: Target, from: string, to: string): Pr
 }
 
 /** From a checkpoint to the folder as it is now. */
-export async function checkpointDiff(target: Target, checkpoint: EarlierSnapshot): Promise<CheckpointChanges> {
+export async function checkpointDiff(target: Target, tree: string): Promise<CheckpointChanges> {
   const now = await takeSnapshot(target);
-  const [changes, { diff, cut }] = await Promise.all([
-    changesSince(target, checkpoint, now),
-    diffText(target, checkpoint.tree, now.tree),
-  ]);
+  const [changes, { diff, cut }] = await Promise.all([treeChanges(target, tree, now), diffText(target, tree, now)]);
   const files = changes.slice(0, MAX_LIST_FILES).map(({ path, status }) => ({ path, status }));
   return { files, diff, truncated: cut || changes.length > MAX_LIST_FILES };
 }

@@ -1,80 +1,126 @@
 // Puts a folder back to a checkpoint. Whatever it overwrites or deletes is first saved in a checkpoint of its own.
-import { basename, isAbsolute } from 'node:path';
+import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import type { RevertResult } from '../../../contract/checkpoints.js';
+import { withTemporaryFolder } from '../../../system/temporary-folder.js';
 import { parentsOf } from '../parents-of.js';
-import { joinWithZeros } from '../run.js';
-import { withEmptyIndex } from '../temporary-index.js';
+import { joinWithZeros, splitAtZeros } from '../run.js';
+import { withEmptyIndex, type IndexEnvironment } from '../temporary-index.js';
 import { NULL_MODE, type TreeChange } from '../tree-changes.js';
-import { indexedFiles, measure } from './index-files.js';
-import { correctLineEnds } from './line-ends.js';
-import { restorePermissions, wasIgnored } from './notes.js';
 import { createCheckpoint, readCheckpoint } from './refs.js';
-import { removeCreatedFiles } from './remove-created.js';
-import { rescueWhatIsInTheWay } from './rescue.js';
-import { checkpointGit, timeFor } from './run.js';
-import { GITLINK_MODE, changesSince, snapshotOf, withSnapshot, type EarlierSnapshot } from './snapshot.js';
+import { SNAPSHOT_TIMEOUT_MS, checkpointGit } from './run.js';
+import { GITLINK_MODE, recordFiles, treeChanges, withSnapshot, writeTree } from './snapshot.js';
 import type { Target } from './target.js';
 
+const NOTHING_MATCHED_EXIT = 1;
 /** What a name's bytes become when they are no UTF-8. The file could then be neither saved nor restored by that name. */
 const UNDECODABLE = '\uFFFD';
+
+const refusal = (what: string) => new Error(`Nothing was reverted, because ${what}.`);
 
 function safePath(path: string): boolean {
   const parts = path.split('/');
   return path !== '' && !isAbsolute(path) && !parts.includes('..') && parts[0] !== '.git';
 }
 
-/** Submodules are left alone, and so are the files that lie where one was at the checkpoint. */
+/** Submodules and nested repositories are left alone, and so are the files that lie where one was or is. */
 function planRevert(changes: TreeChange[]): { restore: string[]; created: string[] } {
-  const wasRepository = new Set(changes.filter(change => change.oldMode === GITLINK_MODE).map(change => change.path));
-  const own = changes.filter(
-    ({ path, oldMode, newMode }) =>
-      ![oldMode, newMode].includes(GITLINK_MODE) && safePath(path) && !parentsOf(path).some(parent => wasRepository.has(parent)),
-  );
+  const isRepository = ({ oldMode, newMode }: TreeChange) => [oldMode, newMode].includes(GITLINK_MODE);
+  const repositories = new Set(changes.filter(isRepository).map(({ path }) => path));
+  const own = changes.filter(({ path }) => safePath(path) && ![...parentsOf(path), path].some(step => repositories.has(step)));
   const restore = own.filter(change => change.oldMode !== NULL_MODE).map(change => change.path);
   const unreadable = restore.find(path => path.includes(UNDECODABLE));
-  if (unreadable) throw new Error(`Nothing was reverted, because the name of ${unreadable} is not valid UTF-8.`);
+  if (unreadable) throw refusal(`the name of ${unreadable} is not valid UTF-8`);
   return { restore, created: own.filter(change => change.oldMode === NULL_MODE).map(change => change.path) };
 }
 
-const isRuleFile = (path: string): boolean => basename(path) === '.gitattributes';
-
-async function restoreFiles(target: Target, { tree, notes }: EarlierSnapshot, paths: string[]): Promise<void> {
-  const { top } = target;
-  await withEmptyIndex(async env => {
-    await checkpointGit(top, ['read-tree', tree], { env });
-    // Git writes the other files by the rules of these.
-    const rounds = [paths.filter(isRuleFile), paths.filter(path => !isRuleFile(path))];
-    for (const round of rounds.filter(files => files.length > 0)) {
-      const options = { env, input: joinWithZeros(round), timeLimit: timeFor(round.length) };
-      await checkpointGit(top, ['checkout-index', '-f', '-z', '--stdin'], options);
-    }
-    if (!notes) return;
-    const restored = new Set(paths);
-    const written = await indexedFiles(target, env, path => restored.has(path));
-    await correctLineEnds(top, await measure(top, written), notes);
+const checkOut = (top: string, index: IndexEnvironment, paths: string[], options: string[] = []): Promise<string> =>
+  checkpointGit(top, ['checkout-index', '-f', ...options, '-z', '--stdin'], {
+    env: index,
+    input: joinWithZeros(paths),
+    timeLimit: SNAPSHOT_TIMEOUT_MS,
   });
-  if (notes) await restorePermissions(top, paths, notes);
+
+/** Without the files that the checkpoint's own rules ignore, as those may have been there before it. */
+const withoutIgnored = (top: string, checkpoint: IndexEnvironment, paths: string[]): Promise<string[]> =>
+  withTemporaryFolder(tmpdir(), 'index', async folder => {
+    const held = splitAtZeros(await checkpointGit(top, ['ls-files', '-z'], { env: checkpoint }));
+    const rules = held.filter(path => basename(path) === '.gitignore');
+    await checkOut(top, checkpoint, rules, [`--prefix=${folder}/`]);
+    const env = { GIT_DIR: (await checkpointGit(top, ['rev-parse', '--absolute-git-dir'])).trimEnd(), GIT_WORK_TREE: folder };
+    // With "./" in front, a name that begins with a colon is no pathspec magic. This command refuses GIT_LITERAL_PATHSPECS.
+    const input = joinWithZeros(paths.map(path => `./${path}`));
+    const args = ['check-ignore', '--no-index', '-z', '--stdin'];
+    const printed = await checkpointGit(folder, args, { env, input, acceptedExit: NOTHING_MATCHED_EXIT });
+    const ignored = new Set(splitAtZeros(printed));
+    return paths.filter(path => !ignored.has(`./${path}`));
+  });
+
+async function holdsOnly(top: string, folder: string, files: Set<string>): Promise<boolean> {
+  for (const entry of await readdir(join(top, folder), { withFileTypes: true })) {
+    const path = `${folder}/${entry.name}`;
+    if (!(entry.isDirectory() ? await holdsOnly(top, path, files) : files.has(path))) return false;
+  }
+  return true;
+}
+
+/**
+ * The file or link that restoring the path would replace: the path itself, or one that stands where a folder of it was. Git would
+ * also replace a whole folder, so that may hold only files that the snapshot has, which are those created since.
+ */
+async function fileInTheWay(top: string, path: string, created: Set<string>): Promise<string | null> {
+  for (const step of [...parentsOf(path), path]) {
+    const stats = await lstat(join(top, step)).catch(() => null);
+    if (!stats) return null;
+    if (!stats.isDirectory()) return step;
+  }
+  if (await holdsOnly(top, path, created)) return null;
+  throw refusal(`${path} is a folder now and holds ignored files or a repository, which a checkpoint cannot bring back`);
+}
+
+/** Never deletes through a link, nor anything but a file or a link. */
+async function removeCreatedFile(top: string, path: string): Promise<boolean> {
+  const file = join(top, path);
+  try {
+    const stats = await lstat(file);
+    if ((await realpath(dirname(file))) !== dirname(file) || !(stats.isFile() || stats.isSymbolicLink())) return false;
+    await unlink(file);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** The caller holds the scope's lock. */
 export async function revertCheckpoint(target: Target, scope: string, n: number): Promise<RevertResult> {
   const { top } = target;
-  const checkpoint = await readCheckpoint(top, scope, n);
-  // One snapshot serves as the plan and as the way back, so that no file is deleted which the way back lacks.
-  const { restore, created, wayBack } = await withSnapshot(target, async index => {
-    const now = await snapshotOf(target, index);
-    const plan = planRevert(await changesSince(target, checkpoint, now));
-    const rescued = await rescueWhatIsInTheWay(top, index.env, plan.restore);
-    return { ...plan, wayBack: rescued ? await snapshotOf(target, index) : now };
+  const tree = await readCheckpoint(top, scope, n);
+  return withEmptyIndex(async checkpoint => {
+    await checkpointGit(top, ['read-tree', tree], { env: checkpoint });
+    // One snapshot serves as the plan and as the way back, so that no file is deleted which the way back lacks.
+    const { restore, remove, wayBack } = await withSnapshot(target, async now => {
+      const plan = planRevert(await treeChanges(target, tree, await writeTree(top, now)));
+      const [created, inTheWay] = [new Set(plan.created), new Set<string>()];
+      for (const path of plan.restore) {
+        const file = await fileInTheWay(top, path, created);
+        if (file !== null) inTheWay.add(file);
+      }
+      await recordFiles(top, now, [...inTheWay]); // a snapshot lacks some of them, such as files that are ignored by now
+      const remove = await withoutIgnored(top, checkpoint, plan.created);
+      return { restore: plan.restore, remove, wayBack: await writeTree(top, now) };
+    });
+    const safety = await createCheckpoint(top, scope, wayBack, `Before revert to checkpoint ${n}`);
+
+    const removed = await Promise.all(remove.map(path => removeCreatedFile(top, path)));
+    // Git writes the other files by the rules of these.
+    const isRuleFile = (path: string) => basename(path) === '.gitattributes';
+    await checkOut(top, checkpoint, restore.filter(isRuleFile));
+    await checkOut(
+      top,
+      checkpoint,
+      restore.filter(path => !isRuleFile(path)),
+    );
+    return { restored: restore.length, removed: removed.filter(Boolean).length, undo: safety.n };
   });
-  const safety = await createCheckpoint(top, scope, wayBack, `Before revert to checkpoint ${n}`);
-  if (restore.length > 0) await restoreFiles(target, checkpoint, restore);
-  // A file may show as created only because a rule that ignored it has gone.
-  const isOlder = checkpoint.notes ? wasIgnored(checkpoint.notes) : () => false;
-  const removed = await removeCreatedFiles(
-    top,
-    created.filter(path => !isOlder(path)),
-    restore,
-  );
-  return { restored: restore.length, removed, undo: safety.n };
 }
