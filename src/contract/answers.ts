@@ -1,5 +1,4 @@
 // What both sides make of a server's answer. One that they do not understand must not pass for "none", nor a lost one for "no".
-import { recordOf } from './values.js';
 
 /** What a gateway answers when the server behind it was silent. */
 const GATEWAY_TIMEOUTS = [502, 504];
@@ -10,12 +9,6 @@ export const isAnswerLost = ({ status, isUnsent }: { status: number; isUnsent: b
 
 /** How the error of an agent's tool ends when the tool has written something, or may have. */
 export const MAY_BE_DONE = 'Some or all of this may be done already: see what is there before you try again.';
-
-/** For rows that lie in a field. An empty answer has none; one with other fields only is a problem. */
-export function rowsProblem(answer: unknown, field: string, path: string): string | null {
-  const names = Object.keys(recordOf(answer)).filter(name => name !== 'success');
-  return names.length === 0 || names.includes(field) ? null : `The server's answer to ${path} has no "${field}".`;
-}
 
 /** For an answer that is the list itself. */
 export const listProblem = (answer: unknown, path: string): string | null =>

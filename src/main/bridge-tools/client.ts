@@ -1,14 +1,11 @@
 // One project server as the tools see it: its data, or an error with a sentence that an agent can act on.
-import { listProblem, rowsProblem } from '../../contract/answers.js';
+import { listProblem } from '../../contract/answers.js';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
 import { createKeyedQueue, type KeyedQueue } from '../../system/keyed-queue.js';
 import type { ProjectRow, TaskDetail } from './records.js';
 
-export interface ServerRequest extends Omit<ApiRequest, 'source'> {
-  /** The field of the answer in which rows are due: without it the answer would pass for "none". */
-  rows?: string;
-}
+export type ServerRequest = Omit<ApiRequest, 'source'>;
 
 export interface ToolClient {
   /** For endpoints that answer {success, data, error}: the record in data. Fails when there is none. */
@@ -94,19 +91,13 @@ function sentence(result: ApiResult, body: Body): string {
   return ERROR_CODES.get(code ?? '') || code || result.error || `Quorvel request failed (${result.status})`;
 }
 
-function understand(problem: string | null): void {
-  if (problem) throw new ServerError(problem, 200);
-}
-
 export function createClient(send: (request: ServerRequest) => Promise<ApiResult>): ToolClient {
-  async function call<T>({ rows, ...request }: ServerRequest): Promise<T | null> {
+  async function call<T>(request: ServerRequest): Promise<T | null> {
     const result = await send(request);
     const body = Object(result.data) as Body;
     if (!result.ok || body.success === false)
       throw new ServerError(sentence(result, body), result.status, isRecord(result.data), result.unsent);
-    const data = ('success' in body ? body.data : result.data) ?? null;
-    if (rows) understand(rowsProblem(data, rows, request.path));
-    return data as T | null;
+    return (('success' in body ? body.data : result.data) ?? null) as T | null;
   }
 
   async function api<T>(request: ServerRequest): Promise<T> {
@@ -117,17 +108,15 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
 
   async function list<T>(request: ServerRequest): Promise<T[]> {
     const data = await call(request);
-    understand(listProblem(data, request.path));
+    const problem = listProblem(data, request.path);
+    if (problem) throw new ServerError(problem, 200);
     return (data ?? []) as T[];
   }
 
-  async function lab<T>({ rows, ...request }: ServerRequest): Promise<T> {
+  async function lab<T>(request: ServerRequest): Promise<T> {
     const { ok, status, data, error, unsent } = await send(request);
     const body: Body | null = isRecord(data) ? data : null;
-    if (ok && body && body.success !== false) {
-      if (rows) understand(rowsProblem(body, rows, request.path));
-      return body as T;
-    }
+    if (ok && (Array.isArray(data) || (body && body.success !== false))) return data as T;
     const own = typeof body?.error === 'string' ? body.error : '';
     throw new ServerError(own || error || `Quorvel request failed (${status})`, status, body !== null, unsent);
   }
@@ -153,7 +142,7 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     const rows: ProjectRow[] = [];
     for (let page = 1; page <= PROJECT_MAX_PAGES; page++) {
       const query = { tab, page, pageLimit: PROJECT_PAGE_LIMIT };
-      const answer = await call<{ projects?: ProjectRow[] | null }>({ path: '/projects/api/projects', query, rows: 'projects' });
+      const answer = await call<{ projects?: ProjectRow[] | null }>({ path: '/projects/api/projects', query });
       const more = answer?.projects ?? [];
       rows.push(...more);
       if (more.length < PROJECT_PAGE_LIMIT) return { rows, complete: isRecord(answer) };

@@ -108,7 +108,7 @@ export const defectTools = [
     async run({ task_id }, client) {
       const query = { workitem_id: await client.taskId(task_id) };
       const path = `${TEST_LAB}/links/workitem-defects`;
-      const defects = (await client.lab<{ defects?: DefectRow[] }>({ path, query, rows: 'defects' })).defects ?? [];
+      const defects = (await client.lab<{ defects?: DefectRow[] }>({ path, query })).defects ?? [];
       const details = defects.slice(0, DETAIL_LIMIT).map(row =>
         client.lab<{ defect?: DefectRow }>({ path: `${DEFECTS}/detail/${row.id}` }).then(
           answer => answer.defect ?? row,

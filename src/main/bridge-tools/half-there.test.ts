@@ -110,11 +110,12 @@ test.each([
   expect(await onDesktop(tool, args)).toMatchObject({ source: 'qd' });
 });
 
-test('an answer that is not understood does not pass for none', async () => {
-  desktop.reply({ path: '/scrum/api/backlog' }, 200, { success: true, data: { tasks_by_group: {} } });
-  await expect(onDesktop('search_tasks', { project_id: '11' })).rejects.toThrow('/scrum/api/backlog has no "tasksByGroup"');
-  desktop.reply({ path: '/wiki/docs/api/my-action-items' }, 200, { success: true, rows: [] });
-  await expect(onDesktop('list_my_handoffs', {})).rejects.toThrow('/wiki/docs/api/my-action-items has no "items"');
+test('a list that a server leaves out is empty', async () => {
+  desktop.reply(ALL, 200, { success: true, total: 0, data: { total: 0 } });
+  expect(await onDesktop('search_tasks', { project_id: '11' })).toMatchObject({ items: [], total: 0 });
+  expect(await onDesktop('list_projects', {})).toMatchObject({ items: [] });
+  expect(await onDesktop('list_my_handoffs', {})).toEqual([]);
+  expect(await onDesktop('list_test_cases', { project_id: '11' })).toEqual([]);
 });
 
 test('what could not be read is not saved over', async () => {

@@ -32,7 +32,6 @@ export async function resolvePerson(client: ToolClient, value: string): Promise<
   const answer = await client.call<{ users?: MemberRow[] }>({
     path: '/users/api/members',
     query: { search: ref },
-    rows: 'users',
   });
   const found = answer?.users ?? [];
   const isExact = (text?: string | null) => text?.toLowerCase() === ref.toLowerCase();

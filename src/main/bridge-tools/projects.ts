@@ -100,7 +100,7 @@ interface ProjectFilter {
 async function listProjects(client: ToolClient, filter: ProjectFilter) {
   const { q, status, owner_id: owner, start_date: start, end_date: end } = filter;
   const query = { tab: status === 'completed' ? 'completed' : 'active', q, page: 1, pageLimit: 500 };
-  const answer = await client.call<{ projects?: ProjectRow[] }>({ path: PROJECTS, query, rows: 'projects' });
+  const answer = await client.call<{ projects?: ProjectRow[] }>({ path: PROJECTS, query });
   const rows = (answer?.projects ?? [])
     .map(projectView)
     .filter(
@@ -244,7 +244,7 @@ export const projectTools = [
     input: { project_id: optionalText },
     async run({ project_id }, client) {
       const own = project_id ? await client.projectId(project_id) : undefined;
-      const { entries } = await client.api<{ entries?: ContextEntry[] | null }>({ path: CONTEXT_ENTRIES, rows: 'entries' });
+      const { entries } = await client.api<{ entries?: ContextEntry[] | null }>({ path: CONTEXT_ENTRIES });
       return (entries ?? [])
         .filter(e => e.is_active !== false && (!e.project_id || Number(e.project_id) === own))
         .map(({ id, title, body, project_id }) => ({ id, title, body, project_id: project_id || null }));
@@ -276,7 +276,6 @@ export const projectTools = [
       const { users, total } = await client.api<{ users?: MemberRow[]; total?: number }>({
         path: '/users/api/members',
         query: { search, page },
-        rows: 'users',
       });
       return { items: (users ?? []).slice(0, limit).map(userView), total, page };
     },

@@ -1,5 +1,4 @@
 // Finding tasks: the servers list the backlog of one project at a time, in pages.
-import { rowsProblem } from '../../contract/answers.js';
 import { sentenceOf } from '../../contract/channel.js';
 import { within } from '../../system/signal.js';
 import type { ToolClient } from './client.js';
@@ -38,11 +37,7 @@ export interface TaskFilter {
 
 /** Some servers answer a plain list, others groups. */
 export async function readBacklog(client: ToolClient, query: Record<string, unknown>) {
-  const path = '/scrum/api/backlog';
-  const page = await client.api<BacklogPage>({ path, query });
-  const problem = page.tasks === undefined && rowsProblem(page, 'tasksByGroup', path);
-  if (problem) throw new Error(problem);
-  const { tasks, tasksByGroup, hasMore } = page;
+  const { tasks, tasksByGroup, hasMore } = await client.api<BacklogPage>({ path: '/scrum/api/backlog', query });
   const rows = tasks?.length ? tasks : Object.values(tasksByGroup ?? {}).flatMap(group => group ?? []);
   return { rows, hasMore: hasMore?.[ALL_GROUP] === true };
 }

@@ -149,7 +149,7 @@ export const testCaseTools = [
     input: { project_id: projectRef, search },
     async run({ project_id, search }, client) {
       const query = { project_id: await client.projectId(project_id), search };
-      const { scenarios } = await client.lab<{ scenarios?: ScenarioRow[] }>({ path: SCENARIOS, query, rows: 'scenarios' });
+      const { scenarios } = await client.lab<{ scenarios?: ScenarioRow[] }>({ path: SCENARIOS, query });
       return (scenarios ?? []).map(scenarioView);
     },
   }),
@@ -209,7 +209,7 @@ export const testCaseTools = [
     input: { project_id: projectRef, search },
     async run({ project_id, search }, client) {
       const query = { project_id: await client.projectId(project_id), search };
-      const { cases } = await client.lab<{ cases?: CaseRow[] }>({ path: CASES, query, rows: 'cases' });
+      const { cases } = await client.lab<{ cases?: CaseRow[] }>({ path: CASES, query });
       return (cases ?? []).map(row => caseView({ ...row, steps: undefined }));
     },
   }),

@@ -84,7 +84,7 @@ function rangeOf({ start_time, end_time }: Times) {
 /** The servers cannot read a single log: the visible ones are looked through. */
 async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
   for (let page = 1; Number(id) > 0 && page <= LOG_SCAN_PAGES; page++) {
-    const { logtimes } = await client.lab<LogPage>({ path: BASE, query: { page, limit: LOG_PAGE }, rows: 'logtimes' });
+    const { logtimes } = await client.lab<LogPage>({ path: BASE, query: { page, limit: LOG_PAGE } });
     const logs = logtimes?.logs ?? [];
     const found = logs.find(row => Number(logOf(row).log_id) === Number(id));
     if (found) return found;
@@ -114,7 +114,7 @@ export const timelogTools = [
     },
     async run({ project_id, task_id, from, to, page = 1, limit = 20 }, client) {
       const query = { project_id, task_id, date_from: from, date_to: to, page, limit };
-      const { logtimes } = await client.lab<LogPage>({ path: BASE, query, rows: 'logtimes' });
+      const { logtimes } = await client.lab<LogPage>({ path: BASE, query });
       const { logs, total, page: at, page_limit } = logtimes ?? { total: 0, page: 1, page_limit: limit };
       return { items: (logs ?? []).map(logView), total, page: at, limit: page_limit };
     },

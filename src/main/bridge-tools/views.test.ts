@@ -56,6 +56,6 @@ test('successes come with and without an envelope', async () => {
     await client(true, 200, data).lab({ path: '/' }).catch(String),
   ];
   expect(await answers({ success: true, data: [1], page: 2 })).toEqual([[1], { success: true, data: [1], page: 2 }]);
-  expect(await answers([1])).toEqual([[1], 'Error: Quorvel request failed (200)']);
+  expect(await answers([1])).toEqual([[1], [1]]);
   expect(await answers(null)).toEqual([null, 'Error: Quorvel request failed (200)']);
 });

@@ -48,7 +48,7 @@ const readWiki = <T>(client: ToolClient, path: string, query: Record<string, unk
 
 /** The rows in a field of the answer. */
 export async function readWikiRows<Row>(client: ToolClient, path: string, rows: string, query: Record<string, unknown> = {}) {
-  const answer = await client.lab<Record<string, Row[] | null | undefined>>({ path: `${BASE}${path}`, query, rows });
+  const answer = await client.lab<Record<string, Row[] | null | undefined>>({ path: `${BASE}${path}`, query });
   return answer[rows] ?? [];
 }
 

@@ -25,8 +25,7 @@ import { ApiError, apiGet, apiList, apiRecord, requireRecord, requestApi } from 
 
 const BASE = '/agent-board/api';
 const ask = (path: string, query?: object) => apiGet(BASE + path, SOURCE_DESKTOP, { ...query });
-const askRecord = (path: string, field: string, query?: Record<string, unknown>) =>
-  apiRecord(BASE + path, field, SOURCE_DESKTOP, query);
+const askRecord = (path: string, query?: Record<string, unknown>) => apiRecord(BASE + path, SOURCE_DESKTOP, query);
 const send = (method: string, path: string, body?: object) =>
   requestApi({ method, path: BASE + path, source: SOURCE_DESKTOP, ...(body && { body }) });
 const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
@@ -34,10 +33,10 @@ const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
 
 export const fetchBoard = async (project: string, days = 14, scope: BoardScope = 'all'): Promise<AgentBoardSnapshot> =>
-  readBoard(await askRecord('/board', 'cards', { project, scope, days }));
+  readBoard(await askRecord('/board', { project, scope, days }));
 
 export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
-  const { profiles, limits } = await askRecord('/agent-profiles', 'profiles');
+  const { profiles, limits } = await askRecord('/agent-profiles');
   // Read as none, an empty answer would let agents start without their instructions.
   if (!Array.isArray(profiles)) throw new ApiError('The server sent no list of agents.', 200);
   return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
@@ -63,7 +62,7 @@ export const fetchTaskQaAgents = byTask('/task-qa-agents', orNull(readTaskAgent)
 export const fetchTaskAgentRights = byTask('/task-agent-rights', value => value === true);
 
 export const fetchTaskThread = async (ref: string): Promise<TaskAgentThread> =>
-  readThread(await askRecord(taskPath(ref, 'thread'), 'sessions'));
+  readThread(await askRecord(taskPath(ref, 'thread')));
 export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise<Spinoff> =>
   readSpinoff(requireRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
 /** Of all projects without `project`. */

@@ -46,4 +46,4 @@ export type TokenTotals = ReturnType<typeof readTokens>;
 
 /** Of all projects without `project`. */
 export const fetchAgentReport = async (query: { project?: string; scope: BoardScope; days: number }): Promise<AgentReport> =>
-  readReport(await apiRecord('/agent-board/api/reports', 'totals', SOURCE_DESKTOP, query));
+  readReport(await apiRecord('/agent-board/api/reports', SOURCE_DESKTOP, query));

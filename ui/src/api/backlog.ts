@@ -83,6 +83,6 @@ const readBacklogPage = record({
 export type BacklogPage = ReturnType<typeof readBacklogPage> & { tasksByGroup: Record<string, BacklogTask[]> };
 
 export async function fetchBacklog(query: Record<string, unknown>, source: Source): Promise<BacklogPage> {
-  const answer = await apiRecord('/scrum/api/backlog', 'tasksByGroup', source, query);
+  const answer = await apiRecord('/scrum/api/backlog', source, query);
   return { ...readBacklogPage(answer), tasksByGroup: readTasksBy(source)(answer['tasksByGroup']) };
 }

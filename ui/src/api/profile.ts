@@ -1,6 +1,6 @@
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { anyText, record, textOrNull } from './readers.js';
-import { apiGet, requireRecord } from './request.js';
+import { apiRecord } from './request.js';
 
 /** The signed-in person. Servers spell the name in one way or the other. */
 const readProfile = record({
@@ -14,7 +14,7 @@ const readProfile = record({
 export type Profile = ReturnType<typeof readProfile>;
 
 export const fetchMyProfile = async (): Promise<Profile> =>
-  readProfile(requireRecord(await apiGet('/settings/api/my-profile', SOURCE_DESKTOP)));
+  readProfile(await apiRecord('/settings/api/my-profile', SOURCE_DESKTOP));
 
 /** First and last name, else the e-mail, else nothing. */
 export const fullNameOf = (p: Profile): string =>

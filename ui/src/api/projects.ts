@@ -2,7 +2,7 @@ import { SOURCES } from '#contract/data.js';
 import { numberOf, recordOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
 import { FRESH_MS } from './renewal.js';
-import { ApiError, apiGet, apiRecord, isNotConnected, requireRows } from './request.js';
+import { apiGet, apiRecord, apiWithId, isNotConnected } from './request.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
 
@@ -31,20 +31,13 @@ const readSwitcher = record({
   latest: record({ uniqId: anyText }),
   recent: list(record({ uniqId: anyText })),
 });
-const NO_PROJECTS = readSwitcher(null);
-
-async function fetchSwitcher(source: Source) {
-  const answer = recordOf(await apiGet(SWITCHER_PATH, source));
-  // Only a list may take a project away.
-  if (!Array.isArray(answer['all'])) throw new ApiError(`The server answered ${SWITCHER_PATH} without its list "all".`, 200);
-  return readSwitcher(answer);
-}
 
 export async function fetchProjects(source: Source): Promise<{ projects: ProjectSummary[]; latest: ProjectSummary | null }> {
-  const { all, latest, recent } = await fetchSwitcher(source).catch((e: unknown) => {
-    if (isNotConnected(e)) return NO_PROJECTS;
+  const answer = await apiRecord(SWITCHER_PATH, source).catch((e: unknown) => {
+    if (isNotConnected(e)) return null;
     throw e;
   });
+  const { all, latest, recent } = readSwitcher(answer);
   const projects = all.map(project => ({ ...project, source }));
   const latestId = latest.uniqId || recent[0]?.uniqId;
   return { projects, latest: projects.find(({ uniqId }) => uniqId === latestId) ?? projects[0] ?? null };
@@ -59,7 +52,7 @@ const readProjectDetail = record({ id: integer, short_name: anyText, task_type: 
 /** However many screens ask, the server is asked once in five minutes; a failure is forgotten at once. */
 export const resolveProject = sharedLoad(
   async (uniqId: string, source: Source): Promise<ProjectDetail> => {
-    const answer = await apiRecord('/scrum/api/projects/resolve', 'id', source, { uniq_id: uniqId });
+    const answer = await apiWithId('/scrum/api/projects/resolve', source, { uniq_id: uniqId });
     return { ...readProjectDetail(answer), uniqId, source };
   },
   { keepMs: RESOLVED_FOR_MS },
@@ -74,7 +67,7 @@ async function listProjects(tab: 'active' | 'completed', source: Source) {
   const all: ReturnType<typeof readNumbered>[] = [];
   for (let page = 1; page <= LIST_MAX_PAGES; page++) {
     const answer = await apiGet(LIST_PATH, source, { tab, page, pageLimit: LIST_PAGE_SIZE });
-    const rows = list(readNumbered)(requireRows(answer, 'projects', LIST_PATH)['projects']);
+    const rows = list(readNumbered)(recordOf(answer)['projects']);
     all.push(...rows);
     if (rows.length < LIST_PAGE_SIZE) break;
   }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
-import { fetchBoard } from './agent-board.js';
+import { fetchAgentProfiles, fetchBoard } from './agent-board.js';
 import { fetchBacklog } from './backlog.js';
 import { photoUrl } from './photo.js';
 import { fetchProjects, projectNumber, projectOfNumber, resolveProject } from './projects.js';
@@ -91,28 +91,24 @@ test('the number of a project comes from the list of all, which is read once, or
   expect(await Promise.all(found)).toEqual(['a', undefined, 'v']);
 });
 
-const BACKLOG = { group_by: 'none' };
 test.each<[string, () => Promise<unknown>, unknown, string]>([
-  [
-    'tasks',
-    () => fetchBacklog(BACKLOG, 'qd'),
-    { tasks_by_group: {} },
-    'The server\'s answer to /scrum/api/backlog has no "tasksByGroup".',
-  ],
-  ['notices', () => wikiNotices('qd'), { notices: [] }, 'The server\'s answer to /wiki/docs/api/notifications has no "items".'],
   ['sprints', () => fetchSprints(1, 'qd'), { sprints: [] }, "The server's answer to /scrum/api/sprints is no list."],
-  ['sessions', () => fetchBoard('a'), { tasks: [] }, 'The server\'s answer to /agent-board/api/board has no "cards".'],
+  ['project', () => resolveProject('a', 'qd'), { name: 'A' }, 'The server\'s answer to /scrum/api/projects/resolve has no "id".'],
+  ['agents', fetchAgentProfiles, { limits: {} }, 'The server sent no list of agents.'],
   ['task', () => fetchTaskDetail(4, 'qd'), { task: { id: 4 } }, 'The server\'s answer to /scrum/api/tasks/4/detail has no "id".'],
 ])('an answer that is not understood does not pass for no %s', async (_, ask, answer, problem) => {
   api.mockResolvedValue(ok(answer));
   await expect(ask()).rejects.toThrow(problem);
 });
 
-test('an answer without rows is none, and so is null in their place', async () => {
-  api.mockResolvedValue(ok({ success: true, items: null }));
-  expect(await wikiNotices('qd')).toEqual([]);
-  api.mockResolvedValue(ok({ success: true }));
+test('a list that an answer leaves out is empty, and so is null in its place', async () => {
+  api.mockResolvedValue(ok({ success: true, total: 0, items: null }));
   expect([await wikiNotices('qd'), await fetchSprints(1, 'qd')]).toEqual([[], []]);
+  api.mockResolvedValue(ok({ success: true, data: { total: 0 } }));
+  expect(await wikiNotices('qd')).toEqual([]);
+  expect(await fetchBacklog({ group_by: 'none' }, 'qd')).toMatchObject({ tasksByGroup: {}, members: [] });
+  expect(await fetchBoard('a')).toMatchObject({ cards: [], unlinked: [] });
+  expect(await fetchProjects('qd')).toEqual({ projects: [], latest: null });
 });
 
 test('a project that could not be resolved is asked for again', async () => {

@@ -1,4 +1,4 @@
-import { isAnswerLost, listProblem, MAY_BE_DONE, rowsProblem } from '#contract/answers.js';
+import { isAnswerLost, listProblem, MAY_BE_DONE } from '#contract/answers.js';
 import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
 import { tellPage } from './page-events.js';
@@ -81,19 +81,12 @@ export async function requestApiEnvelope(request: ApiRequest): Promise<Record<st
 export const apiGet = (path: string, source: Source, query?: Record<string, unknown>): Promise<unknown> =>
   requestApi({ method: 'GET', path, source, ...(query && { query }) });
 
-function understood<T>(answer: T, problem: string | null): T {
-  if (problem) throw new ApiError(problem, 200);
-  return answer;
-}
-
-/** For an answer that holds its rows in a field. */
-export const requireRows = (answer: unknown, field: string, path: string): Record<string, unknown> =>
-  understood(recordOf(answer), rowsProblem(answer, field, path));
-
 /** Reads an answer that is a list. */
 export async function apiList<T>(path: string, source: Source, read: Reader<T>, query?: Record<string, unknown>): Promise<T[]> {
   const answer = await apiGet(path, source, query);
-  return list(read)(understood(answer, listProblem(answer, path)));
+  const problem = listProblem(answer, path);
+  if (problem) throw new ApiError(problem, 200);
+  return list(read)(answer);
 }
 
 /** For an answer that has to be a record. An empty one is a failure: read as it is, it would pass for a task or a list. */
@@ -102,12 +95,11 @@ export function requireRecord(answer: unknown): Record<string, unknown> {
   return answer;
 }
 
-/** Asks for a record. `field` is one that each such record has, its rows or its id: without it, this is some other answer. */
-export async function apiRecord(
-  path: string,
-  field: string,
-  source: Source,
-  query?: Record<string, unknown>,
-): Promise<Record<string, unknown>> {
-  return requireRows(requireRecord(await apiGet(path, source, query)), field, path);
+export const apiRecord = async (...question: Parameters<typeof apiGet>) => requireRecord(await apiGet(...question));
+
+/** For a task or a project. Without its id, what is changed in it would go to none or to another. */
+export async function apiWithId(...question: Parameters<typeof apiGet>): Promise<Record<string, unknown>> {
+  const answer = await apiRecord(...question);
+  if (!answer['id']) throw new ApiError(`The server's answer to ${question[0]} has no "id".`, 200);
+  return answer;
 }

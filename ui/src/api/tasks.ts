@@ -2,7 +2,7 @@
 import type { ApiRequest } from '#contract/data.js';
 import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, record, textOrNull, type Reader } from './readers.js';
-import { apiList, apiRecord, requireRecord, requestApi } from './request.js';
+import { apiList, apiWithId, requireRecord, requestApi } from './request.js';
 import type { Source } from './source.js';
 import { readTaskComment, readTaskDetail, type TaskComment, type TaskDetail } from './task-detail.js';
 
@@ -86,7 +86,7 @@ export const fetchSprints = projectList<Sprint>('/scrum/api/sprints', readSprint
 export const fetchStatuses = projectList<TaskStatus>('/scrum/api/statuses', readStatus);
 
 export async function fetchTaskDetail(taskId: number, source: Source): Promise<TaskDetail> {
-  const answer = await apiRecord(`/scrum/api/tasks/${taskId}/detail`, 'id', source);
+  const answer = await apiWithId(`/scrum/api/tasks/${taskId}/detail`, source);
   return { ...readTaskDetail(answer), source };
 }
 

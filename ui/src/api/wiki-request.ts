@@ -1,7 +1,7 @@
 // The wiki answers with its fields beside "success", and every call names its server.
 import { listOf } from '#contract/values.js';
 import { noteChange } from './known-changes.js';
-import { ApiError, requestApiEnvelope, requireRows } from './request.js';
+import { ApiError, requestApiEnvelope } from './request.js';
 import type { Source } from './source.js';
 
 const WIKI_API_BASE = '/wiki/docs/api';
@@ -10,13 +10,9 @@ const WIKI_API_BASE = '/wiki/docs/api';
 export const wikiGet = (path: string, source: Source, query?: Record<string, unknown>) =>
   requestApiEnvelope({ method: 'GET', path: `${WIKI_API_BASE}/${path}`, source, ...(query && { query }) });
 
-/** The rows in a field of an answer to `path`. */
-export const rowsIn = (answer: unknown, field: string, path: string): unknown[] =>
-  listOf(requireRows(answer, field, `${WIKI_API_BASE}/${path}`)[field]);
-
 /** For an answer with rows in one field. */
 export const wikiRows = async (path: string, field: string, source: Source, query?: Record<string, unknown>) =>
-  rowsIn(await wikiGet(path, source, query), field, path);
+  listOf((await wikiGet(path, source, query))[field]);
 
 /** For what the server only notes down, such as a visit: no view has to ask again because of it. */
 export const wikiTell = (path: string, source: Source, body?: object) =>

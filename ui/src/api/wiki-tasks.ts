@@ -1,10 +1,10 @@
 // The calls about the wiki pages of tasks.
-import { numberOf, recordOf } from '#contract/values.js';
+import { listOf, numberOf, recordOf } from '#contract/values.js';
 import { flagOf } from './readers.js';
 import type { Source } from './source.js';
 import type { TaskDetail } from './task-detail.js';
 import { readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
-import { rowsIn, wikiGet, wikiPost, wikiRows } from './wiki-request.js';
+import { wikiGet, wikiPost, wikiRows } from './wiki-request.js';
 
 /** The pages of one task, or of a list of at most 20: then each page comes once. */
 export async function fetchTaskWikiPages(tasks: number | readonly number[], source: Source): Promise<LinkedPage[]> {
@@ -32,7 +32,7 @@ export interface SpaceChoices {
 
 export async function fetchSpaceChoices({ project, source }: TaskDetail): Promise<SpaceChoices> {
   const answer = await wikiGet('spaces', source);
-  const spaces = rowsIn(answer, 'spaces', 'spaces').map(readSpace);
+  const spaces = listOf(answer['spaces']).map(readSpace);
   const isOwn = (space: WikiSpace) => space.project_id === Number(project.id);
   const own = spaces.filter(isOwn);
   const others = spaces.filter(space => !isOwn(space));

@@ -22,7 +22,7 @@ import {
   type WikiPage,
   type WikiRevision,
 } from './wiki-records.js';
-import { idInPath, rowsIn, wikiGet, wikiPost, wikiRows, wikiTell } from './wiki-request.js';
+import { idInPath, wikiGet, wikiPost, wikiRows, wikiTell } from './wiki-request.js';
 
 const SEARCH_LIMIT = 50;
 const RECENT_LIMIT = 15;
@@ -59,12 +59,11 @@ export async function recordWikiVisit(docId: number, source: Source): Promise<vo
 }
 
 export async function wikiMyWork(source: Source): Promise<WikiMyWork> {
-  const answer = await wikiGet('my-work', source);
-  const rows = (field: string) => rowsIn(answer, field, 'my-work');
+  const { drafts, reviews, actions } = await wikiGet('my-work', source);
   return {
-    drafts: tagged(rows('drafts'), readDraft, source),
-    reviews: tagged(rows('reviews'), readPageInSpace, source),
-    actions: tagged(rows('actions'), readOwnAction, source),
+    drafts: tagged(listOf(drafts), readDraft, source),
+    reviews: tagged(listOf(reviews), readPageInSpace, source),
+    actions: tagged(listOf(actions), readOwnAction, source),
   };
 }
 

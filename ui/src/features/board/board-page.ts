@@ -65,7 +65,7 @@ export async function fetchSprintBoard(
       'offsets[done]': more.offsets.done ?? 0,
     }),
   };
-  const answer = await apiRecord(BOARD_PATH, 'tasksByStatus', source, query);
+  const answer = await apiRecord(BOARD_PATH, source, query);
   // Some servers call the sprints `active_sprints`.
   const page = readBoardPage({ ...answer, milestones: answer['milestones'] ?? answer['active_sprints'] });
   return { ...page, tasksByStatus: readTasksBy(source)(answer['tasksByStatus']) };

@@ -1,6 +1,6 @@
-import { numberOf, textOf } from '#contract/values.js';
+import { numberOf, recordOf, textOf } from '#contract/values.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
-import { apiGet, requireRows } from '../../../api/request.js';
+import { apiGet } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 import { isPast } from '../../../shared/format/dates.js';
 
@@ -11,10 +11,8 @@ export type DueKind = 'overdue' | 'upcoming';
 const readTasks = list(record({ id: integer, case_no: numberOf, title: anyText, due_date: textOf }));
 
 async function listOf(kind: DueKind, source: Source) {
-  const path = `/scrum/api/activity/${kind}`;
-  const answer = await apiGet(path, source, { page: 1, limit: WIDGET_LIST_LIMIT });
-  const { items } = requireRows(answer, 'items', path);
-  return readTasks(items).map(task => ({ ...task, source }));
+  const answer = await apiGet(`/scrum/api/activity/${kind}`, source, { page: 1, limit: WIDGET_LIST_LIMIT });
+  return readTasks(recordOf(answer)['items']).map(task => ({ ...task, source }));
 }
 
 /** The user's first open tasks with a due date. A server splits them by its own day, so both of its lists are needed. */
