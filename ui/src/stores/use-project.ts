@@ -74,7 +74,3 @@ export function renewProjects(): void {
   const isOld = Date.now() - listedAt >= FRESH_MS;
   void (isOld ? refreshProjects() : refreshUnlisted());
 }
-
-/** At the first start no project is current until the desktop server has listed its own. Null when there is nothing to wait for. */
-export const firstProjectListing = (): Promise<void> | null =>
-  useWorkbench.getState().project ? null : (listings.get(SOURCE_DESKTOP) ?? null);

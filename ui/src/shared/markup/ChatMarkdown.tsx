@@ -12,12 +12,13 @@ import {
 import renderMarkdown, { type Components, type ExtraProps } from 'react-markdown';
 import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
+import { SOURCE_DESKTOP, type Source } from '#contract/data.js';
 import { withVisibleControls } from '#contract/text.js';
-import type { Source } from '../../api/source.js';
 import { cx } from '../../kit/cx.js';
 import { CodeBlock } from './CodeBlock.js';
 import { markdownSections } from './markdown-sections.js';
-import { WIKI_LINK, openWikiRef, rewriteWikiRefs } from './wiki-refs.js';
+import { openWikiPreview } from '../tabs/open-preview.js';
+import { WIKI_LINK, rewriteWikiRefs } from './wiki-refs.js';
 
 const WEB_LINK = /^(https?|mailto):/i;
 const LANGUAGE_CLASS = /language-([\w+#.-]+)/;
@@ -27,7 +28,7 @@ const MAX_NESTING = 100;
 const MAX_LINE_CHARS = 20_000;
 
 const Streaming = createContext(false);
-const WikiServer = createContext<Source | undefined>(undefined);
+const WikiServer = createContext<Source>(SOURCE_DESKTOP);
 
 /** A link to anywhere but the web or the wiki has lost its target by now, and is just its text. */
 function Link({ href, children }: ComponentProps<'a'>) {
@@ -36,7 +37,7 @@ function Link({ href, children }: ComponentProps<'a'>) {
   const open = (event: MouseEvent<HTMLElement>) => {
     event.preventDefault();
     const wikiId = WIKI_LINK.exec(href)?.[1];
-    if (wikiId) openWikiRef(Number(wikiId), event.currentTarget.textContent, source);
+    if (wikiId) openWikiPreview({ id: Number(wikiId), title: event.currentTarget.textContent, source });
     else void window.qv.openExternal(href);
   };
   return (
@@ -118,7 +119,7 @@ export function markdownWords(text: string): string {
 interface ChatMarkdownProps {
   text: string;
   /** The server of the wiki pages that the text refers to. */
-  source: Source | undefined;
+  source: Source;
   /** More of the text is on its way. */
   streaming?: boolean;
   /** A single line break breaks the line, as people expect who write without a preview. */

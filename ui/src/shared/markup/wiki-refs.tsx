@@ -1,7 +1,6 @@
 // "[wiki:42 Release plan]" is how the user and the agents name a wiki page in a chat.
 import type { ReactNode } from 'react';
 import type { Source } from '../../api/source.js';
-import { toast } from '../../kit/toaster.js';
 import { openWikiPreview } from '../tabs/open-preview.js';
 
 const WIKI_REF = /\[wiki:(\d{1,10}) ([^\]\n]{1,200})\]/g;
@@ -11,12 +10,6 @@ export const WIKI_LINK = /^#qv-wiki-(\d{1,10})$/;
 
 export const wikiMentionText = ({ id, title }: { id: number; title: string }): string =>
   `[wiki:${id} ${title.replace(/[[\]]/g, '')}]`;
-
-/** The server is that of the thread or task that the text belongs to, since a reference does not name it. */
-export function openWikiRef(id: number, title: string, source: Source | undefined): void {
-  if (source) openWikiPreview({ id, title, source });
-  else toast.info('It is not known yet which server has this page. Try again when your projects have loaded.');
-}
 
 const asLink = (reference: string, id: string, title: string) =>
   title.trim() ? `[${title.trim().replace(/[[\]\\]/g, '\\$&')}](#qv-wiki-${id})` : reference;
@@ -32,7 +25,7 @@ export function rewriteWikiRefs(text: string): string {
 }
 
 /** Plain text whose references are buttons. */
-export function WikiRefText({ text, source }: { text: string; source: Source | undefined }) {
+export function WikiRefText({ text, source }: { text: string; source: Source }) {
   const pieces: ReactNode[] = [];
   let end = 0;
   for (const { 0: reference, 1: id, 2: written = '', index } of text.matchAll(WIKI_REF)) {
@@ -43,7 +36,7 @@ export function WikiRefText({ text, source }: { text: string; source: Source | u
       <button
         key={index}
         type="button"
-        onClick={() => openWikiRef(Number(id), title, source)}
+        onClick={() => openWikiPreview({ id: Number(id), title, source })}
         className="text-left underline underline-offset-2"
       >
         {title}

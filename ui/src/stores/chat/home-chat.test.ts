@@ -66,25 +66,14 @@ test('a chat resumes its session in its own project, until another agent is chos
   expect(sent.map(({ history }) => history)).toEqual([undefined, 'User: [2 images attached]', undefined]);
 });
 
-test('a chat that is started before the projects are listed waits for its project, and can be stopped meanwhile', async () => {
-  const all = [{ uniqId: 'p-alpha', name: 'Alpha' }];
+test('a first message is sent at once, although the projects are not listed yet', () => {
   fakeQv({
-    'api:request': async () => ({ ok: true, status: 200, data: { all } }),
-    'chat:send': request => {
-      sent.push(request);
-      return { ok: true };
-    },
+    'api:request': () => new Promise(() => {}),
+    'chat:send': request => (sent.push(request), { ok: true }),
   });
-  const listing = refreshProjects();
-  store().send('stopped', null);
-  store().stop();
-  expect(active()).toMatchObject({ running: false, messages: [{}, { error: 'Stopped.' }] });
-  store().newChat();
+  void refreshProjects();
   store().send('early', null);
-  expect(active().running).toBe(true);
-  await listing;
-  await expect.poll(() => sent.map(({ text, project }) => [text, project])).toEqual([['early', { ...all[0], source: 'qd' }]]);
-  expect(active().projectName).toBe('Alpha');
+  expect(sent).toMatchObject([{ text: 'early', project: undefined }]);
 });
 
 test('a refused turn ends with its reason, and the next one knows its message', async () => {

@@ -1,16 +1,14 @@
 // The Home chat's turns: a message goes to an agent, and what the agent does comes back as events.
-import { accessProblem, STOPPED, type ChatRequest } from '#contract/chat.js';
+import { accessProblem } from '#contract/chat.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
 import { useAgentAccounts } from '../agent-accounts.js';
 import { discardDraft } from '../drafts.js';
-import { firstProjectListing } from '../use-project.js';
-import { useWorkbench } from '../workbench.js';
+import { sourceOfProject, useWorkbench } from '../workbench.js';
 import { applyChatEvent } from './apply-event.js';
 import { accountFor, reportFailure, type ChatStore, type Refusal, type TurnActions } from './chat-store.js';
 import { FREQUENT_EVENTS } from './gather-events.js';
 import type { ChatPrefs, HomeChat } from './records.js';
-import { sourceOfChat } from './source-of-chat.js';
 import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
 
@@ -29,55 +27,28 @@ export function loginProblem(account: string): Refusal {
   return isGone ? 'The chosen login was removed. Choose another one in the Account menu.' : null;
 }
 
-function createTurnStarter({ get, change, putFirst }: ChatStore) {
-  /** The first messages that wait for the projects, by their chats. The main process knows nothing of them yet. */
-  const heldBack = new Map<string, ChatRequest>();
-
-  const failTurn = (chatId: string, error: string) => get().apply({ chatId, type: 'done', ok: false, error });
-
-  function sendRequest(request: ChatRequest) {
-    window.qv.chat.send(request).catch((error: unknown) => failTurn(request.chatId, sentenceOf(error)));
-  }
-
-  /** A chat that is started before the projects are listed belongs to the one that then becomes current. */
-  async function sendAfter(listing: Promise<void>, request: ChatRequest) {
-    const { chatId } = request;
-    heldBack.set(chatId, request);
-    await listing;
-    const current = useWorkbench.getState().project;
-    const project = current && { uniqId: current.uniqId, name: current.name, source: current.source };
-    if (project)
-      change(chatId, () => ({ projectUniqId: project.uniqId, projectName: project.name, projectSource: project.source }));
-    if (heldBack.get(chatId) !== request) return;
-    heldBack.delete(chatId);
-    sendRequest({ ...request, project });
-  }
-
-  const runTurn: RunTurn = (existing, input, overrides = {}) => {
+function createRunTurn({ get, putFirst }: ChatStore): RunTurn {
+  return (existing, input, overrides = {}) => {
     if (existing?.running) return existing.id;
     const prefs = get();
     const { cli = prefs.cli, model = prefs.model, effort = prefs.effort, access = prefs.access } = overrides;
     const { account = accountFor(prefs, cli) } = overrides;
-    const known = existing && { ...existing, projectSource: sourceOfChat(existing)(useWorkbench.getState()) ?? null };
+    const source = existing?.projectSource ?? sourceOfProject(existing?.projectUniqId)(useWorkbench.getState());
+    const known = existing && { ...existing, projectSource: source ?? null };
     const { chat, request } = startTurn(known, input, { cli, model, effort, access, account });
     putFirst(chat);
-    const listing = request.project ? null : firstProjectListing();
-    if (listing) void sendAfter(listing, request);
-    else sendRequest(request);
+    window.qv.chat
+      .send(request)
+      .catch((error: unknown) => get().apply({ chatId: chat.id, type: 'done', ok: false, error: sentenceOf(error) }));
     return chat.id;
   };
-
-  function stopTurn(chatId: string): void {
-    if (heldBack.delete(chatId)) failTurn(chatId, STOPPED);
-    else window.qv.chat.stop(chatId).catch(reportFailure);
-  }
-  return { runTurn, stopTurn };
 }
 
 /** `onDone` is called after each turn that has ended well. */
 export function createTurns(store: ChatStore, onDone: (chatId: string) => void): { runTurn: RunTurn; actions: TurnActions } {
   const { get, set, saver, chatOf, change } = store;
-  const { runTurn, stopTurn } = createTurnStarter(store);
+  const runTurn = createRunTurn(store);
+  const stopChat = (chatId: string) => void window.qv.chat.stop(chatId).catch(reportFailure);
   const actions: TurnActions = {
     send(text, project, images, context) {
       const { cli, access, activeId } = get();
@@ -93,9 +64,9 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
       const chat = chatOf(get().activeId);
       if (!chat) return;
       change(chat.id, ({ queue }) => ({ queuePaused: queue.length > 0 }));
-      stopTurn(chat.id);
+      stopChat(chat.id);
     },
-    stopChat: stopTurn,
+    stopChat,
 
     async answerPrompt(chatId, promptId, answer) {
       try {

@@ -6,7 +6,7 @@ import { toast } from '../../../kit/toaster.js';
 import { useContextChips } from '../../../stores/chat/context-chips.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../../stores/chat/records.js';
-import { sourceOfChat } from '../../../stores/chat/source-of-chat.js';
+import { wikiSourceOf } from '../../../stores/chat/wiki-source.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { COMPOSER_MARK, FILE_DRAG_TYPE } from '../chat-choices.js';
 import { DictationButton } from '../dictation/DictationButton.js';
@@ -61,8 +61,7 @@ export function Composer({ chat, onSent }: { chat?: HomeChat; onSent?: () => voi
   const draft = useMessageText(box, chat?.id);
   const attached = useAttachedImages(chat?.id);
   const drop = useFileDrop(attached.add);
-  const chatSource = useWorkbench(state => chat && sourceOfChat(chat)(state));
-  const scope = { projectId: chat?.projectUniqId ?? project?.uniqId, source: chat ? chatSource : project?.source };
+  const scope = { projectId: chat?.projectUniqId ?? project?.uniqId, source: useWorkbench(wikiSourceOf(chat)) };
   const { menu, takesKey } = useSuggestions(draft, scope, runCommand);
   useEffect(() => box.current?.focus({ preventScroll: true }), [chat?.id]);
 

@@ -58,7 +58,7 @@ async function findFiles(projectId: string, query: string): Promise<MentionItem[
 export interface MentionScope {
   projectId: string | undefined;
   /** The server whose wiki pages are offered: a reference does not name it. */
-  source: Source | undefined;
+  source: Source;
 }
 
 /** `status` is the line under the items. Only a failed search for tasks is worth one. */
@@ -68,8 +68,8 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   const serverQuery = typed.length >= MIN_SEARCH_CHARS ? typed : '';
   const stillFits = ({ label }: MentionItem) => searchFor(typed)(label);
   const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS, stillFits);
-  const wikiQuery = serverQuery && source ? `${source} ${serverQuery}` : '';
-  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source!), SEARCH_DELAY_MS, stillFits);
+  const wikiQuery = serverQuery && `${source} ${serverQuery}`;
+  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits);
   const fileQuery = typed && projectId ? `${projectId} ${typed}` : '';
   const files = useSearch(fileQuery, () => findFiles(projectId!, typed), SEARCH_DELAY_MS, stillFits);
   if (query === null) return { items: [], status: undefined };

@@ -4,7 +4,7 @@ import { useInSight } from '../../../api/poll.js';
 import { cx } from '../../../kit/cx.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import type { HomeChat } from '../../../stores/chat/records.js';
-import { sourceOfChat } from '../../../stores/chat/source-of-chat.js';
+import { wikiSourceOf } from '../../../stores/chat/wiki-source.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { focusMessageBox } from '../composer/message-box.js';
 import { AssistantMessage, UserMessage } from './messages.js';
@@ -35,7 +35,7 @@ export function MessageList({ chat, sends, onFork, compact = false }: MessageLis
   const { messages } = chat;
   const backlog = useBacklog(messages.length);
   const inSight = useInSight();
-  const source = useWorkbench(sourceOfChat(chat));
+  const source = useWorkbench(wikiSourceOf(chat));
   const viewport = useRef<HTMLDivElement>(null);
   const follow = useRef(true);
   const lastTop = useRef(0);

@@ -28,8 +28,8 @@ const Footer = ({ children }: { children: ReactNode }) => (
 
 interface MessageProps {
   message: ChatMessage;
-  /** The server of the thread's project. */
-  source: Source | undefined;
+  /** The server of the wiki pages that the thread refers to. */
+  source: Source;
 }
 
 interface UserMessageProps extends MessageProps {
