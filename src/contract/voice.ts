@@ -9,6 +9,4 @@ export const voice = {
   status: request('voice:status').as<() => VoiceStatus>(),
   /** Takes a WAV file as base64 and answers what was said. */
   transcribe: request('voice:transcribe', textAsGiven).as<(base64: string) => string>(),
-  /** Ends the transcription under way, which then fails. */
-  cancel: request('voice:cancel').as<() => void>(),
 };

@@ -4,5 +4,4 @@ import type { Voice } from './voice.js';
 export const voiceHandlers = (voice: Voice): Handlers<'voice'> => ({
   'voice:status': voice.voiceStatus,
   'voice:transcribe': voice.transcribe,
-  'voice:cancel': voice.cancel,
 });

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -73,17 +73,10 @@ test('the whisper program answers in a file; its failures are told by their last
   expect(leftOver()).toEqual([]);
 });
 
-test('a transcription that hangs can be cancelled', async () => {
+test('silence is no text', async () => {
   put('bin/ffmpeg');
-  put('bin/whisper', 'echo $$ > ../../running; exec /bin/sleep 60');
-  const voice = voiceWith();
-  const failed = expect(voice.transcribe(WAV)).rejects.toThrow('whisper was stopped');
-  await expect.poll(() => existsSync(join(home, 'running'))).toBe(true);
-  voice.cancel();
-  await failed;
-  expect(leftOver()).toEqual([]);
   put('bin/whisper', 'printf "[BLANK_AUDIO] and then [BLANK_AUDIO]" > "$7/speech.txt"');
-  expect(await voice.transcribe(WAV)).toBe('and then');
+  expect(await voiceWith().transcribe(WAV)).toBe('and then');
 });
 
 test('only a WAV file of bounded size is taken', async () => {

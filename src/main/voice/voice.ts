@@ -49,7 +49,6 @@ const failureOf = (errorOutput: string) => new Error(errorOutput.trim().split(/\
 
 export function createVoice({ env, home, temp, now }: VoiceOptions) {
   let known: Detection | undefined;
-  let running = new AbortController();
 
   async function engineOf(cppProgram: string | null): Promise<VoiceStatus['engine']> {
     if (cppProgram && (await cppModel(env, home))) return 'cpp';
@@ -65,7 +64,7 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
 
   async function runTranscriber(program: string | null, args: string[], cwd: string) {
     if (!program) throw new Error(NO_ENGINE_MESSAGE);
-    const limits = { timeLimit: TRANSCRIBE_TIMEOUT_MS, outputLimit: OUTPUT_CAP_BYTES, signal: running.signal };
+    const limits = { timeLimit: TRANSCRIBE_TIMEOUT_MS, outputLimit: OUTPUT_CAP_BYTES };
     const result = await run(program, args, { cwd, wholeEnv: env, withChildren: true, ...limits });
     if (!result.ok) throw failureOf(result.err);
     return result;
@@ -97,12 +96,6 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
         const said = await (engine === 'cpp' ? withCpp(cppProgram, wav, folder) : withOpenAi(wav, folder));
         return cut(said.replace(SILENCE, '').replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
       });
-    },
-
-    /** Every transcription under way fails. */
-    cancel(): void {
-      running.abort();
-      running = new AbortController();
     },
   };
 }

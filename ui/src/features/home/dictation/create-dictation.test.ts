@@ -56,11 +56,10 @@ async function mounted(engine: VoiceStatus['engine']) {
     'voice:status': () => ({ engine }),
     'voice:transcribe': base64 => (recordings.push(Buffer.from(base64, 'base64')), 'Hello'),
   });
-  const { store, toggle, chooseMode, show } = createDictation();
+  const { store, toggle, chooseMode, end } = createDictation();
   void chooseMode();
-  const hide = show();
   await expect.poll(() => store.getState().mode).not.toBe('none');
-  return { state: store.getState, toggle, hide };
+  return { state: store.getState, toggle, end };
 }
 
 test('a recording that is left running ends after two minutes and is transcribed', async () => {
@@ -76,23 +75,24 @@ test('a recording that is left running ends after two minutes and is transcribed
   expect([state().phase, microphones[0]!.stopped, inserted()]).toEqual(['idle', true, 'Hello']);
 });
 
-test('a microphone that is still being opened is asked for once, and closed when its button is out of sight', async () => {
-  const { toggle, hide } = await mounted('cpp');
+test('a microphone that is still being opened is asked for once, and closed when its button has gone', async () => {
+  const { toggle, end } = await mounted('cpp');
   toggle();
   toggle();
-  hide();
+  end();
   microphones[0]!.open();
   await expect.poll(() => microphones.map(({ stopped }) => stopped)).toEqual([true]);
   expect(recordings).toEqual([]);
 });
 
-test('a recording whose button goes out of sight ends, and its words go to the thread in which they were said', async () => {
-  const { toggle, hide, state } = await mounted('cpp');
+test('a recording goes on in another thread and ends with its button, and its words go to the thread in which they were said', async () => {
+  const { toggle, end, state } = await mounted('cpp');
   toggle();
   microphones[0]!.open();
   await expect.poll(() => state().phase).toBe('listening');
   useHomeChat.setState({ activeId: 'other' });
-  hide();
+  expect(microphones[0]!.stopped).toBe(false);
+  end();
   await expect.poll(inserted).toBe('Hello');
   expect([microphones[0]!.stopped, draftOf('message thread other')]).toEqual([true, undefined]);
   useHomeChat.setState({ activeId: null });

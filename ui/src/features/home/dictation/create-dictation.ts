@@ -28,8 +28,7 @@ export function createDictation() {
   /** The thread in which the recording was begun. */
   let recordedFor: string | null = null;
   let openingMicrophone = false;
-  let inSight = false;
-  let cancelled = false;
+  let ended = false;
 
   const modeWithoutSpeech = () => (canTranscribe ? 'record' : 'none');
 
@@ -85,8 +84,7 @@ export function createDictation() {
     openingMicrophone = true;
     try {
       const opened = await recordAudio(() => void finishRecording());
-      // Unless its button is in sight nobody could see or stop the recording.
-      if (!inSight) return opened.cancel();
+      if (ended) return opened.cancel(); // nobody could see or stop the recording
       recorder = opened;
       recordedFor = useHomeChat.getState().activeId;
       set({ phase: 'listening' });
@@ -102,12 +100,11 @@ export function createDictation() {
     if (!finished) return;
     const thread = recordedFor;
     recorder = null;
-    cancelled = false;
     set({ phase: 'transcribing' });
     try {
       insertIntoMessage(thread, await window.qv.voice.transcribe(await finished.stop()));
     } catch (error) {
-      if (!cancelled) toast.error(sentenceOf(error));
+      toast.error(sentenceOf(error));
     } finally {
       set({ phase: 'idle' });
     }
@@ -118,11 +115,6 @@ export function createDictation() {
     if (!recognizer) return void finishRecording();
     recognizer.stop();
     set({ phase: 'idle' });
-  }
-
-  function cancelTranscription() {
-    cancelled = true;
-    void window.qv.voice.cancel();
   }
 
   async function chooseMode() {
@@ -137,18 +129,15 @@ export function createDictation() {
     toggle(): void {
       const { mode, phase } = store.getState();
       if (openingMicrophone) return;
-      if (phase === 'transcribing') cancelTranscription();
-      else if (phase === 'listening') stopListening();
+      if (phase === 'listening') stopListening();
+      else if (phase === 'transcribing') return;
       else if (mode === 'speech') startRecognition();
       else if (mode === 'record') void startRecording();
     },
-    /** For as long as the button is in sight under one thread: the returned function ends the recording. */
-    show(): () => void {
-      inSight = true;
-      return () => {
-        inSight = false;
-        if (store.getState().phase === 'listening') stopListening();
-      };
+    /** For when the button goes. */
+    end(): void {
+      ended = true;
+      if (store.getState().phase === 'listening') stopListening();
     },
   };
 }
