@@ -1,5 +1,5 @@
 // An agent has several names: its maker's, its command's and that in its sessions. These tables map all of them to one icon.
-import { AppWindow, Boxes, Globe, Hexagon, Settings, SquareChevronRight, SquareTerminal, type LucideIcon } from 'lucide-react';
+import { AppWindow, Boxes, Globe, Settings, SquareChevronRight, SquareTerminal, type LucideIcon } from 'lucide-react';
 import { AgentBoardIcon } from './agent-board-icon.js';
 
 /** The keys are in lower case, and any spelling is looked up that way. */
@@ -35,22 +35,16 @@ interface FallbackIcon {
 const commandPrompt: FallbackIcon = { icon: SquareChevronRight };
 const app: FallbackIcon = { icon: AppWindow };
 const agent: FallbackIcon = { icon: AgentBoardIcon };
-const terminal: FallbackIcon = { icon: SquareTerminal };
 
 /** Icons for ids that have neither an image nor a brand glyph. */
 const FALLBACK_ICONS: Record<string, FallbackIcon> = {
-  powershell: { ...terminal, className: 'text-info' },
+  powershell: { icon: SquareTerminal, className: 'text-info' },
   cmd: commandPrompt,
   wsl: commandPrompt,
-  shell: terminal,
-  bash: terminal,
-  zsh: terminal,
-  'git-bash': terminal,
   herdr: { icon: Boxes },
   orca: app,
   t3code: app,
   solo: app,
-  codex: { icon: Hexagon },
   browser: { icon: Globe },
   settings: { icon: Settings },
 };
