@@ -145,8 +145,8 @@ export type TurnEvent =
   /** The first event of an id introduces the call. Later ones update its status and whatever else they carry, the name too. */
   | { type: 'tool'; id: string; status: ToolStatus; name?: string; input?: unknown; output?: string }
   | ({ type: 'usage' } & ChatUsage)
-  /** A line that is not the agent's text: a retry, a plan, a fallback. A `lasting` one is about the whole reply. */
-  | { type: 'notice'; text: string; lasting?: true }
+  /** A line that is not the agent's text: a retry, a plan, a fallback. */
+  | { type: 'notice'; text: string }
   | { type: 'commands'; cli: AcpCli; commands: AgentCommand[] }
   | {
       type: 'prompt';

@@ -11,8 +11,6 @@ import { createRunawayTest } from './runaway.js';
 
 const STDERR_TAIL_CHARS = 2000;
 const MAX_LINE_CHARS = 4 * 1024 * 1024;
-/** What the tools say of an option or a setting that their version does not have. */
-const UNKNOWN_OPTION = /unknown (?:option|argument|configuration field)|unexpected argument/i;
 
 /** As far as the page may lag behind: then the agent has to wait, or a flood of records would fill the memory of both. */
 const MAX_UNTAKEN_EVENTS = 100;
@@ -74,7 +72,7 @@ export class ChatTurn {
   /** Says that the conversation goes on in a new session. */
   tellNewSession(): void {
     const text = `${this.name} could not reopen the earlier conversation, so this message starts a new one.`;
-    this.emit({ type: 'notice', text, lasting: true });
+    this.emit({ type: 'notice', text });
   }
 
   /**
@@ -159,8 +157,7 @@ export class ChatTurn {
     this.closing.emit();
     const said = `${this.#failure}\n${this.#stderrTail}`.trim();
     const ending = code === null ? `${this.name} was ended by ${signal}.` : `${this.name} exited with code ${code}.`;
-    const tooOld = UNKNOWN_OPTION.test(said) && `This version of ${this.name} is too old for the chat. Update it and try again.`;
-    this.emit({ type: 'done', ok, error: ok ? null : tooOld || said || ending });
+    this.emit({ type: 'done', ok, error: ok ? null : said || ending });
     this.closed.emit();
   }
 }

@@ -34,11 +34,6 @@ test.each<[string, ToolStep[], string | null]>([
   ['a refusal', [...PROMPTED, { print: { id: 3, result: { stopReason: 'refusal' } } }], 'Qwen Code refused to answer.'],
   ['a crash', [...PROMPTED, { stderr: 'Panic' }, { exit: 1 }], 'Panic'],
   [
-    'an option that it does not know',
-    [{ stderr: 'Unknown argument: core-tools' }, { exit: 1 }],
-    'This version of Qwen Code is too old for the chat. Update it and try again.',
-  ],
-  [
     'the denial of what it asked for',
     [...PROMPTED, say('One moment.'), asks('p', { kind: 'execute' }), ...answers(3, 'reject_once', {})],
     'Qwen Code ended its reply when this was refused. Send a message to go on.',

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback } from 'react';
 import { toast } from '../../kit/toaster.js';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
 import { findChat } from '../../stores/chat/chat-store.js';
@@ -17,15 +17,14 @@ export function ChatBody({ chatId }: { chatId: string }) {
     },
     [chatId],
   );
-  const [sends, setSends] = useState(0);
   if (!chat) return null;
   return (
     <>
       <div className="flex min-h-0 flex-1 flex-col">
-        <MessageList key={chatId} chat={chat} sends={sends} onFork={fork} />
+        <MessageList key={chatId} chat={chat} onFork={fork} />
       </div>
       <div className="mx-auto w-full max-w-[48rem] px-3 pb-4 [anchor-name:--under-toasts]">
-        <Composer chat={chat} onSent={() => setSends(sends + 1)} />
+        <Composer chat={chat} />
       </div>
     </>
   );

@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent } from 'react';
+import type { KeyboardEvent } from 'react';
 import { CornerDownLeft, MessagesSquare, X } from 'lucide-react';
 import { MAX_PROMPT_CHARS } from '#contract/chat.js';
 import { Button } from '../../kit/button.js';
@@ -11,7 +11,7 @@ import { useHomeChat } from '../../stores/chat/home-chat.js';
 import { sideDraft } from '../../stores/chat/thread-drafts.js';
 import { useDraft } from '../../stores/drafts.js';
 import { isPlainEnter } from './composer/keys.js';
-import { SendButton, StopButton, messageBox, messageText, tooLong } from './composer/message-box.js';
+import { SendButton, StopButton, messageBox, messageText, TOO_LONG } from './composer/message-box.js';
 import { insertIntoMessage } from './composer/use-message-text.js';
 import { MessageList } from './timeline/MessageList.js';
 import { lastAnswerOf } from './timeline/reply.js';
@@ -29,16 +29,14 @@ export function SideChatPanel({ sideId, chatId, onClose }: SideChatPanelProps) {
   const sendTo = useHomeChat(state => state.sendTo);
   const stopChat = useHomeChat(state => state.stopChat);
   const [typed, setTyped] = useDraft(sideDraft(chatId), '');
-  const [sends, setSends] = useState(0);
   const text = typed.trim();
   const answer = lastAnswerOf(side?.messages.at(-1));
 
   function send() {
     if (!text || !side || side.running) return;
-    if (text.length > MAX_PROMPT_CHARS) return void toast.error(tooLong(text));
+    if (text.length > MAX_PROMPT_CHARS) return void toast.error(TOO_LONG);
     sendTo(sideId, text);
     setTyped('');
-    setSends(sends + 1);
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -65,7 +63,7 @@ export function SideChatPanel({ sideId, chatId, onClose }: SideChatPanelProps) {
         actions={<IconButton label="Close side chat" tooltip="Close and discard" icon={<X />} onClick={discard} />}
       />
       {side?.messages.length ? (
-        <MessageList key={sideId} chat={side} sends={sends} compact />
+        <MessageList key={sideId} chat={side} compact />
       ) : (
         <p className="flex-1 content-center px-8 text-center text-pretty text-muted-foreground">
           Ask a quick question without adding it to the thread. The side chat knows the conversation

@@ -8,7 +8,6 @@ import { List, ListHeading } from '../../kit/list.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { SearchField } from '../../kit/search-field.js';
 import { Spinner } from '../../kit/spinner.js';
-import { Tick } from '../../kit/tick.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { compactAge } from '../../shared/format/format-time.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
@@ -37,18 +36,14 @@ function threadsByProject(chats: readonly HomeChat[], search: string) {
   return [...groups];
 }
 
-const waitsForUser = ({ running, messages }: HomeChat) =>
-  running && Boolean(messages.at(-1)?.parts.some(part => part.kind === 'prompt' && part.state === 'pending'));
-
 /** Plain values, so that a reply that streams in does not render its row again. */
 interface ThreadRowProps extends Pick<HomeChat, 'id' | 'title' | 'cli' | 'running'> {
-  waits: boolean;
   age: string;
   active: boolean;
   onLeave: () => void;
 }
 
-const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age, active, onLeave }: ThreadRowProps) {
+const ThreadRow = memo(function ThreadRow({ id, title, cli, running, age, active, onLeave }: ThreadRowProps) {
   const select = useHomeChat(state => state.select);
   const remove = useHomeChat(state => state.remove);
   function open() {
@@ -76,9 +71,9 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, waits, age,
       >
         {title}
       </button>
-      {waits && <Tick kind="asks" label="Waits for your answer" className="mx-[5px]" />}
-      {running && !waits && <Spinner label="Answering" className="pointer-events-none text-muted-foreground" />}
-      {!running && (
+      {running ? (
+        <Spinner label="Answering" className="pointer-events-none text-muted-foreground" />
+      ) : (
         <span className="text-xs text-muted-foreground tabular-nums group-hover/thread:hidden group-focus-within/thread:hidden">
           {age}
         </span>
@@ -132,7 +127,6 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
                     title={chat.title}
                     cli={chat.cli}
                     running={chat.running}
-                    waits={waitsForUser(chat)}
                     age={compactAge(Date.parse(chat.updatedAt), now)}
                     active={chat.id === activeId}
                     onLeave={onLeave}

@@ -1,6 +1,5 @@
 import { Ellipsis, LayoutGrid, MessagesSquare } from 'lucide-react';
 import { agentName } from '#contract/agent-tools.js';
-import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Menu } from '../../kit/menu.js';
@@ -18,7 +17,6 @@ interface ThreadMenuProps {
 
 export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
   const other = chat.cli === 'codex' ? 'claude' : 'codex';
-  const isInstalled = useTools()?.agents.some(tool => tool.id === other && tool.installed);
   function handOver() {
     const refusal = useHomeChat.getState().handoff(chat.id, other);
     if (refusal) toast.error(refusal);
@@ -32,14 +30,10 @@ export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
         <Menu.Item icon={<MessagesSquare />} disabled={sideOpen} onSelect={onOpenSide}>
           Side chat
         </Menu.Item>
-        {isInstalled && (
-          <>
-            <Menu.Separator />
-            <Menu.Item icon={<AgentIcon id={other} className="size-3.5!" />} disabled={chat.running} onSelect={handOver}>
-              Continue in {agentName(other)}
-            </Menu.Item>
-          </>
-        )}
+        <Menu.Separator />
+        <Menu.Item icon={<AgentIcon id={other} className="size-3.5!" />} disabled={chat.running} onSelect={handOver}>
+          Continue in {agentName(other)}
+        </Menu.Item>
       </Menu.Content>
     </Menu.Root>
   );

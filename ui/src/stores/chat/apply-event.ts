@@ -38,7 +38,7 @@ function reduceChatMessage(message: ChatMessage, event: TurnEvent, now: string):
     case 'thinking':
       return { ...message, thinking: true };
     case 'notice':
-      return { ...message, parts: [...parts, { kind: 'notice', text: event.text, lasting: event.lasting }] };
+      return { ...message, parts: [...parts, { kind: 'notice', text: event.text }] };
     case 'tool':
       return { ...message, parts: withToolEvent(parts, event), thinking: false };
     case 'prompt': {

@@ -63,14 +63,7 @@ export interface PromptPart {
   answer?: string | undefined;
 }
 
-export interface NoticePart {
-  kind: 'notice';
-  text: string;
-  /** It stays in sight when the work of the reply folds away. */
-  lasting?: true | undefined;
-}
-
-export type MessagePart = { kind: 'text'; text: string } | NoticePart | ToolPart | PromptPart;
+export type MessagePart = { kind: 'text' | 'notice'; text: string } | ToolPart | PromptPart;
 
 export interface ChatMessage {
   id: string;

@@ -19,8 +19,6 @@ const SHORT_LABEL_CHARS = 6;
 
 interface MenuSelectProps<Value> {
   title: string;
-  /** What a choice brings about. */
-  note?: string | undefined;
   icon: ReactNode;
   label: string;
   /** A third menu stands beside it, so its label gives way earlier. */
@@ -33,7 +31,6 @@ interface MenuSelectProps<Value> {
 /** With the divider before it. In a narrow composer only its icon is left. */
 const MenuSelect = <Value extends string>({
   title,
-  note,
   icon,
   label,
   crowded = false,
@@ -61,7 +58,7 @@ const MenuSelect = <Value extends string>({
       </Button>
     </Menu.Trigger>
     <Menu.Content side="top" align="start" className="max-w-96">
-      <Menu.Label>{note ?? title}</Menu.Label>
+      <Menu.Label>{title}</Menu.Label>
       <Menu.RadioGroup value={value} onValueChange={picked => onChange(picked as Value)}>
         {options.map(option => (
           <Menu.RadioItem key={option.value} value={option.value} detail={option.hint}>
@@ -76,14 +73,12 @@ const MenuSelect = <Value extends string>({
 function AccountMenu({ agent }: { agent: AgentWith<'accountVariable'> }) {
   const saved = useAccountsOf(agent).map(({ id, label, dir }) => ({ value: id, label, hint: dir }));
   const chosenId = useHomeChat(state => accountFor(state, agent));
-  const isInThread = useHomeChat(({ activeId }) => activeId !== null);
   const setAccount = useHomeChat(state => state.setAccount);
   if (saved.length === 0 && !chosenId) return null;
   const { value, label } = saved.find(account => account.value === chosenId) ?? (chosenId ? REMOVED_LOGIN : DEFAULT_LOGIN);
   return (
     <MenuSelect
       title="Account"
-      note={isInThread ? 'Account. The one you choose gets this conversation.' : undefined}
       icon={<UserRound />}
       label={label}
       value={value}

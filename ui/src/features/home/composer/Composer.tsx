@@ -16,7 +16,7 @@ import { ChoiceMenus } from './ChoiceMenus.js';
 import { ContextMeter } from './ContextMeter.js';
 import { FollowUpQueue } from './FollowUpQueue.js';
 import { isPlainEnter } from './keys.js';
-import { SendButton, StopButton, messageBox, messageText, tooLong } from './message-box.js';
+import { SendButton, StopButton, messageBox, messageText, TOO_LONG } from './message-box.js';
 import { ModelPicker } from './ModelPicker.js';
 import { fillCommandTemplate, parseSlashCommand, type CommandAction, type CommandCall } from './slash-commands.js';
 import { COMPOSER_MENU_ID, SuggestionMenu, menuOptionId } from './SuggestionMenu.js';
@@ -51,7 +51,7 @@ function useFileDrop(onFiles: (files: File[]) => void) {
 }
 
 /** Without a chat, its first message starts one. It takes the focus whenever it is shown for another chat. */
-export function Composer({ chat, onSent }: { chat?: HomeChat; onSent?: () => void }) {
+export function Composer({ chat }: { chat?: HomeChat }) {
   const box = useRef<HTMLTextAreaElement>(null);
   const [pickerOpen, setPickerOpen] = useState(false);
   const project = useWorkbench(state => state.project);
@@ -94,7 +94,7 @@ export function Composer({ chat, onSent }: { chat?: HomeChat; onSent?: () => voi
   /** Answers why it was refused. */
   function sendOrQueue(): string | null {
     const { cli, access, send, enqueue } = useHomeChat.getState();
-    if (draft.text.trim().length > MAX_PROMPT_CHARS) return tooLong(draft.text);
+    if (draft.text.trim().length > MAX_PROMPT_CHARS) return TOO_LONG;
     if (attached.lost.length > 0) return 'Some images were not kept over the restart. Attach them again, or remove them.';
     const { problem, context } = checkContextChips(chips);
     const refusal = accessProblem(chat?.running ? chat.cli : cli, access) ?? problem;
@@ -113,7 +113,6 @@ export function Composer({ chat, onSent }: { chat?: HomeChat; onSent?: () => voi
     draft.replace('');
     attached.clear();
     setChips([]);
-    if (!running) onSent?.();
   }
 
   function onKeyDown(event: KeyboardEvent) {

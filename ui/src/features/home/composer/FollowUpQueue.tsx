@@ -12,7 +12,7 @@ import { followUpDraft } from '../../../stores/chat/thread-drafts.js';
 import { discardDraft, useDraft, useDrafts } from '../../../stores/drafts.js';
 import { onFirstClick } from '../first-click.js';
 import { isComposing, isPlainEnter } from './keys.js';
-import { focusMessageBox, tooLong } from './message-box.js';
+import { focusMessageBox, TOO_LONG } from './message-box.js';
 
 interface QueuedEditorProps {
   draftKey: string;
@@ -27,7 +27,7 @@ interface QueuedEditorProps {
 function QueuedEditor({ draftKey, text, takesFocus, onFocus, onEnd }: QueuedEditorProps) {
   const [typed, setTyped] = useDraft(draftKey, text);
   function save() {
-    if (typed.trim().length > MAX_PROMPT_CHARS) toast.error(tooLong(typed));
+    if (typed.trim().length > MAX_PROMPT_CHARS) toast.error(TOO_LONG);
     else onEnd(typed.trim());
   }
   function onKeyDown(event: KeyboardEvent) {

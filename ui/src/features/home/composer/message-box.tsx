@@ -16,8 +16,7 @@ export const focusMessageBox = (inSideChat = false) =>
     ?.focus({ preventScroll: true });
 
 /** Why a message is refused. A paste is never cut, or the end of it would be missing without a word. */
-export const tooLong = (text: string): string =>
-  `The message has ${text.trim().length.toLocaleString()} characters, and an agent takes at most ${MAX_PROMPT_CHARS.toLocaleString()}. Shorten it, or attach a part of it.`;
+export const TOO_LONG = `Write a message of at most ${MAX_PROMPT_CHARS} characters.`;
 
 export const SendButton = ({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) => (
   <Button

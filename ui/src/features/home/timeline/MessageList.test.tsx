@@ -10,7 +10,7 @@ import { MessageList } from './MessageList.js';
 let answers: PromptAnswer[];
 let stillWaits: boolean;
 
-const Newest = () => <MessageList chat={useHomeChat(({ chats }) => chats[0]!)} sends={0} onFork={() => {}} />;
+const Newest = () => <MessageList chat={useHomeChat(({ chats }) => chats[0]!)} onFork={() => {}} />;
 const button = (name: string | RegExp) => screen.queryByRole<HTMLButtonElement>('button', { name });
 const click = (name: string | RegExp) => act(async () => void fireEvent.click(button(name)!));
 function tell(...events: TurnEvent[]) {
@@ -34,14 +34,14 @@ test('the work of a finished reply folds away above its answer, and nothing in i
     name,
     status: name === 'shell' ? 'running' : 'done',
   }));
-  tell({ type: 'notice', text: 'Begun anew.', lasting: true }, { type: 'notice', text: 'Retried.' });
+  tell({ type: 'notice', text: 'Retried.' });
   tell({ type: 'text', delta: 'Looking.' }, ...calls, { type: 'text', delta: 'All is well.' }, { type: 'thinking' });
   expect(button(/^Read 2 tasks and ran a command/)!.textContent).toMatch(/2 of 3$/);
   expect(button('Fork from here')).toBeNull();
 
   tell({ type: 'done', ok: false, error: 'Stopped.' });
-  const texts = ['Begun anew.', 'Retried.', 'Looking.', 'Thinking', 'All is well.', 'Stopped.'];
-  expect(texts.filter(text => screen.queryByText(text))).toEqual(['Begun anew.', 'All is well.', 'Stopped.']);
+  const texts = ['Retried.', 'Looking.', 'Thinking', 'All is well.', 'Stopped.'];
+  expect(texts.filter(text => screen.queryByText(text))).toEqual(['All is well.', 'Stopped.']);
   expect(button('Fork from here')).not.toBeNull();
   await click(/^Worked for/);
   await click(/^Read 2 tasks/);
@@ -57,15 +57,13 @@ test('a question card sends once every question has an answer; typed text counts
   ];
   tell({ type: 'prompt', promptId: 'p', kind: 'question', questions });
   const write = (at: number, value: string) => fireEvent.change(screen.getAllByRole('textbox')[at]!, { target: { value } });
-  const pressEnter = () => act(async () => void fireEvent.keyDown(screen.getAllByRole('textbox')[1]!, { key: 'Enter' }));
   await click('B');
   await click('A');
   expect(button('Send answer')!.disabled).toBe(true);
-  await pressEnter();
   write(1, ' Soon ');
   await click('Send answer');
   write(0, 'Neither');
-  await pressEnter();
+  await click('Send answer');
   expect(answers.map(answer => JSON.stringify(answer))).toEqual([
     '{"answers":{"Which?":"B, A","__proto__":"Soon"}}',
     '{"answers":{"Which?":"Neither","__proto__":"Soon"}}',

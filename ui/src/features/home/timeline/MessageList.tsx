@@ -25,13 +25,11 @@ function useBacklog(total: number): number {
 
 interface MessageListProps {
   chat: HomeChat;
-  /** How often the user has sent something here. Each time the end comes into sight. */
-  sends: number;
   onFork?: (messageId: string) => void;
   compact?: boolean;
 }
 
-export function MessageList({ chat, sends, onFork, compact = false }: MessageListProps) {
+export function MessageList({ chat, onFork, compact = false }: MessageListProps) {
   const { messages } = chat;
   const backlog = useBacklog(messages.length);
   const inSight = useInSight();
@@ -48,9 +46,6 @@ export function MessageList({ chat, sends, onFork, compact = false }: MessageLis
   }
 
   useLayoutEffect(() => {
-    if (sends > 0) follow.current = true;
-  }, [sends]);
-  useLayoutEffect(() => {
     const list = viewport.current;
     if (!list || !inSight) return;
     const toBottom = () => {
@@ -63,7 +58,7 @@ export function MessageList({ chat, sends, onFork, compact = false }: MessageLis
     const observer = new ResizeObserver(toBottom);
     observer.observe(list);
     return () => observer.disconnect();
-  }, [messages, backlog, inSight, sends]);
+  }, [messages, backlog, inSight]);
 
   /** After a click into the text the keys scroll it, and whoever begins to write means the message box. */
   function onKeyDown(event: KeyboardEvent) {

@@ -16,7 +16,6 @@ import type { ApprovalPrompt, PromptPart, QuestionPrompt } from '../../../stores
 import { answerDraft } from '../../../stores/chat/thread-drafts.js';
 import { useDraft } from '../../../stores/drafts.js';
 import { approvalToolLabel } from '../../../stores/chat/tool-summaries.js';
-import { isPlainEnter } from '../composer/keys.js';
 import { focusMessageBox } from '../composer/message-box.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { onFirstClick } from '../first-click.js';
@@ -133,16 +132,9 @@ interface QuestionFieldProps {
   reply: Reply;
   disabled: boolean;
   onChange: (reply: Reply) => void;
-  onEnter: () => void;
 }
 
-function QuestionField({
-  question: { question, header, options, multiSelect },
-  reply,
-  disabled,
-  onChange,
-  onEnter,
-}: QuestionFieldProps) {
+function QuestionField({ question: { question, header, options, multiSelect }, reply, disabled, onChange }: QuestionFieldProps) {
   const { picks, typed } = reply;
   function pick(label: string) {
     const toggled = picks.includes(label) ? picks.filter(other => other !== label) : [...picks, label];
@@ -185,11 +177,6 @@ function QuestionField({
         className={cx(disabled && '[&>input]:text-muted-foreground')}
         value={typed}
         onChange={event => onChange({ picks, typed: event.target.value })}
-        onKeyDown={event => {
-          if (!isPlainEnter(event)) return;
-          event.preventDefault(); // or the message box, which gets the focus, would get the line break
-          onEnter();
-        }}
       />
     </fieldset>
   );
@@ -207,7 +194,6 @@ function QuestionCard({
     questions.map(() => ({ picks: [], typed: '' })),
   );
   const waits = part.state === 'pending';
-  const canSend = waits && !sending && replies.every(answerOf);
   const send = () =>
     onAnswer({ answers: Object.fromEntries(questions.map(({ question }, at) => [question, answerOf(replies[at]!)])) });
   return (
@@ -220,12 +206,11 @@ function QuestionCard({
           reply={replies[at]!}
           disabled={!waits || sending}
           onChange={reply => setReplies(replies.with(at, reply))}
-          onEnter={() => canSend && send()}
         />
       ))}
       <div className="mt-3 flex gap-1.5">
         <ActionsOrOutcome part={part}>
-          <Button kind="primary" disabled={!canSend} onClick={send}>
+          <Button kind="primary" disabled={sending || !replies.every(answerOf)} onClick={send}>
             Send answer
           </Button>
           <Button disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'deny' }))}>

@@ -98,10 +98,7 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, message
   const { work, answer } = splitReply(parts);
   const items = timelineItems(work);
   const unsentId = useUnsentAnswer(chatId, isLast ? parts : []);
-  function isShown(item: TimelineItem): boolean {
-    if (pending || open) return true;
-    return item.kind === 'notice' ? Boolean(item.lasting) : item.kind === 'prompt' && item.id === unsentId;
-  }
+  const isShown = (item: TimelineItem) => pending || open || (item.kind === 'prompt' && item.id === unsentId);
   return (
     <div data-message-role="assistant" className="group/message flex flex-col gap-2">
       {pending && <WorkingFor since={at} />}
