@@ -2,7 +2,7 @@
 import type { MouseEvent } from 'react';
 import type { Source } from '../../../api/source.js';
 import { isWikiId } from '../../../api/wiki-request.js';
-import { openServerLink } from '../../../shared/tabs/open-server-link.js';
+import { openExternal } from '../../../shared/tabs/open-external.js';
 import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { blocksIn } from './render-context.js';
@@ -47,6 +47,6 @@ export function routeWikiClick(event: MouseEvent, { source, onOpenWeb, onOpenPan
   } else if (panel) {
     onOpenPanel?.(panel.dataset['openPanel'] ?? '');
   } else if (link) {
-    openServerLink(link.getAttribute('href') ?? '', { title: titleIn(link), source });
+    void openExternal(link.getAttribute('href') ?? ''); // a relative address opens nothing
   }
 }

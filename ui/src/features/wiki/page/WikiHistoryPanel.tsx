@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { History } from 'lucide-react';
 import { useAnswer } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiRevision } from '../../../api/wiki-records.js';
@@ -51,7 +52,12 @@ function VersionDialog({ version, source, now, canRestore, onRestored, onClose }
     <Dialog open onOpenChange={onClose}>
       <DialogContent
         className="[--width:760px]"
-        title={`Version ${revision_no}: ${title}`}
+        title={
+          <>
+            <History className="mr-2 inline" />
+            Version {revision_no}: {title}
+          </>
+        }
         description={dotted(author, note, formatWikiDate(created, now).full)}
         footer={footer}
       >

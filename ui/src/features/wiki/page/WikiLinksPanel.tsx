@@ -11,7 +11,7 @@ import { List, ListRow } from '../../../kit/list.js';
 import { ViewState } from '../../../kit/view-state.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { formatBytes } from '../../../shared/format/format-number.js';
-import { openServerLink } from '../../../shared/tabs/open-server-link.js';
+import { openExternal } from '../../../shared/tabs/open-external.js';
 import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { NodeIcon } from '../NodeIcon.js';
@@ -24,11 +24,11 @@ const titleOf = ({ case_no, title }: WikiLink) => (case_no ? `#${case_no} ${titl
 
 function openWork(link: WikiLink, source: Source): void {
   if (link.target_type === 'task') openTaskTab({ id: link.target_id, title: link.title }, source);
-  else if (link.url) openServerLink(link.url, { title: link.title, source });
+  else if (link.url) void openExternal(link.url);
 }
 
 function getFile(file: WikiAttachment, source: Source): void {
-  if (file.source === EXTERNAL_ATTACHMENT_SOURCE) openServerLink(file.url, { title: file.file_name, source });
+  if (file.source === EXTERNAL_ATTACHMENT_SOURCE) void openExternal(file.url);
   else void saveWithToast(() => window.qv.downloadTaskFile(wikiAttachmentPath(file), source, file.file_name));
 }
 
