@@ -16,12 +16,15 @@ async function open(email: string | null, serverOrigin = 'https://quorvel.test')
   const { inboxClaim } = await import('./inbox-account.js');
   await inboxClaim.load().catch(() => {});
   const { useDrafts } = await import('./drafts.js');
+  const { useHandoffSettings } = await import('./handoff-settings.js');
   const { useHomeChat } = await import('./chat/home-chat.js');
   const { upsert, archive } = useInbox.getState();
   const add = (id: string, source: 'task' | 'agent', at = Date.now()) => upsert({ id, source, title: id, at, attention: false });
   return {
     add,
     archive,
+    pickUp: () => useHandoffSettings.getState().set({ pickup: 'auto' }),
+    pickup: () => useHandoffSettings.getState().pickup,
     titles: () => useInbox.getState().items.map(({ title }) => title),
     write: (text: string) => useDrafts.setState({ drafts: { 'comment task qd 4': { value: text, from: '' } } }),
     ask: (text: string) => useHomeChat.getState().send(text, null),
@@ -69,6 +72,15 @@ test('what somebody has begun to write waits for them, and never shows before it
   bo.write("Bo's words");
   expect((await signIn('ann@quorvel.test')).written()).toEqual(["Ann's words"]);
   expect((await signIn('bo@quorvel.test')).written()).toEqual(["Bo's words"]);
+});
+
+test('agents start by themselves only for the person who chose that', async () => {
+  (await signIn('ann@quorvel.test')).pickUp();
+  expect((await open(null)).pickup()).toBe('auto');
+  qvStored['qv.signed-in-anew'] = '1';
+  expect((await open(null)).pickup()).toBe('ask');
+  expect((await signIn('bo@quorvel.test')).pickup()).toBe('ask');
+  expect((await signIn('ann@quorvel.test')).pickup()).toBe('auto');
 });
 
 test('chats are for their owner alone, on whichever server they sign in', async () => {

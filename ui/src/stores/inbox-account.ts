@@ -6,6 +6,7 @@ import { sharedLoad } from '../api/shared-load.js';
 import { CHATS_KEY } from './chat/chat-storage.js';
 import { addStoredChats } from './chat/home-chat.js';
 import { useDrafts } from './drafts.js';
+import { useHandoffSettings } from './handoff-settings.js';
 import { useInbox } from './inbox.js';
 import { isOwnerKnown, ownerIsKnown } from './own-values.js';
 import { readStored, readStoredJson, writeStored, writeStoredJson } from './stored-values.js';
@@ -13,7 +14,7 @@ import { readStored, readStoredJson, writeStored, writeStoredJson } from './stor
 const ACCOUNT_KEY = 'qv.inbox.account';
 /** What belongs to everybody but the signed-in person: by account the values of OWN_KEYS, and by email the chats. */
 const PUT_ASIDE_KEY = 'qv.inbox.others';
-/** The drafts, the rows, and the snapshots and lists by which the polls recognise what is new. */
+/** The drafts, the rows, the choices for handed-over work, and the snapshots and lists by which the polls recognise what is new. */
 const OWN_KEYS = [
   'qv.drafts',
   'qv.inbox.v2',
@@ -23,6 +24,7 @@ const OWN_KEYS = [
   'qv.handoff.seen',
   'qv.handoff.seen.v4',
   'qv.handoff.merged',
+  'qv.handoff.settings',
 ];
 
 function putAside(owner: string, keys: readonly string[]): void {
@@ -56,6 +58,7 @@ function openInboxOf(account: string): void {
   ownerIsKnown();
   void useInbox.persist.rehydrate();
   void useDrafts.persist.rehydrate();
+  void useHandoffSettings.persist.rehydrate();
   useDrafts.setState({}); // stores what was written before the owner was known
   addStoredChats();
   if (isAnother) useInbox.setState({ ownSince: Date.now() });

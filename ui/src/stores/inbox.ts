@@ -37,7 +37,7 @@ export interface InboxEvent {
   task?: InboxTask | undefined;
   wiki?: { docId: number; title: string; source?: Source | undefined } | undefined;
   /** The server's own notification, which is read too when the row is opened. */
-  wikiNotice?: { id: number; source: Source; isRead?: boolean } | undefined;
+  wikiNotice?: { id: number; source: Source } | undefined;
   /** `merged` is the pull request whose merge the row tells of. */
   handoff?: (HandoffRecord & { merged?: MergedPullRequest | null | undefined }) | undefined;
   resume?: ResumeTarget | undefined;
@@ -64,8 +64,6 @@ interface Inbox {
    */
   upsert: (event: InboxEvent, options?: { renotify?: boolean }) => void;
   markRead: (id: string, read?: boolean) => void;
-  /** The server calls the event done or read, which the patch notes in its row. The user can still mark the row as unread. */
-  settle: (id: string, patch: Partial<InboxEvent>) => void;
   /** Archived rows stay as they are. */
   markAllRead: () => void;
   archive: (id: string) => void;
@@ -117,7 +115,6 @@ export const useInbox = create<Inbox>()(
           if (isNews && item.attention && SPOKEN_SOURCES.includes(item.source)) announce(item.title);
         },
         markRead: (id, read = true) => change(item => item.id === id, { read }),
-        settle: (id, patch) => change(item => item.id === id, { ...patch, read: true }),
         markAllRead: () => change(item => !item.archived, { read: true }),
         archive: id => change(item => item.id === id, { archived: true, read: true }),
         clearArchived: () =>

@@ -2,8 +2,8 @@
 import { HANDOFF_TITLE_PREFIX, type HandoffRecord } from '#contract/handoff-text.js';
 import { handoffSenderLabel } from '../../api/handoffs.js';
 import { toast } from '../../kit/toaster.js';
+import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { firstToldAt, useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
-import { useHandoffSettings } from './handoff-settings.js';
 import { startAgentFromInboxItem } from './pick-up.js';
 
 const PICKUP_TOAST_MS = 30_000;

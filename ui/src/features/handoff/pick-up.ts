@@ -11,9 +11,9 @@ import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
+import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
-import { useHandoffSettings } from './handoff-settings.js';
 
 /** Every other state means work. */
 const HANDOFF_PURPOSES: Partial<Record<HandoffState, AgentPurpose>> = { ready_for_qa: 'qa', needs_review: 'review' };
@@ -43,12 +43,6 @@ function deployRequest({ number, base, url }: MergedPullRequest): string {
 /** The work no longer waits for an agent, which is no failure. */
 class NoLongerWaits extends Error {}
 
-/** What the server calls done is so in the inbox: its row offers no agent any more. */
-export function closeHandoffRow({ id, handoff }: Pick<InboxEvent, 'id' | 'handoff'>): void {
-  useInbox.getState().settle(id, { attention: false, handoff: handoff && { ...handoff, done: true } });
-  toast.dismiss(id); // the offer to start
-}
-
 /**
  * All computers of a person hear of a handoff, and each may be set to start an agent by itself. The start that the server has
  * recorded first counts, and the others give way.
@@ -65,10 +59,7 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false): P
   const { merged, ...told } = event.handoff!;
   if (isV4(told)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
   const open = await openHandoff(told);
-  if (!open) {
-    closeHandoffRow(event);
-    throw new NoLongerWaits(`The handoff of ${told.taskKey} is done, or somebody else has it now.`);
-  }
+  if (!open) throw new NoLongerWaits(`The handoff of ${told.taskKey} is done, or somebody else has it now.`);
   const { record, pageModified } = open;
   // The poll that found the handoff may have failed to read its page.
   const taskId = told.taskId ?? (await handoffPageTask(record.pageId, record.source));

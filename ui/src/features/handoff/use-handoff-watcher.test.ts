@@ -6,11 +6,11 @@ import type { WorkbenchInfo } from '#contract/shell.js';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
+import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { handoffInstruction } from './handoff-instruction.js';
-import { useHandoffSettings } from './handoff-settings.js';
 import { startAgentFromInboxItem } from './pick-up.js';
 import { watchHandoffs } from './use-handoff-watcher.js';
 
@@ -66,8 +66,8 @@ beforeEach(() => {
   atRecord = () => {};
   [email, v4Error] = ['ann@quorvel.test', V4_NOT_CONNECTED];
   useInbox.setState({ items: [] });
-  useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
   globalThis.qvStored = {};
+  useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
   inboxClaim.forget();
   fakeQv({
     'api:request'(request) {
@@ -137,10 +137,10 @@ test.each<['ask' | 'auto' | 'off', HandoffState, object[], string[]]>([
 });
 
 test.each([
-  ['the same person', 'ann@quorvel.test', 1, 0],
-  ['another person', 'bo@quorvel.test', 0, 0],
-  ['somebody whom the server does not name', null, 0, 1],
-])('after the sign-in of %s (%s), a handoff that waited starts %d agents and offers %d', async (_, next, started, offered) => {
+  ['the same person', 'ann@quorvel.test', 1, 0, 2],
+  ['another person', 'bo@quorvel.test', 0, 0, 0],
+  ['somebody whom the server does not name', null, 0, 1, 1],
+])('after the sign-in of %s (%s), a handoff that waited starts %d agents, offers %d', async (_, next, started, offered, all) => {
   await pass(0);
   stop();
   handOver('ready_for_qa');
@@ -154,7 +154,7 @@ test.each([
   email ??= 'ann@quorvel.test';
   handOver('needs_review');
   await pass(60_000);
-  expect(spinoffs).toHaveLength(started + 1);
+  expect(spinoffs).toHaveLength(all);
 });
 
 test.each([
@@ -176,22 +176,18 @@ test.each([
   expect(useInbox.getState().items[0]!.read).toBe(true);
 });
 
-test('what is done on the server offers no agent any more, and none starts on it before the next poll either', async () => {
+test('no agent starts on what is done on the server; its row stays as it is until one is asked for', async () => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
   handOver('ready_for_qa');
   handOver('needs_review');
   await pass(60_000);
-  const [first, second] = useInbox.getState().items;
-  items[0]!['is_done'] = true;
-  await startAgentFromInboxItem([first!, second!].find(item => item.handoff!.itemId === 1)!);
-  items[1]!['is_done'] = true;
+  for (const item of items) item['is_done'] = true;
   await pass(60_000);
-  expect([spinoffs, offers()]).toEqual([[], []]);
-  expect(useInbox.getState().items.map(({ read, attention, handoff }) => [read, attention, handoff!.done])).toEqual([
-    [true, false, true],
-    [true, false, true],
-  ]);
+  const row = (id: number) => useInbox.getState().items.find(({ handoff }) => handoff!.itemId === id)!;
+  await startAgentFromInboxItem(row(1));
+  expect(spinoffs).toEqual([]);
+  expect([row(1), row(2)]).toMatchObject([{ read: true }, { read: false, attention: true }]);
 });
 
 test('the offer to start an agent goes once the handoff is picked up from the inbox', async () => {

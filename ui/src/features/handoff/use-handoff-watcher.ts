@@ -7,12 +7,11 @@ import { startPoll } from '../../api/poll.js';
 import { isV4, type Source } from '../../api/source.js';
 import { fetchTaskDetail } from '../../api/tasks.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
+import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
-import { useInbox, type InboxItem, type MergedPullRequest } from '../../stores/inbox.js';
+import { useInbox, type MergedPullRequest } from '../../stores/inbox.js';
 import { readStoredJson, writeStoredJson } from '../../stores/stored-values.js';
 import { announceHandoff, handoffInboxItem } from './announce.js';
-import { useHandoffSettings } from './handoff-settings.js';
-import { closeHandoffRow } from './pick-up.js';
 
 const HANDOFF_POLL_MS = 60_000;
 const MERGE_POLL_MS = 180_000;
@@ -43,21 +42,11 @@ async function mergedPullRequest({ taskId, source }: HandoffRecord): Promise<Mer
   return pr?.state === 'MERGED' ? { number: pr.number, url: pr.url, base: pr.base } : undefined;
 }
 
-/** Closes the rows of handoffs that are no longer open: finished on another computer, or handed to somebody else. */
-function closeMissing(source: Source, open: readonly HandoffRecord[]): void {
-  const isClosed = ({ handoff }: InboxItem) =>
-    handoff?.source === source && !handoff.done && !open.some(({ itemId }) => itemId === handoff.itemId);
-  for (const item of useInbox.getState().items.filter(isClosed)) closeHandoffRow(item);
-}
-
 /** Answers the function that stops it. */
 export function watchHandoffs(): () => void {
   const { upsert } = useInbox.getState();
   /** What each server has answered last. */
   const current = new Map<Source, HandoffRecord[]>();
-  /** Two polls can overlap, and the older answer would take a new handoff for a finished one. */
-  let questions = 0;
-  const answered = new Map<Source, number>();
   let stopped = false;
   let stopMergeChecks: (() => void) | undefined;
 
@@ -67,13 +56,10 @@ export function watchHandoffs(): () => void {
       () => true,
       () => false,
     );
-    const asked = ++questions;
     const handoffs = await myOpenHandoffs(source).catch(() => null);
     const isOwnList = await claim;
-    if (stopped || !handoffs || asked < (answered.get(source) ?? 0)) return;
-    answered.set(source, asked);
+    if (stopped || !handoffs) return;
     current.set(source, handoffs);
-    if (isOwnList) closeMissing(source, handoffs);
     const seen = readAnnounced(SEEN_KEYS[source]);
     for (const record of handoffs) {
       const row = handoffInboxItem(record);

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Archive, CheckCheck, Inbox, Trash2, TriangleAlert } from 'lucide-react';
+import { Archive, CheckCheck, Inbox, Trash2 } from 'lucide-react';
 import { usePoll } from '../../api/poll.js';
 import { Badge } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';
@@ -7,7 +7,7 @@ import { EmptyState } from '../../kit/empty-state.js';
 import { List } from '../../kit/list.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Segmented } from '../../kit/segmented.js';
-import { Toolbar, View, ViewHeader } from '../../kit/view.js';
+import { View, ViewHeader } from '../../kit/view.js';
 import { formatUpdatedAgo } from '../../shared/format/format-time.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
 import { inboxFilterMatches, inboxUnreadCount, useInbox, type InboxFilter } from '../../stores/inbox.js';
@@ -26,15 +26,10 @@ const AGE_MAX_DAYS = 7;
 function SyncTrouble({ now }: { now: number }) {
   const { failing, lastTaskSync } = useInboxSyncStatus();
   return (
-    <div role="status" className="flex-none">
-      {failing && (
-        <p className="flex items-center gap-2 border-b px-3 py-1.5 text-sm text-muted-foreground">
-          <TriangleAlert className="flex-none text-warning" />
-          Some updates could not be checked.
-          {lastTaskSync !== null && ` Tasks last checked ${formatUpdatedAgo(lastTaskSync, now, AGE_MAX_DAYS)}.`}
-        </p>
-      )}
-    </div>
+    <p role="status" className="text-sm text-muted-foreground">
+      {failing && 'Some updates could not be checked.'}
+      {failing && lastTaskSync !== null && ` Tasks last checked ${formatUpdatedAgo(lastTaskSync, now, AGE_MAX_DAYS)}.`}
+    </p>
   );
 }
 
@@ -86,16 +81,14 @@ export function InboxView() {
         }
       >
         {unread > 0 && <Badge tone="info">{unread} unread</Badge>}
-      </ViewHeader>
-      <Toolbar aria-label="Filters">
+        <SyncTrouble now={now} />
         <Segmented
           aria-label="Filter"
           options={FILTERS.map(option => ({ ...option, count: matching(option.value).length }))}
           value={filter}
           onChange={setFilter}
         />
-      </Toolbar>
-      <SyncTrouble now={now} />
+      </ViewHeader>
       {rows.length === 0 ? (
         <EmptyInbox archive={inArchive} />
       ) : (

@@ -53,7 +53,7 @@ export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: ()
           <span className="block truncate">{taskLabel(task)}</span>
         </Menu.Label>
       )}
-      {handoff && !handoff.done && (
+      {handoff && (
         <Menu.Item icon={<Forward />} disabled={isStarting} onSelect={readAnd(() => startAgentFromInboxItem(item))}>
           {handoff.merged ? 'Start deploy agent' : 'Pick up with agent'}
         </Menu.Item>

@@ -278,14 +278,11 @@ test('connecting v4 production announces none of its old notices', async () => {
   expect([await newsIn(1), world.shown]).toEqual([['Notice 1 on "Rules"'], []]);
 });
 
-test('a wiki notice that was read on another computer is read here too, until the user marks it as unread', async () => {
+test('a wiki notice that was read on another computer leaves its row as it is', async () => {
   world.qd.notices = [notice(1)];
-  const { useInbox, unread } = await start();
+  const { unread } = await start();
   expect(unread()).toContain('Notice 1 on "Rules"');
   world.qd.notices = [notice(1, { is_read: true })];
-  await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(unread()).not.toContain('Notice 1 on "Rules"');
-  useInbox.getState().markRead('wikinote-qd-1', false);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(unread()).toContain('Notice 1 on "Rules"');
 });

@@ -24,12 +24,8 @@ export function openAgent(pid: unknown, resume?: InboxItem['resume']): void {
 /** Marks the row read and opens what it points at. */
 export function openInboxItem(item: InboxItem): void {
   const { id, source, chatId, wikiNotice, wiki, task } = item;
-  const { markRead, settle } = useInbox.getState();
-  markRead(id);
-  if (wikiNotice) {
-    settle(id, { wikiNotice: { ...wikiNotice, isRead: true } });
-    markWikiNoticeRead(wikiNotice.id, wikiNotice.source).catch(() => {}); // the page opens all the same
-  }
+  useInbox.getState().markRead(id);
+  if (wikiNotice) markWikiNoticeRead(wikiNotice.id, wikiNotice.source).catch(() => {}); // the page opens all the same
 
   if (chatId) openHomeChat(chatId);
   else if (wiki) openWikiPageTab({ id: wiki.docId, title: wiki.title }, sourceOf(wiki));

@@ -3,7 +3,6 @@ import { myOpenHandoffs } from '../../../api/handoffs.js';
 import { isNotConnected } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 import { wikiNotices, type WikiNotice } from '../../../api/wiki-notices.js';
-import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
 const WIKI_ATTENTION_TYPES = ['mention', 'review', 'review_request', 'changes_requested', 'action_item'];
@@ -12,17 +11,6 @@ const WIKI_ATTENTION_TYPES = ['mention', 'review', 'review_request', 'changes_re
 const highestNoticeIds = new Map<Source, number>();
 
 const wikiTitleFromSummary = (summary: string) => /"([^"]+)"/.exec(summary)?.[1] ?? 'Wiki page';
-
-const rowIdOf = (noticeId: number, source: Source) => `wikinote-${source}-${noticeId}`;
-
-/** Once for each notice, or its row could not be marked as unread again. */
-function settleReadNotices(notices: readonly WikiNotice[], source: Source): void {
-  const { items, settle } = useInbox.getState();
-  for (const { id } of notices.filter(notice => notice.is_read)) {
-    const row = items.find(item => item.id === rowIdOf(id, source));
-    if (row && !row.wikiNotice?.isRead) settle(row.id, { wikiNotice: { id, source, isRead: true } });
-  }
-}
 
 const isMention = ({ type }: WikiNotice) => type === 'mention';
 
@@ -46,12 +34,11 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
     isMention(notice) && handoffs.some(({ from, pageId }) => from === notice.actor && pageId === notice.document_id);
   signal.throwIfAborted();
 
-  settleReadNotices(notices, source);
   const highest = highestNoticeIds.get(source);
   for (const notice of unread.toReversed()) {
     const { summary: title, actor, document_id: docId } = notice;
     if (!docId || isHandoff(notice)) continue;
-    const id = rowIdOf(notice.id, source);
+    const id = `wikinote-${source}-${notice.id}`;
     const isNew = highest !== undefined && notice.id > highest;
     upsert(
       {

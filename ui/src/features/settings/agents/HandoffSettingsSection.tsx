@@ -1,10 +1,10 @@
+import { Checkbox } from '../../../kit/checkbox.js';
 import { Field } from '../../../kit/field.js';
 import { Select } from '../../../kit/select.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
-import { Switch } from '../../../kit/switch.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
-import { DEFAULT_DEPLOY_INSTRUCTIONS, useHandoffSettings } from '../../handoff/index.js';
+import { DEFAULT_DEPLOY_INSTRUCTIONS, useHandoffSettings } from '../../../stores/handoff-settings.js';
 
 const PICKUP_OPTIONS = [
   { value: 'ask', label: 'Ask me first' },
@@ -51,7 +51,11 @@ export function HandoffSettingsSection() {
         label="Offer deploys when merged"
         hint="Watches the pull request of work handed to you as ready to merge or deploy, in the project's code folder on this computer."
       >
-        <Switch aria-label="Offer deploys when merged" checked={watchMerges} onCheckedChange={on => set({ watchMerges: on })} />
+        <Checkbox
+          aria-label="Offer deploys when merged"
+          checked={watchMerges}
+          onCheckedChange={on => set({ watchMerges: on === true })}
+        />
       </SettingsRow>
       {watchMerges && (
         <Field label="Deploy agent instructions" className="p-3">

@@ -1,8 +1,8 @@
-// What happens on this computer when work is handed to the user.
+// What happens on this computer when work is handed to the user. It is their own choice, as agents start in their name.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { numberOf, recordOf, textOf } from '#contract/values.js';
-import { persistedIn } from '../../stores/stored-values.js';
+import { ownedIn } from './own-values.js';
 
 export const DEFAULT_DEPLOY_INSTRUCTIONS = `The pull request for this task is merged.
 Deploy it the way this project deploys: follow the release or deploy checklist page of the project wiki (find it with search_wiki for "deploy" or "release checklist"), run its checks, and stop to ask in a task comment before any step that the checklist marks as manual or risky.
@@ -38,6 +38,6 @@ export const useHandoffSettings = create<Store>()(
     name: 'qv.handoff.settings',
     partialize: readSettings,
     merge: (stored, current) => ({ ...current, ...readSettings(stored) }),
-    storage: persistedIn(),
+    storage: ownedIn(),
   }),
 );
