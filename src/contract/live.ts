@@ -7,8 +7,6 @@ export interface LiveStatus {
   user: { name: string; email: string } | null;
   /** Why a connected v4 does not answer. */
   trouble?: string;
-  /** The session of a connected v4 has ended. */
-  signedOut?: true;
 }
 
 export const live = {

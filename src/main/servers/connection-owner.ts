@@ -14,6 +14,8 @@ const ANSWER_LIMIT_MS = 10_000;
 const OWNER_KEY = 'connectionOwner';
 /** True from a new sign-in until it is known whose it is, also after a restart. */
 const UNCONFIRMED_KEY = 'connectionOwnerUnconfirmed';
+/** By who somebody is now: who they were before they changed their email address. Their automations know them by that. */
+const EARLIER_KEY = 'connectionOwnerEarlier';
 
 export type ConnectionOwner = ReturnType<typeof createConnectionOwner>;
 
@@ -35,6 +37,12 @@ export function createConnectionOwner({
   let asking: Promise<boolean> | null = null;
 
   const isConfirmed = () => settings.get(UNCONFIRMED_KEY) !== true;
+  const earlier = () => recordOf(settings.get(EARLIER_KEY));
+
+  function person(): string | null {
+    const owner = textOf(settings.get(OWNER_KEY));
+    return (isConfirmed() && (textOf(earlier()[owner]) || owner)) || null;
+  }
 
   async function forgetAll(): Promise<void> {
     settings.set({ [OWNER_KEY]: undefined });
@@ -43,6 +51,9 @@ export function createConnectionOwner({
 
   async function note(owner: string): Promise<void> {
     const isAnother = settings.get(OWNER_KEY) !== owner;
+    const before = person();
+    // Nobody has signed in since, so a new email is the same person's.
+    if (isAnother && before) settings.set({ [EARLIER_KEY]: { ...earlier(), [owner]: before } });
     if (isAnother && !isConfirmed()) await forgetAll();
     if (isAnother || !isConfirmed()) settings.set({ [OWNER_KEY]: owner, [UNCONFIRMED_KEY]: undefined });
   }
@@ -77,8 +88,8 @@ export function createConnectionOwner({
         if (signIn === signIns) callback();
       };
     },
-    /** The server and the email of the signed-in person; null while the server has not said who it is. */
-    person: (): string | null => (isConfirmed() && textOf(settings.get(OWNER_KEY))) || null,
+    /** The server and the first known email of the signed-in person; null while the server has not said who it is. */
+    person,
     /** Somebody has signed in, perhaps another person than before. */
     signedInAnew(): void {
       signIns++;

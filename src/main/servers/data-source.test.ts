@@ -85,7 +85,7 @@ test('the end of a v4 session is told, and leaves the desktop server alone', asy
   v4.endSessions();
   for (const _ of [1, 2]) expect(await ask(PROJECTS, 'v4')).toMatchObject({ status: 401, signedOut: true });
   expect(ended).toEqual(['v4', 'v4']);
-  expect(await data.liveStatus(desktop.url)).toEqual({ origin: v4.url, signedIn: false, user: null, signedOut: true });
+  expect(await data.liveStatus(desktop.url)).toEqual({ origin: v4.url, signedIn: false, user: null });
   expect(ended).toHaveLength(2);
 
   await data.signOutLive();
@@ -149,6 +149,22 @@ test('after a new sign-in v4 waits until it is known who signed in, and stays co
   await late;
   expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
   expect(paths(v4)).toEqual([]);
+});
+
+test('somebody who changes their email address stays the same person, also when they sign in with the new one', async () => {
+  await ask(PROFILE_PATH);
+  const ann = owner.person();
+  desktop.world.people.need(7).email = 'ann@new.test';
+  await ask(PROFILE_PATH);
+  expect(owner.person()).toBe(ann);
+  const people = [];
+  for (const email of ['bo.ray@quorvel.test', 'ann@new.test']) {
+    await signIn(sessions.get(SESSION_PARTITION), desktop.url, email);
+    owner.signedInAnew();
+    await ask(PROFILE_PATH);
+    people.push(owner.person());
+  }
+  expect(people).toEqual([`${desktop.url} bo.ray@quorvel.test`, ann]);
 });
 
 test('a desktop server that is v4 production itself has no second connection', async () => {

@@ -79,8 +79,7 @@ export function createDataSource(options: {
     const before = disconnections;
     const answer = await askProfile();
     const profile = answer.ok && (Object(answer.data) as { data?: Record<string, unknown> }).data;
-    if (!profile && isConnected) return { ...nobody, ...(answer.signedOut ? { signedOut: true } : troubleOf(answer)) };
-    if (!profile) return nobody;
+    if (!profile) return isConnected && !answer.signedOut ? { ...nobody, ...troubleOf(answer) } : nobody;
     if (settings.get('v4Connected') !== true && before === disconnections) settings.set({ v4Connected: true });
     const names = [profile['name'] ?? profile['firstName'], profile['last_name'] ?? profile['lastName']];
     const user = { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') };
