@@ -83,7 +83,6 @@ const ROLES = [
   'link',
   'checkbox',
   'radio',
-  'switch',
   'tab',
   'combobox',
   'slider',

@@ -8,7 +8,7 @@ import { app, button, desktop, openTabs, page, press, restartApp, startAnew, v4 
 
 const show = (section: string) =>
   page.getByRole('region', { name: 'Settings' }).getByRole('button', { name: section, exact: true }).click();
-const toggle = (name: string) => page.getByRole('switch', { name });
+const toggle = (name: string) => page.getByRole('checkbox', { name });
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 const rootStyle = (name: string) =>
   page.evaluate(variable => getComputedStyle(document.documentElement).getPropertyValue(variable), name);

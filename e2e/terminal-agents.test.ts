@@ -127,7 +127,7 @@ test('the QA agent starts on a pull request and on each new push, has that commi
   const state = { tabs: [{ id: 'settings', kind: 'settings', title: 'Settings' }], activeTabId: 'settings' };
   await startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
   await page.getByRole('region', { name: 'Settings' }).getByRole('button', { name: 'Agents', exact: true }).click();
-  await page.getByRole('switch', { name: 'Run QA agents on this computer' }).click();
+  await page.getByRole('checkbox', { name: 'Run QA agents on this computer' }).click();
   await page.getByText('QA agent started for ALP-6 (pull request #1)').waitFor({ timeout: 90_000 });
   await expectTested('first', first);
 

@@ -24,12 +24,29 @@ export const SettingsSection = ({ title, description, actions, children }: Setti
   </section>
 );
 
+export interface SettingsRowProps {
+  label: ReactNode;
+  /** Cut to one line, with its whole text in the tooltip. */
+  hint?: string | null | undefined;
+  /** Takes the place of the hint, and is never cut. */
+  error?: string | null | undefined;
+  children?: ReactNode;
+}
+
 /** A label with its controls, which move under it in a narrow pane. Without children it is a plain statement. */
-export const SettingsRow = ({ label, hint, children }: { label: ReactNode; hint?: ReactNode; children?: ReactNode }) => (
+export const SettingsRow = ({ label, hint, error, children }: SettingsRowProps) => (
   <div className="flex min-h-11 flex-wrap items-center gap-x-4 gap-y-1.5 px-3 py-1.5">
     <div className="min-w-0 flex-1 basis-40">
       <div>{label}</div>
-      {hint && <div className="text-sm wrap-anywhere text-muted-foreground">{hint}</div>}
+      {error ? (
+        <div role="status" className="text-sm wrap-anywhere text-destructive select-text">
+          {error}
+        </div>
+      ) : (
+        <div title={hint ?? undefined} className="truncate text-sm text-muted-foreground">
+          {hint}
+        </div>
+      )}
     </div>
     {children && <div className="flex max-w-full flex-wrap items-center gap-2">{children}</div>}
   </div>

@@ -6,7 +6,7 @@ import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
 import { copyToClipboard } from '../../shared/markup/copy.js';
 
 const AddressRow = ({ label, address, copyLabel }: { label: string; address: string; copyLabel: string }) => (
-  <SettingsRow label={label} hint={<span className="font-mono">{address}</span>}>
+  <SettingsRow label={label} hint={address}>
     <IconButton label={copyLabel} icon={<Copy />} onClick={() => copyToClipboard(address)} />
   </SettingsRow>
 );

@@ -21,12 +21,12 @@ export function CodeFoldersSection() {
         return (
           <div key={`${source}-${uniqId}`} role="group" aria-label={name}>
             <SettingsRow label={name} hint={folder ?? 'No folder linked'}>
+              <Button onClick={() => choose(uniqId)}>{folder ? 'Change' : 'Choose'}</Button>
               {folder && (
                 <Button kind="quiet" onClick={() => remove(uniqId)}>
                   Remove
                 </Button>
               )}
-              <Button onClick={() => choose(uniqId)}>{folder ? 'Change' : 'Choose'}</Button>
             </SettingsRow>
           </div>
         );

@@ -27,14 +27,8 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
       else await connectV4();
       status.reload();
     });
-  const desktopHint = () => {
-    if (desktopTrouble !== undefined) return `Signed in. ${desktopTrouble}`;
-    return serverUrl && profile ? signedInTo(serverUrl, desktopEmail) : 'Signed in';
-  };
   const v4Hint = () => {
     if (v4) return signedInTo(v4.origin, v4Email || v4.user?.name || 'you');
-    if (trouble !== undefined) return `Connected. ${trouble}`;
-    if (status.value?.signedOut) return 'Your session has ended. Connect again to see and edit your v4 projects.';
     return status.loading && !status.value ? 'Checking...' : 'Not connected. Connect to see and edit your v4 projects.';
   };
   return (
@@ -42,10 +36,14 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
       title="Connections"
       description="Projects from v4 production are read and written on v4; projects created here stay on the desktop server. The wiki follows each project's server; Agent Board is on the desktop server."
     >
-      <SettingsRow label="Desktop server" hint={desktopHint()}>
+      <SettingsRow
+        label="Desktop server"
+        hint={serverUrl && profile ? signedInTo(serverUrl, desktopEmail) : 'Signed in'}
+        error={desktopTrouble && `Signed in. ${desktopTrouble}`}
+      >
         {!desktopTrouble && <span className="text-muted-foreground">Connected</span>}
       </SettingsRow>
-      <SettingsRow label="v4 production" hint={v4Hint()}>
+      <SettingsRow label="v4 production" hint={v4Hint()} error={trouble && `Connected. ${trouble}`}>
         <Button busy={busy || status.loading} onClick={switchV4}>
           {isConnected ? 'Disconnect' : 'Connect'}
         </Button>

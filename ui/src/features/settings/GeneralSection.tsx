@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { ExternalLink, RefreshCw } from 'lucide-react';
 import type { SettingsSnapshot } from '#contract/settings.js';
 import { Button } from '../../kit/button.js';
+import { Checkbox } from '../../kit/checkbox.js';
 import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
-import { Switch } from '../../kit/switch.js';
 import { toast } from '../../kit/toaster.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
@@ -44,7 +44,11 @@ export function GeneralSection({ settings, onNotifications }: GeneralSectionProp
         description="Show a system notification when a Home chat reply finishes or fails, or an agent needs attention or finishes, while this window is not in focus."
       >
         <SettingsRow label="Desktop notifications" hint={notifications ? 'On' : 'Off'}>
-          <Switch aria-label="Desktop notifications" checked={notifications} onCheckedChange={switchNotifications} />
+          <Checkbox
+            aria-label="Desktop notifications"
+            checked={notifications}
+            onCheckedChange={on => void switchNotifications(on === true)}
+          />
         </SettingsRow>
       </SettingsSection>
       <ConnectionsSection serverUrl={settings?.serverUrl} />

@@ -32,6 +32,7 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
   const hint = [cli ? agentName(cli) : 'No CLI on this computer', modelLabel(model)].filter(Boolean).join(' · ');
   return (
     <SettingsRow label={label} hint={hint}>
+      {can_edit && <IconButton label={`Edit ${name}`} tooltip="Edit" icon={<Pencil />} onClick={onEdit} />}
       {can_edit && !is_builtin && (
         <IconButton
           label={`Remove ${name}`}
@@ -41,7 +42,6 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
           onClick={() => save(() => deleteAgentProfile(id).then(onRemoved))}
         />
       )}
-      {can_edit && <IconButton label={`Edit ${name}`} tooltip="Edit" icon={<Pencil />} onClick={onEdit} />}
     </SettingsRow>
   );
 }
@@ -59,7 +59,7 @@ export function AgentProfilesSection() {
       description="Agents your company can assign to tasks and spin off from an AI thread. Add a custom agent for any CLI or model, such as an open-source model through OpenCode."
     >
       {error && (
-        <SettingsRow label="Agents unavailable" hint={error}>
+        <SettingsRow label="Agents unavailable" error={error}>
           <Button busy={loading} onClick={reload}>
             Retry
           </Button>

@@ -1,8 +1,8 @@
 import { BROWSER_LIMITS } from '#contract/browser.js';
 import type { SettingsSnapshot } from '#contract/settings.js';
 import { useAnswer } from '../../../api/answer.js';
+import { Checkbox } from '../../../kit/checkbox.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
-import { Switch } from '../../../kit/switch.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentProfilesSection } from './AgentProfilesSection.js';
@@ -29,11 +29,11 @@ function PreviewBrowserSection() {
         label="Let agents run scripts in the preview"
         hint="Allows browser_eval: any JavaScript in the preview page. Off by default."
       >
-        <Switch
+        <Checkbox
           aria-label="Let agents run scripts in the preview"
           checked={allowed.value ?? false}
           disabled={allowed.loading}
-          onCheckedChange={allow}
+          onCheckedChange={on => allow(on === true)}
         />
       </SettingsRow>
     </SettingsSection>
@@ -49,7 +49,11 @@ export function AgentsSection({ settings, onChanged }: { settings: SettingsSnaps
         description="Reads Claude Code and Codex session files on this computer to report status, active time and tokens to the Agent Board. Quorvel never reads, stores or uses the agents' own logins."
       >
         <SettingsRow label="Track agent sessions" hint="Sessions started from a task or a task worktree are linked to that task.">
-          <Switch aria-label="Track agent sessions" checked={settings?.agentTracking ?? false} onCheckedChange={track} />
+          <Checkbox
+            aria-label="Track agent sessions"
+            checked={settings?.agentTracking ?? false}
+            onCheckedChange={on => track(on === true)}
+          />
         </SettingsRow>
       </SettingsSection>
       <AgentProfilesSection />

@@ -2,8 +2,8 @@ import { counted } from '#contract/counted.js';
 import type { QaStatus } from '#contract/qa.js';
 import { useAnswer } from '../../../api/answer.js';
 import { Button } from '../../../kit/button.js';
+import { Checkbox } from '../../../kit/checkbox.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
-import { Switch } from '../../../kit/switch.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 
 const RUNS_SHOWN = 5;
@@ -28,15 +28,15 @@ export function QaAgentsSection() {
         label="Run QA agents on this computer"
         hint="Needs the project's code folder linked here, and the agent CLI installed. Turn it on on one machine per team."
       >
-        <Switch
+        <Checkbox
           aria-label="Run QA agents on this computer"
           checked={status?.enabled ?? false}
           disabled={busy}
-          onCheckedChange={on => run(() => window.qv.qa.setAuto(on))}
+          onCheckedChange={on => run(() => window.qv.qa.setAuto(on === true))}
         />
       </SettingsRow>
       {status?.enabled && (
-        <SettingsRow label="Status" hint={statusLine(status)}>
+        <SettingsRow label="Status" hint={statusLine(status)} error={status.error && statusLine(status)}>
           <Button busy={busy} onClick={() => run(() => window.qv.qa.checkNow())}>
             Check now
           </Button>

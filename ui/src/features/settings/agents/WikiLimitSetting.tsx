@@ -36,18 +36,7 @@ export function WikiLimitSetting({
       description="Agents read wiki pages up to this many characters. A longer page is read cut, and agents may only append to it, not replace it, so they never drop the part they did not see."
     >
       <form onSubmit={submit}>
-        <SettingsRow
-          label="Agent wiki page limit"
-          hint={
-            error ? (
-              <span role="alert" className="text-destructive">
-                {error}
-              </span>
-            ) : (
-              HINT
-            )
-          }
-        >
+        <SettingsRow label="Agent wiki page limit" hint={HINT} error={error}>
           <TextField
             className="w-24 tabular-nums"
             inputMode="numeric"

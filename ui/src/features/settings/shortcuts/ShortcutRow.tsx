@@ -8,16 +8,8 @@ import type { ShortcutCommand } from '../../../shared/shortcuts/commands.js';
 import { defaultBinding, isCustomBinding, setBinding } from '../../../shared/shortcuts/user-bindings.js';
 import { bindUnlessTaken, type Recording } from './use-recording.js';
 
-function RecordingHint({ error, clash }: Recording) {
-  const problem = clash
-    ? `${bindingText(clash.binding)} is already used by ${clash.commands.map(({ label }) => label).join(', ')}.`
-    : error;
-  return (
-    <span role="status" className={problem && 'whitespace-normal text-destructive'}>
-      {problem ?? 'Press the new keys. Esc cancels, Backspace clears.'}
-    </span>
-  );
-}
+const problemIn = ({ error, clash }: Recording) =>
+  clash ? `${bindingText(clash.binding)} is already used by ${clash.commands.map(({ label }) => label).join(', ')}.` : error;
 
 interface ShortcutRowProps {
   command: ShortcutCommand;
@@ -48,7 +40,11 @@ export function ShortcutRow({ command: { id, label, fixed }, keys, recording, on
     onRecording(null);
   }
   return (
-    <SettingsRow label={label} hint={recording && <RecordingHint {...recording} />}>
+    <SettingsRow
+      label={label}
+      hint={recording && 'Press the new keys. Esc cancels, Backspace clears.'}
+      error={recording && problemIn(recording)}
+    >
       {clash && !clash.commands.some(other => other.fixed) && <Button onClick={() => replace(clash)}>Replace</Button>}
       {clash && (
         <Button kind="quiet" onClick={() => onRecording(null)}>

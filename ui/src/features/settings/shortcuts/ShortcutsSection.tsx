@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { SearchX, Undo2 } from 'lucide-react';
 import { searchFor } from '#contract/text.js';
 import { Button } from '../../../kit/button.js';
+import { Checkbox } from '../../../kit/checkbox.js';
 import { EmptyState } from '../../../kit/empty-state.js';
 import { SearchField } from '../../../kit/search-field.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
-import { Switch } from '../../../kit/switch.js';
 import { bindingKeys } from '../../../shared/shortcuts/binding.js';
 import { SHORTCUTS, type ShortcutCommand } from '../../../shared/shortcuts/commands.js';
 import { MOD_KEY_LABEL, SHORTCUT_GROUPS } from '../../../shared/shortcuts/platform-keys.js';
@@ -31,7 +31,7 @@ function SingleKeySwitch() {
       description="Press one letter to go to a view, for example T for Tasks. Change a key below, or turn them all off here."
     >
       <SettingsRow label="Go to a view with one key" hint={on ? 'On' : 'Off'}>
-        <Switch aria-label="Single-key shortcuts" checked={on} onCheckedChange={change} />
+        <Checkbox aria-label="Single-key shortcuts" checked={on} onCheckedChange={next => change(next === true)} />
       </SettingsRow>
     </SettingsSection>
   );
