@@ -178,6 +178,6 @@ test('odd input: an emoji at the cut, an empty reference, an id of 26 digits, a 
   await expect(onDesktop('get_task', { task_id: '1'.repeat(26) })).rejects.toThrow('too long');
   const group_ids = Array.from({ length: 5000 }, () => 0);
   await expect(onDesktop('reorder_checklist_groups', { work_item_type: 'task', work_item_id: 4, group_ids })).rejects.toThrow(
-    /^.{0,2000}and 4980 more$/,
+    /group_ids\.4999: /,
   );
 });

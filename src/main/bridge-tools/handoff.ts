@@ -58,20 +58,16 @@ function parseItem(row: ActionItem) {
   };
 }
 
-/** The oldest first. */
+/** In the server's order. */
 async function handoffsOn(client: ToolClient, pages: readonly number[]) {
   const items = await Promise.all(pages.map(id => actionItems(client, id)));
-  const handoffs = items.flat().flatMap(item => parseItem(item) ?? []);
-  return handoffs.sort((a, b) => a.item_id - b.item_id);
+  return items.flat().flatMap(item => parseItem(item) ?? []);
 }
 
-/** Mostly one. If two people made the task's first handoff at once, each has made a page: both count, and the oldest goes on. */
+/** Mostly one. If two people made the task's first handoff at once, each has made a page: both count, and the first goes on. */
 async function handoffPages(client: ToolClient, taskId: number): Promise<number[]> {
   const pages = await linkedPages(client, 'task', taskId);
-  return pages
-    .filter(({ title }) => title?.startsWith(HANDOFF_TITLE_PREFIX))
-    .map(({ id }) => Number(id))
-    .sort((a, b) => a - b);
+  return pages.filter(({ title }) => title?.startsWith(HANDOFF_TITLE_PREFIX)).map(({ id }) => Number(id));
 }
 
 async function createHandoffPage(client: ToolClient, task: TaskDetail, key: string): Promise<number> {
@@ -146,9 +142,6 @@ export const handoffTools = [
     },
     async run(input, client): Promise<Omit<CreateHandoffResult, 'source'>> {
       const { state, to_user = '', next_step = '', due_date = '' } = input;
-      // The app's own window comes here without the checks above.
-      if (!HANDOFF_STATE_KEYS.includes(state))
-        throw new Error(`Unknown handoff state "${state}". Use ${HANDOFF_STATE_KEYS.join(', ')}.`);
       const handsOn = state !== 'done';
       if (handsOn && !(to_user.trim() && next_step.trim()))
         throw new Error('Give to_user and next_step, or use state done when nothing is left to hand on.');

@@ -145,4 +145,8 @@ testCalls(cases);
 test('who cannot be found among the members still has a profile', async () => {
   const { answer } = await table.run('get_current_user', {}, s => s.fail({ path: '/users/api/members' }, { status: 500 }));
   expect(Object.keys(answer as object)).toEqual(['name', 'email', 'timezone_id', 'language', 'time_format', 'source']);
+  const withoutEmail = await table.run('get_current_user', {}, server =>
+    server.reply({ path: '/settings/api/my-profile' }, 200, { success: true, data: { firstName: 'Ann', language: 'en' } }),
+  );
+  expect(withoutEmail).toMatchObject({ sent: ['GET /settings/api/my-profile'], answer: { name: 'Ann', language: 'en' } });
 });

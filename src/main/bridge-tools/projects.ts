@@ -114,6 +114,14 @@ async function listProjects(client: ToolClient, filter: ProjectFilter) {
   return pageOf(rows, filter.page, filter.limit);
 }
 
+/** Nothing when nobody has the address, or the members cannot be read. */
+async function memberWith(client: ToolClient, email: string) {
+  const search = client.api<{ users?: MemberRow[] }>({ path: '/users/api/members', query: { search: email } });
+  const { users } = await search.catch(() => ({ users: [] }));
+  const member = users?.find(user => user.email?.toLowerCase() === email.toLowerCase());
+  return member && userView(member);
+}
+
 const status = z.enum(['active', 'inactive', 'completed']).optional();
 const page = whole().optional();
 const limit = whole().max(100).optional();
@@ -307,18 +315,13 @@ export const projectTools = [
       const me = await client.api<{
         firstName?: string;
         lastName?: string;
-        email: string;
+        email?: string;
         timezoneId?: unknown;
         language?: string;
         timeFormat?: unknown;
       }>({ path: '/settings/api/my-profile' });
-      if (!me.email) throw new Error(NO_RECORD);
-      const { users } = await client
-        .api<{ users?: MemberRow[] }>({ path: '/users/api/members', query: { search: me.email } })
-        .catch(() => ({ users: [] }));
-      const member = users?.find(u => u.email?.toLowerCase() === me.email.toLowerCase());
       return {
-        ...(member && userView(member)),
+        ...(me.email && (await memberWith(client, me.email))),
         name: fullName(me.firstName, me.lastName),
         email: me.email,
         timezone_id: me.timezoneId,

@@ -5,7 +5,6 @@ import { isRecord } from '../../contract/values.js';
 import { within } from '../../system/signal.js';
 import type { V4Connection } from '../servers/data-source.js';
 import { isRefusal, NUMERIC_ID, type ToolClient } from './client.js';
-import type { ProjectRow } from './records.js';
 import type { ToolDefinition } from './tool.js';
 
 type Target = Source | 'both';
@@ -13,9 +12,7 @@ type Target = Source | 'both';
 type Input = Record<string, unknown>;
 type Routed = Pick<ToolDefinition, 'name' | 'kind' | 'run'>;
 
-const PROJECTS_TTL_MS = 120_000;
-/** Project lists that lack a project are read again, unless they are younger than this. */
-const RECHECK_AFTER_MS = 1000;
+const OWNERS_TTL_MS = 120_000;
 const V4_STATUS_TTL_MS = 60_000;
 /** Agents give up on a call after a minute and make it again. A write that waited that long for an owner would be done twice. */
 const LOOK_UP_LIMIT_MS = 10_000;
@@ -54,8 +51,8 @@ function onlyOwner(what: string, ref: string, verdicts: Verdict[]): Source | und
 function aged<T>(ttl: number, now: () => number, ask: () => Promise<T>) {
   let kept: { value: Promise<T>; at: number } | undefined;
   return {
-    get(maxAge = ttl): Promise<T> {
-      if (kept && now() - kept.at < maxAge) return kept.value;
+    get(): Promise<T> {
+      if (kept && now() - kept.at < ttl) return kept.value;
       const own = { value: ask().finally(() => (own.at = now())), at: Infinity };
       kept = own;
       return own.value;
@@ -105,18 +102,14 @@ export function createRouter({
     ]);
   }
 
-  const projects = aged(PROJECTS_TTL_MS, now, async () =>
+  const projects = aged(OWNERS_TTL_MS, now, async () =>
     (await askBoth(client => soon(client.projectList()))).map(look =>
       look.status === 'fulfilled' ? look.value : { rows: [], complete: isRefusal(look.reason) },
     ),
   );
 
-  async function projectOwner(ref: string, maxAge: number): Promise<Source | undefined> {
-    const owner = ownerIn(await projects.get(maxAge), ref);
-    return owner ?? ownerIn(await projects.get(RECHECK_AFTER_MS), ref);
-  }
-
-  function ownerIn(lists: { rows: ProjectRow[]; complete: boolean }[], ref: string): Source | undefined {
+  async function projectOwner(ref: string): Promise<Source | undefined> {
+    const lists = await projects.get();
     if (!NUMERIC_ID.test(ref)) return SOURCES[lists.findLastIndex(({ rows }) => rows.some(row => String(row.uniqId) === ref))];
     const verdicts = lists.map(
       ({ rows, complete }) => rows.some(row => Number(row.id) === Number(ref)) || (complete ? false : undefined),
@@ -125,10 +118,10 @@ export function createRouter({
   }
 
   let taskOwners = new Map<string, { owner: Source; at: number }>();
-  async function taskOwner(ref: string, maxAge: number): Promise<Source | undefined> {
+  async function taskOwner(ref: string): Promise<Source | undefined> {
     const owners = taskOwners; // an answer from before a new task must not outlive the forgetting
     const kept = owners.get(ref);
-    if (kept && now() - kept.at < maxAge) return kept.owner;
+    if (kept && now() - kept.at < OWNERS_TTL_MS) return kept.owner;
     owners.delete(ref);
     const looks = await askBoth(client => soon(client.task(ref)));
     const verdicts = looks.map(look => look.status === 'fulfilled' || (isRefusal(look.reason) ? false : undefined));
@@ -144,15 +137,13 @@ export function createRouter({
   }
 
   /** What an input names by its id, as far as an owner can be looked up. */
-  function ownerOf(key: string, input: Input, kind: ToolDefinition['kind']): Promise<Source | undefined> | undefined {
+  function ownerOf(key: string, input: Input): Promise<Source | undefined> | undefined {
     const ref = referenceOf(input[key]);
     const type = input['work_item_type'];
     if (!ref) return undefined;
-    // A write by number trusts no cache: the other server may have got a record of that number since, from anybody.
-    const maxAge = kind !== 'read' && NUMERIC_ID.test(ref) ? 0 : PROJECTS_TTL_MS;
-    if (PROJECT_KEYS.includes(key)) return projectOwner(ref, maxAge);
-    if (key !== 'work_item_id' || type === undefined || TASK_TYPES.includes(String(type))) return taskOwner(ref, maxAge);
-    return type === 'project' ? projectOwner(ref, maxAge) : undefined;
+    if (PROJECT_KEYS.includes(key)) return projectOwner(ref);
+    if (key !== 'work_item_id' || type === undefined || TASK_TYPES.includes(String(type))) return taskOwner(ref);
+    return type === 'project' ? projectOwner(ref) : undefined;
   }
 
   const resolve: ToolRouter['resolve'] = async ({ kind }, input) => {
@@ -162,7 +153,7 @@ export function createRouter({
       throw new Error(`Unknown source "${String(source)}". Use "qd" for the desktop server or "v4" for v4 production.`);
     if (!(await v4Now()).connected) return SOURCE_DESKTOP;
     for (const key of [...PROJECT_KEYS, ...TASK_KEYS]) {
-      const owner = await ownerOf(key, input, kind);
+      const owner = await ownerOf(key, input);
       if (owner) return owner;
     }
     const keys = Object.keys(input).filter(k => k.endsWith('_id') && !NON_RECORD_KEYS.includes(k) && referenceOf(input[k]));
@@ -175,7 +166,7 @@ export function createRouter({
 
   return {
     resolve,
-    projectServer: uniqId => projectOwner(uniqId, PROJECTS_TTL_MS),
+    projectServer: projectOwner,
     async run(tool, input) {
       const target = await resolve(tool, input);
       const { source: _, ...rest } = input;

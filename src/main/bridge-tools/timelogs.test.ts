@@ -137,6 +137,16 @@ const cases: ToolCall[] = [
     { sent: [SCAN], error: "Nothing is left of these times after the log's break of 0.5 hours." },
     addLog,
   ],
+  // A log without any time can still get another description.
+  [
+    'update_timelog',
+    { timelog_id: '1', description: 'Talks' },
+    { sent: changed({ total_hours: 0, description: 'Talks' }), answer: { hours: 0 } },
+    server => {
+      addLog(server).total_hours = 0;
+      server.reply({ method: 'PUT', path: `${BASE}/1` }, 200, { success: true });
+    },
+  ],
   [
     'update_timelog',
     { timelog_id: '2', total_hours: 1 },

@@ -11,7 +11,6 @@ const LOG_SCAN_PAGES = 50;
 const CLOCK = /^(\d{1,2}):(\d{2})(?::(\d{2}))?$/;
 /** What the servers store as the times of a log that has only a duration. */
 const HOURS_ONLY = { start_time: '00:00:00', end_time: '23:59:00' };
-const NO_DURATION = 'Give total_hours, or both start_time and end_time.';
 
 interface LogTime {
   log_id: number;
@@ -136,7 +135,7 @@ export const timelogTools = [
     async run({ task_id, task_date, description, total_hours: hours = 0, ...input }, client) {
       const range = rangeOf(input);
       const total_hours = range?.seconds ?? hoursToSeconds(hours);
-      if (total_hours <= 0) throw new Error(NO_DURATION);
+      if (total_hours <= 0) throw new Error('Give total_hours, or both start_time and end_time.');
       const task = await client.task(task_id);
       const project_id = Number(task.project_id || task.project?.id || input.project_id);
       const is_billable = input.is_billable ? 1 : 0;
@@ -180,10 +179,8 @@ export const timelogTools = [
         const break_time = isHoursOnly ? 0 : Number(log.break_time) || 0;
         const withoutRange = isHoursOnly ? hoursToSeconds(hours) : Number(log.total_hours);
         const total_hours = range ? range.seconds - break_time : withoutRange;
-        if (total_hours <= 0)
-          throw new Error(
-            range ? `Nothing is left of these times after the log's break of ${secondsToHours(break_time)} hours.` : NO_DURATION,
-          );
+        if (range && total_hours <= 0)
+          throw new Error(`Nothing is left of these times after the log's break of ${secondsToHours(break_time)} hours.`);
         const { start_time, end_time } = range?.times ?? (isHoursOnly ? HOURS_ONLY : log);
         const body = {
           project_id: log.project_id,

@@ -53,14 +53,9 @@ export function tool<S extends z.ZodRawShape>(written: {
   };
 }
 
-const PROBLEMS_SHOWN = 20;
-
 /** The message of an input that its schema refuses: one "path: message" for each problem. */
-export function problemsOf({ issues }: z.ZodError): string {
-  const shown = issues.slice(0, PROBLEMS_SHOWN).map(issue => `${issue.path.join('.')}: ${issue.message}`);
-  if (issues.length > shown.length) shown.push(`and ${issues.length - shown.length} more`);
-  return shown.join('; ');
-}
+export const problemsOf = ({ issues }: z.ZodError): string =>
+  issues.map(issue => `${issue.path.join('.')}: ${issue.message}`).join('; ');
 
 const SAFE_INTEGER = Number.MAX_SAFE_INTEGER;
 const schemas = new WeakMap<z.ZodObject, JsonSchema>();

@@ -6,8 +6,13 @@ const API = '/wiki/docs/api';
 const person = (id: number) => `GET /users/api/member-detail?user_id=${id}`;
 const eitherPerson = expect.stringMatching(/member-detail\?user_id=[89]$/) as string;
 const ITEMS = `GET ${API}/action-items/1`;
+const TOGGLE = `POST ${API}/action-items/toggle/1`;
 const withItem = (is_done: boolean) => (server: StandIn) =>
   void server.world.wiki.actions.add({ document_id: 1, text: 'Check it', assignee_id: 8, due_date: null, is_done });
+const toggling = (answer: object) => (server: StandIn) => {
+  withItem(false)(server);
+  server.reply({ path: `${API}/action-items/toggle/1` }, 200, { success: true, ...answer });
+};
 const withComment = (server: StandIn) => {
   const comment = { document_id: 1, user_id: 8, created: '2026-01-01T00:00:00.000Z', body: '<p>Why &lt;30&gt; days?</p>' };
   server.world.wiki.comments.add({ ...comment, is_resolved: false, anchor_text: '', reactions: [] });
@@ -72,7 +77,7 @@ const cases: ToolCall[] = [
   [
     'set_wiki_action_item_done',
     { page_id: 1, item_id: 1, done: true },
-    { sent: [ITEMS, `POST ${API}/action-items/toggle/1`], answer: { item_id: 1, done: true } },
+    { sent: [ITEMS, TOGGLE], answer: { item_id: 1, done: true } },
     withItem(false),
   ],
   [
@@ -80,6 +85,19 @@ const cases: ToolCall[] = [
     { page_id: 1, item_id: 1, done: true },
     { sent: [ITEMS], answer: { item_id: 1, done: true } },
     withItem(true),
+  ],
+  // An answer without a state is taken for the wanted one, while a state that stays another is told as it is.
+  [
+    'set_wiki_action_item_done',
+    { page_id: 1, item_id: 1, done: true },
+    { sent: [ITEMS, TOGGLE], answer: { item_id: 1, done: true } },
+    toggling({}),
+  ],
+  [
+    'set_wiki_action_item_done',
+    { page_id: 1, item_id: 1, done: true },
+    { sent: [ITEMS, TOGGLE, TOGGLE], answer: { item_id: 1, done: false } },
+    toggling({ is_done: false }),
   ],
   [
     'set_wiki_action_item_done',

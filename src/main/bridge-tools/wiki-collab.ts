@@ -30,14 +30,13 @@ function commentHtml(body: string, people: Person[]): string {
   return [...people.map(mentionChip), lines.join('<br>')].join(' ');
 }
 
-/** The wiki can only switch an item, so its state is read first. */
-async function setItemDone(client: ToolClient, pageId: number, itemId: number, done: boolean): Promise<void> {
-  await client.inTurn(`action item ${itemId}`, async () => {
+/** The wiki can only switch an item, so its state is read first. Answers the state that the server told last. */
+const setItemDone = (client: ToolClient, pageId: number, itemId: number, done: boolean): Promise<boolean> =>
+  client.inTurn(`action item ${itemId}`, async () => {
     const item = (await actionItems(client, pageId)).find(row => Number(row.id) === itemId);
     if (!item) throw new Error(`Action item ${itemId} is not on page ${pageId}. List them with list_wiki_action_items.`);
-    if (Boolean(item.is_done) !== done) await setActionItemDone(client, itemId, done);
+    return Boolean(item.is_done) === done ? done : setActionItemDone(client, itemId, done);
   });
-}
 
 export const wikiCollabTools = [
   tool({
@@ -118,8 +117,7 @@ export const wikiCollabTools = [
     description: 'Mark an action item on a wiki page done, or open again.',
     input: { page_id: id, item_id: id, done: z.boolean() },
     async run({ page_id, item_id, done }, client) {
-      await setItemDone(client, page_id, item_id, done);
-      return { item_id, done };
+      return { item_id, done: await setItemDone(client, page_id, item_id, done) };
     },
   }),
   tool({

@@ -6,8 +6,6 @@ import { pageText } from './markdown.js';
 const BASE = '/wiki/docs/api';
 const SPACE_HINT_LIMIT = 10;
 const NOT_FOUND = 404;
-/** The server's whole error text for a page that is not there. */
-const NO_SUCH_PAGE = 'not_found';
 
 export interface WikiDoc {
   id: number;
@@ -56,10 +54,7 @@ export const writeWiki = <T>(client: ToolClient, path: string, body?: object) =>
   client.lab<T>({ method: 'POST', path: `${BASE}${path}`, ...(body && { body }) });
 
 export async function readPage(client: ToolClient, id: number): Promise<WikiDoc> {
-  const { doc } = await readWiki<{ doc?: WikiDoc | null }>(client, `/doc/${id}`).catch((e: unknown) => {
-    if ((e as Error).message === NO_SUCH_PAGE) return { doc: null };
-    throw e;
-  });
+  const { doc } = await readWiki<{ doc?: WikiDoc | null }>(client, `/doc/${id}`);
   if (!doc?.id) throw new Error(`Wiki page ${id} was not found.`);
   return doc;
 }
@@ -75,8 +70,8 @@ export async function actionItems(client: ToolClient, pageId: number): Promise<A
   return readWikiRows<ActionItem>(client, `/action-items/${pageId}`, 'items');
 }
 
-export const setActionItemDone = (client: ToolClient, itemId: number, done: boolean): Promise<void> =>
-  flipTo(done, async () => Boolean((await writeWiki<{ is_done?: unknown }>(client, `/action-items/toggle/${itemId}`)).is_done));
+export const setActionItemDone = (client: ToolClient, itemId: number, done: boolean): Promise<boolean> =>
+  flipTo(done, async () => (await writeWiki<{ is_done?: unknown }>(client, `/action-items/toggle/${itemId}`)).is_done);
 
 /** The project's own space; made when there is none and the user may. */
 export const projectSpaceId = (client: ToolClient, projectId: number): Promise<number> =>

@@ -34,7 +34,7 @@ const cases: ToolCall[] = [
     withText('x'.repeat(25_000)),
   ],
   ['get_wiki_page', { page_id: 1 }, { sent: [READ], error: 'Wiki page 1 was not found.' }, docIs()],
-  ['get_wiki_page', { page_id: 99 }, { sent: [`GET ${API}/doc/99`], error: 'Wiki page 99 was not found.' }],
+  ['get_wiki_page', { page_id: 99 }, { sent: [`GET ${API}/doc/99`], error: 'not_found' }],
   [
     'list_task_wiki_pages',
     { task_id: '4' },

@@ -76,14 +76,15 @@ export async function handoffsForTasks(taskIds: readonly number[], source: Sourc
     const chunk = ids.slice(at, at + WIKI_TARGET_CHUNK);
     const pages = (await fetchTaskWikiPages(chunk, source)).filter(({ title }) => isHandoffPageTitle(title));
     const items = await Promise.all(pages.map(({ id }) => wikiActionItems(id, source)));
-    const handoffs = handoffsAmong(items.flat(), source).sort((a, b) => a.itemId - b.itemId);
+    const handoffs = handoffsAmong(items.flat(), source);
     for (const taskId of chunk) {
       // Two people who made the task's first handoff at once have made two pages.
       const pageIds = pages.filter(({ target_ids }) => target_ids.includes(taskId)).map(({ id }) => id);
-      if (pageIds.length === 0) continue;
-      const ofTask = handoffs.filter(({ pageId }) => pageIds.includes(pageId));
+      const [pageId] = pageIds;
+      if (pageId === undefined) continue;
+      const ofTask = handoffs.filter(handoff => pageIds.includes(handoff.pageId));
       byTask.set(taskId, {
-        pageId: Math.min(...pageIds),
+        pageId,
         current: ofTask.findLast(({ done }) => !done) ?? null,
         last: ofTask.findLast(({ done }) => done) ?? null,
       });

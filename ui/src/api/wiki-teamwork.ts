@@ -1,7 +1,6 @@
 // What people do around a wiki page: comments, reviews, action items and watching.
 import { flipTo } from '#contract/flip-to.js';
 import { listOf } from '#contract/values.js';
-import { flagOf } from './readers.js';
 import type { Source } from './source.js';
 import {
   readActionItem,
@@ -26,8 +25,8 @@ export async function addWikiComment(docId: number, body: string, source: Source
   await wikiPost(`comments/${idInPath(docId)}/add`, source, { body });
 }
 
-export const setWikiCommentResolved = (commentId: number, resolved: boolean, source: Source): Promise<void> =>
-  flipTo(resolved, async () => flagOf((await wikiPost(`comment-resolve/${idInPath(commentId)}`, source))['is_resolved']));
+export const setWikiCommentResolved = (commentId: number, resolved: boolean, source: Source): Promise<boolean> =>
+  flipTo(resolved, async () => (await wikiPost(`comment-resolve/${idInPath(commentId)}`, source))['is_resolved']);
 
 /** Adds the user's reaction, or takes it away when it was there. */
 export async function reactToWikiComment(commentId: number, emoji: string, source: Source): Promise<WikiComment['reactions']> {
@@ -66,8 +65,8 @@ export async function saveWikiActionItem({ docId, text, assigneeId, dueDate }: N
   await wikiPost('action-items/save', source, { document_id: docId, text, assignee_id: assigneeId, due_date: dueDate });
 }
 
-export const setWikiActionItemDone = (itemId: number, done: boolean, source: Source): Promise<void> =>
-  flipTo(done, async () => flagOf((await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source))['is_done']));
+export const setWikiActionItemDone = (itemId: number, done: boolean, source: Source): Promise<boolean> =>
+  flipTo(done, async () => (await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source))['is_done']);
 
 export async function deleteWikiActionItem(itemId: number, source: Source): Promise<void> {
   await wikiPost(`action-items/delete/${idInPath(itemId)}`, source);

@@ -97,8 +97,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
     change(id, () =>
       flipTo(done, async () => {
         const { groups } = await send('PATCH', `/${id}`);
-        const item = groups.flatMap(({ items }) => items).find(item => item.id === id);
-        return item?.is_completed ?? done;
+        return groups.flatMap(({ items }) => items).find(item => item.id === id)?.is_completed;
       }),
     );
 
