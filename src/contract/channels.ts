@@ -42,7 +42,6 @@ export const qv = {
   setTheme: shell.setTheme,
   onThemeChanged: shell.onThemeChanged,
   git: tools.git,
-  branchBehindOrigin: tools.branchBehindOrigin,
   agentActivity: bridge.agentActivity,
   onAgentActivity: bridge.onAgentActivity,
   bridgeInfo: bridge.bridgeInfo,

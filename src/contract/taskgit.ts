@@ -9,15 +9,6 @@ export interface GithubRepository {
 /** The error for a linked folder that is in no repository. An agent then works in the folder itself. */
 export const NOT_A_REPOSITORY = 'The project folder is not a git repository.';
 
-/**
- * Takes in the commits of a branch that only origin has. After a push by force, a plain pull would bring the replaced commits back.
- * For a shell, in which a branch's name may have a meaning.
- */
-export function takeInCommand(branch: string): string {
-  const isPlain = /^[\w./-]+$/.test(branch);
-  return `git pull --rebase origin ${isPlain ? branch : `'${branch.replaceAll("'", "'\\''")}'`}`;
-}
-
 export interface RepositoryFacts {
   /** Top folder of the working tree. */
   root: string;

@@ -55,8 +55,6 @@ export const tools = {
   /** What an agent can be given as typed: the text itself, or a line that names the file in its folder with the text. */
   agentPromptLine: request('tools:prompt-line', text, text).as<(prompt: string, folder: string) => string>(),
   git: request('git:info', text).as<(cwd: string) => GitSummary>(),
-  /** The folder's branch, if origin has commits of it that are missing there. */
-  branchBehindOrigin: request('git:behind-origin', text).as<(folder: string) => string | null>(),
   /** Null when the project has no folder and the user chooses none. */
   createTaskWorktree: request('git:create-worktree', text, task).as<
     (projectKey: string, task: TaskIdentity) => TaskWorktree | null

@@ -1,7 +1,6 @@
 import type { Handlers } from '../../contract/channels.js';
 import type { TaskIdentity } from '../../contract/task.js';
 import type { Settings } from '../settings.js';
-import { branchBehindOrigin } from './behind-origin.js';
 import { checkpointHandlers } from './checkpoints/handlers.js';
 import { gitInfo } from './info.js';
 import { pushBranch } from './push.js';
@@ -61,7 +60,6 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
     'taskgit:create-pr': inLinkedFolder(createPullRequest),
     'taskgit:merge': inLinkedFolder(mergePullRequest),
     'git:info': gitInfo,
-    'git:behind-origin': branchBehindOrigin,
     async 'git:create-worktree'(projectKey, task) {
       const folder = folders.projectFolder(projectKey) ?? (await folders.chooseProjectFolder(projectKey));
       return folder ? createTaskWorktree(folder, task) : null;

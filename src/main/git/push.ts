@@ -1,15 +1,8 @@
-import { takeInCommand } from '../../contract/taskgit.js';
 import { validBranchName } from './branches.js';
 import { fetchFailure } from './fetch.js';
 import { aheadBehind, localRef, originRef } from './refs.js';
 import { repository } from './repository.js';
 import { NETWORK_TIMEOUT_MS, refusalOf, runRaw } from './run.js';
-
-/** Git's words depend on whether it knows the commits that are missing here. */
-const LACKS_COMMITS = /^ ! \[rejected\] .*\((fetch first|non-fast-forward)\)$/m;
-
-const lacksCommits = (branch: string): string =>
-  `Origin has commits of ${branch} that are missing here. Take them in first: ${takeInCommand(branch)}`;
 
 /** Pushes the branch under its own name, never by force, and makes origin's copy its upstream. */
 export async function pushBranch(folder: string, branch: string): Promise<{ branch: string }> {
@@ -17,7 +10,7 @@ export async function pushBranch(folder: string, branch: string): Promise<{ bran
   if (!repo || !(await validBranchName(repo.root, branch))) throw new Error('Unknown branch.');
   const refspec = `${localRef(branch)}:${localRef(branch)}`;
   const pushed = await runRaw('git', repo.root, ['push', '-u', 'origin', refspec], { timeLimit: NETWORK_TIMEOUT_MS });
-  if (!pushed.ok) throw new Error(LACKS_COMMITS.test(pushed.err) ? lacksCommits(branch) : refusalOf('push', pushed));
+  if (!pushed.ok) throw new Error(refusalOf('push', pushed));
   // Git notes the push only for branches that the clone follows. A shallow clone, for one, follows no other than the default.
   const { ahead } = await aheadBehind(repo.root, localRef(branch), originRef(branch));
   if (ahead !== 0) await fetchFailure(repo, `+${localRef(branch)}:${originRef(branch)}`);

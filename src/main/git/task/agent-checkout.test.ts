@@ -4,7 +4,6 @@ import { expect, test, vi } from 'vitest';
 import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { newFolder } from '../../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
-import { branchBehindOrigin } from '../behind-origin.js';
 import { pushBranch } from '../push.js';
 import { ensureTaskWorktree } from './agent-checkout.js';
 import { createBranch } from './create-branch.js';
@@ -316,11 +315,9 @@ test("an agent's checkout follows origin unless that would touch the user's file
   const second = pushWork({ 'a.txt': '2' });
   worktree.write({ 'a.txt': 'mine' });
   expect(await headAfterStart()).toBe(first);
-  expect(await branchBehindOrigin(worktree.folder)).toBe('feature/web-7');
   worktree.git('checkout', '--quiet', 'a.txt');
   worktree.write({ 'notes.txt': 'mine' });
   expect(await headAfterStart()).toBe(second);
-  expect(await branchBehindOrigin(worktree.folder)).toBeNull();
 
   pushWork({ 'notes.txt': 'theirs' });
   expect(await headAfterStart()).toBe(second);

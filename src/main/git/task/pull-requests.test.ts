@@ -143,7 +143,7 @@ test('a push from a shallow clone, which follows only main, is noticed, and a re
   colleague.commit('Theirs');
   colleague.git('push', '--quiet');
   shallow.commit('Ours');
-  await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow(/missing here\. .*: git pull --rebase origin \S+$/);
+  await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow(/! \[rejected\] .* \(fetch first\)$/);
 
   const hook = join(shallow.folder, '.git/hooks/pre-push');
   writeFileSync(hook, '#!/bin/sh\necho FAIL cart\necho 1 test failed >&2\nexit 1', { mode: 0o755 });

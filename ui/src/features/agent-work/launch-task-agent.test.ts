@@ -216,15 +216,6 @@ test('at work is whoever has an agent that was heard of in the last ten minutes,
   expect(peopleAtWork({ sessions, spinoffs }, now)).toEqual(['Bo', 'Ann']);
 });
 
-test('an agent hears which commits of its branch are missing in its folder', async () => {
-  const handlers: Partial<AllHandlers> = { 'git:behind-origin': folder => (folder === '/worktrees/ALP-4' ? "fix$(it)'s" : null) };
-  const rule = "git pull --rebase origin 'fix$(it)'\\''s'\nNever push this branch by force.";
-  expect((await launch({}, { handlers })).params!.prompt).toContain(rule);
-  const tool = { id: 'claude', name: 'Claude Code' };
-  const { params } = await after(() => startAgentOnTask(tool, { id: 40, source: 'v4' }), { handlers });
-  expect(params!.prompt).toContain(rule);
-});
-
 test("an agent on a merged task hears that it is not on the task's branch, and so does its user", async () => {
   const info = vi.spyOn(toast, 'info');
   const handlers: Partial<AllHandlers> = { 'taskgit:ensure-worktree': () => ({ path: '/shop', branch: 'main', merged: true }) };

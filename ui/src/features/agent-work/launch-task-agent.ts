@@ -99,7 +99,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     mainSession: from && (await mainSessionOf(from)),
     agentInstructions: profile.instructions,
     extraInstructions: extra,
-    branchRule: await branchRuleIn(folder),
+    branchRule: branchRuleIn(folder),
     defects,
     agentName: agentDisplayName(profile),
   });

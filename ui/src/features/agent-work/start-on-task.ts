@@ -94,7 +94,7 @@ export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
     if (profile) await startProfile(task, profile, { asked, purpose: 'work' });
     else {
       const folder = await agentWorkFolder(task);
-      const prompt = withRules(taskStartPrompt(task, tool.name), await branchRuleIn(folder), null);
+      const prompt = withRules(taskStartPrompt(task, tool.name), branchRuleIn(folder), null);
       openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd: folder.path, prompt, asked });
     }
     return { task, profile };
@@ -128,6 +128,6 @@ export async function startAgentWithRequest(tool: ToolRef, ref: TaskRef, options
   const asked = userAsks();
   const { task, profiles } = await readForStart(ref);
   const folder = await agentWorkFolder(task, { known: checkout, needsCode: true });
-  const prompt = withRules(request(task), await branchRuleIn(folder), profileFor(tool.id, profiles)?.instructions);
+  const prompt = withRules(request(task), branchRuleIn(folder), profileFor(tool.id, profiles)?.instructions);
   openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd: folder.path, prompt, asked });
 }

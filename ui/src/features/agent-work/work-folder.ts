@@ -1,6 +1,6 @@
 // Where an agent works on a task.
 import type { TaskIdentity } from '#contract/task.js';
-import { NOT_A_REPOSITORY, otherFolderNotice, takeInCommand } from '#contract/taskgit.js';
+import { NOT_A_REPOSITORY, otherFolderNotice } from '#contract/taskgit.js';
 import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
@@ -69,11 +69,5 @@ const MERGED_RULE =
   "This task's pull request is merged, and this is the project's own folder, not the task branch. Commit changes only to a new " +
   'branch that you make for them, unless this brief says otherwise.';
 
-/** What an agent has to know of the branch in its folder; empty when that is the task's and up to date. */
-export async function branchRuleIn({ path, merged }: WorkFolder): Promise<string> {
-  const branch = await window.qv.branchBehindOrigin(path).catch(() => null);
-  const behindRule =
-    branch &&
-    `Origin has commits of your branch that are missing in this folder. Take them in before you change anything: ${takeInCommand(branch)}\nNever push this branch by force.`;
-  return [behindRule, merged && MERGED_RULE].filter(Boolean).join('\n');
-}
+/** What an agent has to know of the branch in its folder; empty when that is the task's. */
+export const branchRuleIn = ({ merged }: WorkFolder): string => (merged ? MERGED_RULE : '');
