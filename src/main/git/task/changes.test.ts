@@ -1,10 +1,11 @@
-import { execFile } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import { agentFolderOf, type TaskRepositoryState } from '../../../contract/taskgit.js';
 import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
+import { newFolder } from '../../../../dev/test-folder.js';
 import { localRepository } from '../../../../dev/test-repository.js';
 import { parseDiffByPath } from '../../../../ui/src/features/git/diff/parse-diff.js';
 import { MAX_DIFF_BYTES } from '../diff-text.js';
@@ -202,6 +203,21 @@ test('a commit stands although a hook that runs after it takes too long, and wha
   const { commit } = await repo.commitOnly('a');
   expect(repo.git('show', '--format=%s', '--name-only', commit)).toBe('Work\n\na');
   expect([repo.git('log', '-1', '--format=%s'), repo.git('show', ':b')]).toEqual(['Agent', '3']);
+});
+
+test('a commit keeps what an agent commits just before it, also where both have begun from the same commit', async () => {
+  const repo = taskRepository({ a: '1', agents: '1' });
+  const bin = checkoutAt(newFolder());
+  const agent = 'unset GIT_INDEX_FILE; echo 2 > agents; "$GIT" commit --quiet -m Agent agents';
+  const once = `case "$*" in *' -m Work') mkdir "$0.done" 2> /dev/null && (${agent});; esac`;
+  bin.write({ git: `#!/bin/sh\n${once}\nexec "$GIT" "$@"` });
+  chmodSync(join(bin.folder, 'git'), 0o755);
+  vi.stubEnv('GIT', execFileSync('which', ['git'], { encoding: 'utf8' }).trim());
+  repo.write({ a: '2' });
+  vi.stubEnv('PATH', `${bin.folder}${delimiter}${process.env['PATH']}`);
+  await repo.commitOnly('a');
+  expect(repo.git('log', '--format=%s', '--name-only', 'main..')).toBe('Work\n\na\nAgent\n\nagents');
+  expect(repo.git('status', '--porcelain')).toBe('');
 });
 
 test('what a hook has formatted is committed, and no longer counts as changed', async () => {

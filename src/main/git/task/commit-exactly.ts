@@ -1,7 +1,7 @@
 // Commits the chosen changes and nothing else. `git commit -- PATH` cannot: it takes what lies on the disk for a file that is to go,
 // takes a path for all that lies below it too, and refuses files outside a sparse checkout. So the commit is put together in an
 // index of the app's own, as git itself does it for chosen paths.
-import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, linesOf, refusalOf, runRaw } from '../run.js';
+import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, linesOf, refusalOf, run, runRaw } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
 
@@ -90,14 +90,21 @@ async function findCommit(checkout: string, env: IndexEnvironment, before: strin
   return since.find(line => line.endsWith(` ${tree}`))?.split(' ')[0];
 }
 
-/** Runs git, with the repository's hooks. Answers the commit's hash. */
-async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<string> {
+/** Whether the commit stood on another one than it was made from, and is gone again: it had the old state of that one's files. */
+async function isTakenBack(checkout: string, commit: string, before: string): Promise<boolean> {
+  const parent = await git(checkout, ['rev-parse', `${commit}^`]);
+  return parent !== before && (await run('git', checkout, ['update-ref', 'HEAD', parent, commit])).ok;
+}
+
+/** Runs git, with the repository's hooks. Answers the commit's hash, or null when an agent has just committed too. */
+async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<string | null> {
   // Git tidies up now and then. As it sees this index in place of the user's, it would delete what only the user's refers to.
   const args = ['-c', 'gc.auto=0', 'commit', '-m', message];
   const done = await runRaw('git', checkout, args, { env, timeLimit: NETWORK_TIMEOUT_MS });
   const made = await findCommit(checkout, env, before);
   // A slow hook that runs after the commit takes git past its time limit, and the commit stands.
   if (!made && !done.ok) throw new Error(refusalOf('commit', done));
+  if (made && (await isTakenBack(checkout, made, before))) return null;
   return made ?? git(checkout, ['rev-parse', 'HEAD']); // a hook has amended it
 }
 
@@ -127,6 +134,7 @@ export const commitExactly = (checkout: string, choice: CommitChoice, message: s
     await stageFrom(checkout, tree, paths);
     try {
       const commit = await commitIndex(checkout, env, message, before);
+      if (!commit) return await commitExactly(checkout, choice, message);
       await stageWorkOfHooks(checkout, tree, commit).catch(() => {}); // the commit stands
       return commit;
     } catch (error) {
