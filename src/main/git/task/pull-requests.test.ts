@@ -97,6 +97,19 @@ test('the branch stays on origin while the merge is only queued, or cannot be re
   expect(await origin.git('branch', '--list', BRANCH)).toContain(BRANCH);
 });
 
+test("the branch stays on origin while a colleague's pull request is to be merged into it", async () => {
+  const { folder, clone, origin } = await branchWithWork();
+  await createPullRequest(folder, input);
+  const colleague = clone();
+  colleague.git('switch', '--quiet', '-c', 'more', `origin/${BRANCH}`);
+  colleague.commit('More');
+  colleague.git('push', '--quiet', 'origin', 'more');
+  const theirs = await origin.open({ title: 'More', head: 'more', base: BRANCH, author: 'bob' });
+  expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'MERGED' });
+  await origin.refresh();
+  expect(theirs.state).toBe('OPEN');
+});
+
 test.each([
   ['gh', 'exec "$GH" "$@"'],
   ['a gh that cannot name the commit', 'case "$*" in *--help) exit;; *--match-head*) exit 1;; *) exec "$GH" "$@";; esac'],

@@ -43,8 +43,12 @@ export async function createPullRequest(folder: string, input: PullRequestInput)
 }
 
 /** The lease keeps a branch that holds more than what was merged. A failure goes unreported. */
-async function deleteOnOrigin(root: string, { head, headSha }: PullRequestView): Promise<void> {
+async function deleteOnOrigin(repo: RepositoryFacts, { head, headSha }: PullRequestView): Promise<void> {
+  const { root } = repo;
   if (!(await validBranchName(root, head))) return;
+  // GitHub would close the pull requests that are to be merged into this branch.
+  const into = await gh(root, ['pr', 'list', ...repoFlag(repo), '--base', head, '--json', 'number']).catch(() => '');
+  if (into !== '[]') return;
   const lease = headSha ? [`--force-with-lease=${localRef(head)}:${headSha}`] : [];
   await run('git', root, ['push', ...lease, 'origin', '--delete', localRef(head)], NETWORK_TIMEOUT_MS);
 }
@@ -73,6 +77,6 @@ export async function mergePullRequest(folder: string, input: MergeInput): Promi
 
   const pr = input.branch ? await readBack(repo, input.branch) : null;
   // With a merge queue the CLI succeeds without merging, and deleting the branch would close the pull request.
-  if (input.deleteRemote && pr?.number === input.number && pr.state === 'MERGED') await deleteOnOrigin(repo.root, pr);
+  if (input.deleteRemote && pr?.number === input.number && pr.state === 'MERGED') await deleteOnOrigin(repo, pr);
   return pr;
 }
