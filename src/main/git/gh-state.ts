@@ -26,14 +26,7 @@ async function askGh(): Promise<GhCliState> {
   return { installed: true, authenticated: false, account: null, ...(!NO_SIGN_IN.test(printed) && { unconfirmed: true }) };
 }
 
-/** Once the computer is online again, or the CLI's folder is on the search path, nobody should have to wait. */
-async function forgetFailure(state: GhCliState): Promise<GhCliState> {
-  if (state.unconfirmed || !state.installed) cached = undefined;
-  return state;
-}
-
 export function ghState(): Promise<GhCliState> {
-  if (!cached || Math.abs(Date.now() - cached.at) >= GH_AUTH_CACHE_MS)
-    cached = { at: Date.now(), state: askGh().then(forgetFailure) };
+  if (!cached || Math.abs(Date.now() - cached.at) >= GH_AUTH_CACHE_MS) cached = { at: Date.now(), state: askGh() };
   return cached.state;
 }
