@@ -5,8 +5,8 @@ import { branches } from '../branches.js';
 import { localRef, originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { unfinishedAt, worktreeOf } from '../worktrees.js';
-import { branchOwners, rememberOwner, type BranchOwners } from './branch-owner.js';
-import { assertTask, branchFor, taskBranch, type TaskBranch } from './naming.js';
+import { branchOwners, type BranchOwners } from './branch-owner.js';
+import { assertTask, taskBranch, type TaskBranch } from './naming.js';
 
 export const NO_TASK_BRANCH = 'No branch exists for this task yet.';
 
@@ -49,9 +49,7 @@ export interface FoundBranch {
 /** Fails when git cannot list the branches, as an agent would then start anew beside the task's real one. */
 export async function findTaskBranch(root: string, task: TaskIdentity): Promise<FoundBranch> {
   const [list, owners] = await Promise.all([branches(root), branchOwners(root)]);
-  const branch = taskBranch(list, task, owners);
-  if (branch?.name === branchFor(task) && !owners.has(branch.name)) await rememberOwner(root, branch.name, task);
-  return { list, owners, branch };
+  return { list, owners, branch: taskBranch(list, task, owners) };
 }
 
 /** Fails for an unknown task, and for a folder outside any repository. */
