@@ -49,20 +49,21 @@ export async function createBranch(
   fetched?: boolean,
 ): Promise<CreatedBranch> {
   assertTask(task);
+  const owners = await branchOwners(folder);
+  const { base: chosenBase, name = newBranchFor(task, owners), worktree = true } = options;
+  for (const typed of [chosenBase ?? name, name])
+    if (!(await validBranchName(folder, typed))) throw new Error('That is not a valid branch name.');
+  if (unclaimedName(name, task, owners) !== name) throw new Error(`The branch ${name} belongs to another task.`);
+
   // Only after a fetch is it certain which branch is the default, and what colleagues have pushed.
   const isFetched = fetched ?? (await fetchOrigin(folder));
   const repo = await requireRepository(folder);
-  const owners = await branchOwners(repo.root);
-  const { base = repo.defaultBranch, name = newBranchFor(task, owners), worktree = true } = options;
-  const valid = (await validBranchName(repo.root, base)) && (await validBranchName(repo.root, name));
-  if (!valid) throw new Error('That is not a valid branch name.');
-  if (unclaimedName(name, task, owners) !== name) throw new Error(`The branch ${name} belongs to another task.`);
-
+  const base = chosenBase ?? repo.defaultBranch;
   const pushed = originRef(name);
   const start = (await refExists(repo.root, pushed)) ? pushed : await startPoint(repo, base, isFetched);
   if (worktree) {
-    const { path, insteadOf } = await createTaskWorktree(repo.root, { ...task, branchName: name }, start);
-    return { branch: name, path, insteadOf };
+    const { path } = await createTaskWorktree(repo.root, { ...task, branchName: name }, start);
+    return { branch: name, path };
   }
   await git(repo.root, ['branch', ...trackingOf(name, start), name, start]);
   await rememberOwner(repo.root, name, task);
