@@ -146,28 +146,21 @@ interface FolderSearch {
 export type TaskLocalAnswer = TaskLocalState & FolderSearch;
 export type TaskGitAnswer = TaskGitState & FolderSearch;
 
-/** Where the task's folder was to be, if that place was not free. The task has another folder from then on. */
-interface PlaceTaken {
-  insteadOf?: string | undefined;
-}
-export const otherFolderNotice = (path: string, insteadOf: string): string =>
-  `${insteadOf} is not free, so the task now has the folder ${path}.`;
-
-export interface TaskWorktree extends PlaceTaken {
+export interface TaskWorktree {
   path: string;
   branch: string;
   /** False when an existing worktree was reused. */
   created: boolean;
 }
 
-export interface CreatedBranch extends PlaceTaken {
+export interface CreatedBranch {
   branch: string;
   /** Null for a branch without a worktree. */
   path: string | null;
 }
 
 /** Where an agent works on a task. */
-export interface AgentCheckout extends PlaceTaken {
+export interface AgentCheckout {
   path: string;
   branch: string | null;
   /** The task's pull request is merged, so `path` is the project's own folder. */

@@ -101,15 +101,11 @@ test('the repository is asked for once, and nothing is made before the user agre
   await opened().toContain(`cd '${worktree}' && PATH='${bin}':"$PATH" '${bin}/codex' 'Work on`);
 });
 
-test("git's failure is shown, and so is that the task gets another folder", async () => {
+test("git's failure is shown", async () => {
   const repo = localRepository({ '.gitattributes': '*.key filter=crypt\n', 'a.key': 'a' });
-  repo.write({ '../shop-worktrees/ALP-4/mine.txt': 'mine' });
   repo.git('config', 'filter.crypt.required', 'true');
   repo.git('config', 'filter.crypt.smudge', 'no-such-program');
-  const { follow, shown } = await setUp([repo.folder, 'Start', 'Start']);
+  const { follow, shown } = await setUp([repo.folder, 'Start']);
   await follow('task=ALP-4');
   expect(shown.at(-1)).toMatch(/^Could not prepare the worktree: .*smudge filter crypt failed$/);
-  repo.git('config', 'filter.crypt.smudge', 'cat');
-  await follow('task=ALP-4');
-  expect(shown.at(-1)).toContain('shop-worktrees/ALP-4 is not free, so the task now has the folder');
 });

@@ -1,6 +1,6 @@
 // quorvel://agent/start?task=ABC-12&cli=codex starts an agent on a task in the user's own terminal. Any web page can open such a
 // link, so the user is always asked first, and nothing of the link itself reaches a path or a command line.
-import { otherFolderNotice, type TaskWorktree } from '../../contract/taskgit.js';
+import type { TaskWorktree } from '../../contract/taskgit.js';
 import { agentOf } from '../../contract/agent-tools.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import type { AppWindow, Dialogs } from '../../platform/platform.js';
@@ -141,11 +141,7 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
 
     const root = await confirmedRepo(task, name);
     if (!root) return;
-    const { path, insteadOf } = await prepareWorktree(root, task, serverOrigin).catch(
-      refuseWith('Could not prepare the worktree'),
-    );
-    if (insteadOf)
-      void dialogs.message({ kind: 'info', message: otherFolderNotice(path, insteadOf), buttons: ['OK'], ...overWindow() });
+    const { path } = await prepareWorktree(root, task, serverOrigin).catch(refuseWith('Could not prepare the worktree'));
     const { claudeSettings } = collector.status();
     const hooks = cli.hooks && claudeSettings ? ['--settings', claudeSettings] : [];
     const prompt = cli.prompt ? [startPrompt(task.key)] : [];

@@ -99,48 +99,51 @@ test('a worktree is found again after its repository, or the folder above both, 
   renameSync(moved, parent); // where the test's end deletes it
 });
 
-test.each<[string, (worktree: Checkout) => unknown]>([
-  ['an agent has switched the branch', worktree => worktree.git('switch', '--quiet', '-c', 'idea')],
-  ['an agent has checked out a commit', worktree => worktree.git('switch', '--quiet', '--detach')],
+test.each<[string, string, (worktree: Checkout) => unknown]>([
   [
-    'a cache is all that is left',
+    'another branch',
+    'already exists and has the branch idea checked out',
+    worktree => worktree.git('switch', '-q', '-c', 'idea'),
+  ],
+  ['a commit', 'already exists and has no branch checked out', worktree => worktree.git('switch', '-q', '--detach')],
+  [
+    'a cache',
+    'already exists and is not a worktree',
     worktree => {
       rmSync(worktree.folder, { recursive: true });
       worktree.write({ 'node_modules/.cache/a': 'x' });
     },
   ],
   [
-    'a link leads to a disk that is not connected',
+    'a link to a disk that is not connected',
+    'already exists and is not a worktree',
     worktree => {
       renameSync(worktree.folder, `${worktree.folder}-aside`);
       symlinkSync('/nowhere', worktree.folder);
     },
   ],
   [
-    'something is staged, and the folder was moved away',
+    'nothing, for it was moved away with something staged',
+    'is gone, but git still has work of it',
     worktree => {
       worktree.write({ staged: 'x' });
       worktree.git('add', 'staged');
       renameSync(worktree.folder, `${worktree.folder}-aside`);
     },
   ],
-])("the task's branch gets a folder of its own for good, and says so, where %s", async (_, change) => {
+])("where the folder of the task's worktree holds %s, it is left alone, and the error says so", async (_, message, change) => {
   const repo = localRepository({ a: '1' });
-  const first = worktreeBeside(repo);
-  await ensureTaskWorktree(repo.folder, task);
-  change(checkoutAt(first));
+  const { path } = await ensureTaskWorktree(repo.folder, task);
+  change(checkoutAt(path));
   const listed = repo.git('worktree', 'list', '--porcelain');
-  const second = { path: `${first}-u7`, branch: BRANCH };
-  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ ...second, insteadOf: first });
-  expect(await ensureTaskWorktree(repo.folder, task)).toEqual(second);
-  expect(checkoutAt(second.path).git('branch', '--show-current')).toBe(BRANCH);
-  expect(repo.git('worktree', 'list', '--porcelain')).toContain(listed);
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`${path} ${message}`);
+  expect(repo.git('worktree', 'list', '--porcelain')).toBe(listed);
 });
 
 test('a file in place of the folder for worktrees is said to be in the way', async () => {
   const repo = localRepository({ a: '1' });
   repo.write({ '../shop-worktrees': 'a file' });
-  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow(`There is no free folder in ${repo.folder}-worktrees.`);
+  await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow('could not create leading directories');
   expect(repo.git('branch', '--list', BRANCH)).toBe('');
 });
 
@@ -163,15 +166,15 @@ test("a task keeps its branch whatever its title and its project are called, and
 
   const ofOtherServer = { ...task, taskUniqId: 'v7' };
   const second = await ensureTaskWorktree(repo.folder, ofOtherServer);
-  expect(second).toEqual({ path: `${first.path}-v7`, branch: `${BRANCH}-v7`, insteadOf: first.path });
+  expect(second).toEqual({ path: `${first.path}-v7`, branch: `${BRANCH}-v7` });
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual(first);
   await expect(createBranch(repo.folder, ofOtherServer, { name: BRANCH })).rejects.toThrow('belongs to another task');
 
-  // Most branches are older than the entry in git's settings. One gets it when the app finds it by its full name.
+  // A look at a task does not make a branch its own.
   repo.git('branch', 'WEB-8-search');
   const older = { taskUniqId: 'u8', taskKey: 'WEB-8', caseNo: 8, title: 'Search' };
-  await taskGitState(repo.folder, older);
-  expect(await taskGitState(repo.folder, { ...older, taskKey: 'SHOP-8' })).toMatchObject({ branch: { name: 'WEB-8-search' } });
+  expect(await taskGitState(repo.folder, older)).toMatchObject({ branch: { name: 'WEB-8-search' } });
+  expect(await taskGitState(repo.folder, { ...older, taskUniqId: 'v8' })).toMatchObject({ branch: { name: 'WEB-8-search' } });
 });
 
 test('where a stand-in for git only says that git is not installed, no repository is said to be broken', async () => {
@@ -210,6 +213,9 @@ test("a branch starts from origin's newest base, or from the local one that orig
   expect(repo.git('rev-parse', 'plain')).toBe(unpushed);
   const newer = colleague.commit('Newer still');
   colleague.git('push');
+  for (const options of [{ name: '@{-1}' }, { name: '-x' }, { base: 'a..b' }])
+    await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');
+  expect(repo.git('rev-parse', 'origin/main')).toBe(newest); // nothing was fetched for them
   await createBranch(repo.folder, task, { name: 'from-origin', worktree: false });
   expect(repo.git('rev-parse', 'from-origin')).toBe(newer);
   // A plain `git push` must not lead to the base.
@@ -229,8 +235,6 @@ test("a branch starts from origin's newest base, or from the local one that orig
     'There is no branch nowhere.',
   );
 
-  for (const options of [{ name: '@{-1}' }, { name: '-x' }, { base: 'a..b' }])
-    await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');
   expect(repo.git('rev-parse', 'refs/heads/dev')).toBe(unpushed);
   await expect(createBranch(localRepository().folder, task)).rejects.toThrow('The repository has no commit yet');
 });

@@ -9,7 +9,6 @@ import { originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, run } from '../run.js';
 import { hasTrackedChanges } from '../status.js';
-import { rememberOwner } from './branch-owner.js';
 import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
 import { assertTask } from './naming.js';
@@ -38,11 +37,10 @@ async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise
   const fetched = await fetchOrigin(root); // offline, the clone goes on with what it has
   const { list, branch } = await findTaskBranch(root, task);
   if (!branch) {
-    const { branch: made, path, insteadOf } = await createBranch(root, task, {}, fetched);
-    return { path: path!, branch: made, insteadOf };
+    const { branch: made, path } = await createBranch(root, task, {}, fetched);
+    return { path: path!, branch: made };
   }
   const { name } = branch;
-  await rememberOwner(root, name, task);
   if (await branchMerged(repo, name)) return { path: root, branch: await currentBranch(root), merged: true };
 
   // Asking GitHub takes a while, in which the user may have switched branches.
@@ -52,8 +50,8 @@ async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise
     return { path: checkout, branch: name };
   }
   if (!(await validBranchName(root, name))) throw new Error('That is not a valid branch name.');
-  const { path, insteadOf } = await createTaskWorktree(root, { ...task, branchName: name }, originRef(name));
-  return { path, branch: name, insteadOf };
+  const { path } = await createTaskWorktree(root, { ...task, branchName: name }, originRef(name));
+  return { path, branch: name };
 }
 
 /** The checkout of the task's branch, made when there is none; once its pull request is merged, the project's own folder. */

@@ -1,8 +1,7 @@
 // Gives a task a working copy of its own beside the repository. Only local git is used: nothing is fetched or pushed.
 import { existsSync } from 'node:fs';
-import { lstat, readFile, readdir, realpath, rmdir } from 'node:fs/promises';
+import { lstat, readFile, readdir, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { sentenceOf } from '../../../contract/channel.js';
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { TaskWorktree } from '../../../contract/taskgit.js';
 import { isInside } from '../../../system/inside.js';
@@ -12,8 +11,8 @@ import { writeMarker } from '../marker.js';
 import { localRef, originRef } from '../refs.js';
 import { mainRootOf, requireTopFolder } from '../repository.js';
 import { git, run, runRaw } from '../run.js';
-import { commonFolderOf, listWorktrees, worktreeOf, worktreesFolder, type Worktree } from '../worktrees.js';
-import { branchOwners, rememberOwner } from './branch-owner.js';
+import { commonFolderOf, listWorktrees, unfinishedAt, worktreeOf, worktreesFolder, type Worktree } from '../worktrees.js';
+import { branchOwners, rememberOwner, type BranchOwners } from './branch-owner.js';
 import { assertTask, newBranchFor, usableKey, withOwnId } from './naming.js';
 
 const GIT_TIMEOUT_MS = 30_000;
@@ -21,9 +20,6 @@ const GIT_TIMEOUT_MS = 30_000;
 const WORKTREE_ADD_TIMEOUT_MS = 600_000;
 /** Git for Windows cannot handle long worktree paths. */
 const FOLDER_NAME_MAX = 24;
-
-/** Tried for one task. None is free where a file stands in place of the folder that they would lie in. */
-const MAX_FOLDERS = 20;
 
 export const NO_LINKED_FOLDER = 'Link a code folder to this project first.';
 
@@ -36,7 +32,7 @@ async function isOccupied(path: string): Promise<boolean> {
   // It may be a file, or a link to a disk that is not connected.
   return lstat(path).then(
     () => true,
-    (error: NodeJS.ErrnoException) => error.code !== 'ENOENT',
+    () => false,
   );
 }
 
@@ -62,43 +58,26 @@ async function canBeForgotten(commonFolder: string, { path, branch }: Worktree):
   return false;
 }
 
-/** The first is the one that the task is to have. */
-function* folderNames(name: string, task: TaskIdentity): Generator<string> {
-  yield name;
-  const own = withOwnId(name, task.taskUniqId);
-  yield own;
-  for (let n = 2; n <= MAX_FOLDERS; n++) yield `${own}-${n}`;
+/** A worktree that was deleted is made again where it was. One of another task with the same key stays that task's. */
+function placeOf({ taskUniqId }: TaskIdentity, branch: string, wanted: string, listed: Worktree[], owners: BranchOwners): string {
+  const earlier = listed.find(other => other.branch === branch && isInside(other.path, dirname(wanted)));
+  if (earlier) return earlier.path;
+  const there = listed.find(other => other.path === wanted)?.branch;
+  const owner = there && owners.get(there);
+  return owner && owner !== taskUniqId ? withOwnId(wanted, taskUniqId) : wanted;
 }
 
-interface Place {
-  path: string;
-  insteadOf?: string;
-}
-
-/** Whatever lies in a folder already is left alone, be it a cache or a worktree in which an agent has switched the branch. */
-async function findPlace(
-  folder: string,
-  commonFolder: string,
-  listed: Worktree[],
-  branch: string,
-  names: Iterable<string>,
-): Promise<Place> {
-  async function isFree(path: string): Promise<boolean> {
-    const entry = listed.find(other => other.path === path);
-    if (entry && (entry.branch !== branch || !(await canBeForgotten(commonFolder, entry)))) return false;
-    return !(await isOccupied(path));
+/** Whatever lies in the folder is left alone, be it a cache or a worktree in which an agent has switched the branch. */
+async function assertFree(path: string, entry: Worktree | undefined, commonFolder: string): Promise<void> {
+  if (await isOccupied(path)) {
+    const isWorktree = entry && existsSync(join(path, '.git'));
+    const holds = isWorktree
+      ? `has ${entry.branch ? `the branch ${entry.branch}` : 'no branch'} checked out`
+      : 'is not a worktree of this repository';
+    throw new Error(`${path} already exists and ${holds}.`);
   }
-  // A worktree that was deleted is made again where it was.
-  for (const { path } of listed.filter(other => other.branch === branch && isInside(other.path, folder)))
-    if (await isFree(path)) return { path };
-
-  let wanted: string | undefined;
-  for (const name of names) {
-    const path = resolve(folder, name);
-    if (await isFree(path)) return { path, ...(wanted && { insteadOf: wanted }) };
-    wanted ??= path;
-  }
-  throw new Error(`There is no free folder in ${folder}.`);
+  if (entry && !(await canBeForgotten(commonFolder, entry)))
+    throw new Error(`${path} is gone, but git still has work of it. Move it back, or give it up with: git worktree prune`);
 }
 
 /**
@@ -111,34 +90,24 @@ async function isComplete(root: string, path: string): Promise<boolean> {
   return (await listWorktrees(root)).some(other => other.path === made && !other.locked);
 }
 
-/** `listed` may hold the branch, but only in worktrees that are gone. Answers whether the branch is new. */
+/** `listed` may hold the branch or the folder, but only for worktrees that are gone. Answers whether the branch is new. */
 async function addWorktree(root: string, listed: Worktree[], path: string, branch: string, start: string): Promise<boolean> {
-  const holders = listed.filter(other => other.branch === branch);
-  const locked = holders.find(other => other.locked);
-  if (locked)
-    throw new Error(
-      `${branch} is checked out in ${locked.path}, which is locked and not there, like a disk that is not connected.`,
-    );
-  if (holders.some(other => other.path === path)) {
-    await rmdir(path).catch(() => {}); // git forgets a deleted worktree only if its empty folder has gone too
-    await run('git', root, ['worktree', 'remove', '--force', path], GIT_TIMEOUT_MS);
-  }
-  // Only here, for it would also check out a branch that is in the middle of a rebase.
-  const force = holders.some(other => other.path !== path) ? ['--force'] : [];
+  const gone = listed.filter(other => other.branch === branch || other.path === path);
+  const locked = gone.find(other => other.locked);
+  if (locked) throw new Error(`${locked.path} is locked as a worktree, and not there, like one on a disk that is not connected.`);
+  // Only here, for it would also check out a branch that a rebase elsewhere is about to move.
+  const force = gone.length > 0 ? ['--force'] : [];
 
   const isNew = await isNewBranch(root, branch);
-  const target = isNew ? [...trackingOf(branch, start), '-b', branch, path, start] : [...force, path, branch];
+  const target = isNew ? [...trackingOf(branch, start), '-b', branch, path, start] : [path, branch];
   try {
-    await git(root, ['-c', 'core.longpaths=true', 'worktree', 'add', '--quiet', ...target], WORKTREE_ADD_TIMEOUT_MS);
+    await git(root, ['-c', 'core.longpaths=true', 'worktree', 'add', '--quiet', ...force, ...target], WORKTREE_ADD_TIMEOUT_MS);
     return isNew;
   } catch (error) {
     if (await isComplete(root, path).catch(() => false)) return isNew;
     // An interrupted add leaves its worktree locked, which takes the second --force.
     await run('git', root, ['worktree', 'remove', '--force', '--force', path], GIT_TIMEOUT_MS);
     if (isNew) await run('git', root, ['branch', '-D', branch], GIT_TIMEOUT_MS);
-    const [, busy] = /already (?:checked out|used by worktree) at '(.*)'/.exec(sentenceOf(error)) ?? [];
-    if (busy)
-      throw new Error(`${busy} is in the middle of a rebase or a bisect of ${branch}. Finish it there first.`, { cause: error });
     throw error;
   }
 }
@@ -163,19 +132,25 @@ export async function createTaskWorktree(
   const marker = { task_ref: task.taskUniqId, task_id: task.taskId ?? null };
 
   return oneAddAtATime(commonFolder, async () => {
-    const branch = task.branchName || newBranchFor(task, await branchOwners(root));
+    const owners = await branchOwners(root);
+    const branch = task.branchName || newBranchFor(task, owners);
     const reused = (await currentBranch(root)) === branch ? root : await worktreeOf(root, branch);
     if (reused) {
       await writeMarker(reused, marker);
       return { path: reused, branch, created: false };
     }
+    const busy = await unfinishedAt(root, branch);
+    if (busy) throw new Error(`${busy} is in the middle of a rebase or a bisect of ${branch}. Finish it there first.`);
+
     const listed = await listWorktrees(root);
     const name = task.folderName ?? usableKey(task) ?? branch.slice(0, FOLDER_NAME_MAX);
-    const folder = worktreesFolder(mainRootOf(root, commonFolder));
-    const place = await findPlace(folder, commonFolder, listed, branch, folderNames(name, task));
-    const isNew = await addWorktree(root, listed, place.path, branch, start);
+    const wanted = resolve(worktreesFolder(mainRootOf(root, commonFolder)), name);
+    const path = placeOf(task, branch, wanted, listed, owners);
+    const entry = listed.find(other => other.path === path);
+    await assertFree(path, entry, commonFolder);
+    const isNew = await addWorktree(root, listed, path, branch, start);
     if (isNew) await rememberOwner(root, branch, task);
-    await writeMarker(place.path, marker);
-    return { ...place, branch, created: true };
+    await writeMarker(path, marker);
+    return { path, branch, created: true };
   });
 }

@@ -1,6 +1,6 @@
 // Where an agent works on a task.
 import type { TaskIdentity } from '#contract/task.js';
-import { NOT_A_REPOSITORY, otherFolderNotice } from '#contract/taskgit.js';
+import { NOT_A_REPOSITORY } from '#contract/taskgit.js';
 import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
@@ -16,8 +16,7 @@ export interface WorkFolder {
 /** The task's worktree, or the linked folder itself when that is no repository. */
 async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<WorkFolder> {
   try {
-    const { path, insteadOf, merged } = await window.qv.taskGit.ensureWorktree(projectKey, task);
-    if (insteadOf) toast.info(otherFolderNotice(path, insteadOf));
+    const { path, merged } = await window.qv.taskGit.ensureWorktree(projectKey, task);
     if (merged) toast.info("The task's pull request is merged, so this opens in the project's own folder.");
     tellPage('qv:worktree-changed', task.taskUniqId);
     return { path, merged };

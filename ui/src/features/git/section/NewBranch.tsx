@@ -1,6 +1,6 @@
 import { useState, type SubmitEvent } from 'react';
 import { GitBranchPlus } from 'lucide-react';
-import { otherFolderNotice, type TaskRepositoryState } from '#contract/taskgit.js';
+import type { TaskRepositoryState } from '#contract/taskgit.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { closeOnEscape } from '../../../kit/close-on-escape.js';
@@ -28,13 +28,8 @@ function BranchForm({ git, state, onClose }: BranchFormProps & { onClose: () => 
     event.preventDefault();
     if (!name || git.running) return;
     const created = await git.run('branch', async () => {
-      const { path, insteadOf } = await window.qv.taskGit.createBranch(git.projectKey, git.identity, {
-        base: chosenBase,
-        name,
-        worktree,
-      });
+      await window.qv.taskGit.createBranch(git.projectKey, git.identity, { base: chosenBase, name, worktree });
       toast.success(`Created ${name}`);
-      if (path && insteadOf) toast.info(otherFolderNotice(path, insteadOf));
     });
     if (created) onClose();
   }
