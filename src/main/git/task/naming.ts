@@ -31,8 +31,7 @@ export function nameWithTitle(key: string, title: string): string {
 }
 
 /** In a project without a short name it begins with "task-7". */
-export const branchFor = (task: TaskIdentity): string =>
-  nameWithTitle(usableKey(task) ?? `task-${Number(task.caseNo)}`, task.title);
+const branchFor = (task: TaskIdentity): string => nameWithTitle(usableKey(task) ?? `task-${Number(task.caseNo)}`, task.title);
 
 /** Such as "ABC-12-login", "qv/abc-12" and "task-7-login", whichever task that may be. */
 export const looksLikeTaskBranch = (name: string): boolean => /(^|\/)[a-z][a-z0-9]{1,15}-\d+(-|$)/i.test(name);
