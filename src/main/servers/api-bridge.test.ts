@@ -1,6 +1,5 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { Readable } from 'node:stream';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openSessions } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
@@ -111,24 +110,18 @@ test.each<[string, RequestListener, object]>([
   expect(signedOut).toBe('signedOut' in expected ? 1 : 0);
 });
 
-test('a transfer that moves may take longer than the limit for silence', async () => {
+test('an upload that moves may take longer than the time limit', async () => {
   const limit = 600;
-  async function* slowly(pieces: AsyncIterable<Uint8Array> | Uint8Array[]) {
-    for await (const piece of pieces) {
-      await sleep(limit / 8);
-      yield piece;
-    }
-  }
   const session = {
     ...sessions.get(SESSION_PARTITION),
     cookies: async () => [],
     async fetch(_: string, { body, signal }: RequestInit = {}) {
-      for await (const sent of slowly(body as ReadableStream<Uint8Array>)) {
+      for await (const sent of body as ReadableStream<Uint8Array>) {
+        await sleep(limit / 8);
         signal!.throwIfAborted();
         expect(sent.length).toBeLessThanOrEqual(64 * 1024);
       }
-      const answered = [...'{"a": 1234}'].map(letter => Buffer.from(letter));
-      return new Response(Readable.toWeb(Readable.from(slowly(answered))) as ReadableStream);
+      return new Response('{"a": 1234}');
     },
   };
   bridge = createApiBridge({ get: () => session as unknown as Session }, limit);
@@ -136,9 +129,12 @@ test('a transfer that moves may take longer than the limit for silence', async (
   expect(await call({ path: '/up', method: 'POST', file })).toMatchObject({ ok: true, data: { a: 1234 } });
 });
 
-test('half an answer runs into the time limit', async () => {
+test('an answer that is not whole in time runs into the limit, also while it moves', async () => {
   bridge = createApiBridge(sessions, 300);
-  answer = (_, response) => response.write('{');
+  answer = (_, response) => {
+    const trickle = setInterval(() => response.write(' '), 50);
+    response.on('close', () => clearInterval(trickle));
+  };
   expect(await call({ path: '/x' })).toEqual({
     ok: false,
     status: 0,

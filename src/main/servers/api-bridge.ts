@@ -8,8 +8,8 @@ import { hasLoginPath } from './urls.js';
 
 const CSRF_COOKIE = 'csrfToken';
 const ALLOWED_METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
-/** So long may a server be silent. A transfer that moves may take any time. */
-const SILENCE_LIMIT_MS = 60_000;
+/** So long may a whole exchange take, from the last piece of a file that goes up. */
+const REQUEST_TIMEOUT_MS = 60_000;
 const UPLOAD_PIECE_BYTES = 64 * 1024;
 const MULTIPART_FIELD_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
 
@@ -117,15 +117,6 @@ function uploadOf(bytes: Uint8Array<ArrayBuffer>, moved: () => void): ReadableSt
   );
 }
 
-async function readText({ body }: Response, moved: () => void): Promise<string> {
-  const pieces: Uint8Array[] = [];
-  for await (const piece of body ?? []) {
-    moved();
-    pieces.push(piece);
-  }
-  return new TextDecoder().decode(Buffer.concat(pieces));
-}
-
 function payloadOf({ file, body }: ServerCall): Payload | null {
   if (file) return multipart(file);
   return body === undefined ? null : { type: 'application/json', body: JSON.stringify(body) };
@@ -139,25 +130,28 @@ function decoded(value: string): string {
   }
 }
 
-export function createApiBridge(sessions: Pick<Sessions, 'get'>, silenceLimit = SILENCE_LIMIT_MS) {
+export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUEST_TIMEOUT_MS) {
   /** One exchange. Redirects are reported, not followed; their cookies are stored all the same. */
   async function rawRequest(url: string, partition: string, { method, headers, body }: Exchange): Promise<RawResponse> {
     const stop = new AbortController();
-    const silence = setTimeout(() => stop.abort(new Error('The server took too long to respond.')), silenceLimit);
-    const moved = () => void silence.refresh();
+    const timer = setTimeout(() => stop.abort(new Error('The server took too long to respond.')), timeout);
     // Without its length a stream goes in chunks, which some servers refuse.
     const sent =
       body instanceof Uint8Array
-        ? { body: uploadOf(body, moved), duplex: 'half' as const, headers: { ...headers, 'Content-Length': String(body.length) } }
+        ? {
+            body: uploadOf(body, () => timer.refresh()),
+            duplex: 'half' as const,
+            headers: { ...headers, 'Content-Length': String(body.length) },
+          }
         : { body, headers };
     try {
       const request = { method, ...sent, redirect: 'manual' as const, signal: stop.signal };
       const response = await sessions.get(partition).fetch(url, request);
       const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null;
       if (location !== null) void response.body?.cancel().catch(() => {});
-      return { status: response.status, location, body: location === null ? await readText(response, moved) : '' };
+      return { status: response.status, location, body: location === null ? await response.text() : '' };
     } finally {
-      clearTimeout(silence);
+      clearTimeout(timer);
     }
   }
 
