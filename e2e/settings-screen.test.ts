@@ -130,7 +130,7 @@ test("an agent's report shows on return, and the prompt keeps its placeholder", 
   expect((await page.evaluate(() => window.qv.storage.cleanupPrompt())).prompt).toMatch(/^Write to .*cleanup-report\.json$/);
 });
 
-test('running work ends with the v4 connection, a sign-out or a reload only if the user agrees', async () => {
+test('running work ends with the v4 connection or a reload only if the user agrees', async () => {
   const running = () => page.evaluate(async () => (await window.qv.update.running()).terminals);
   async function startWork(): Promise<void> {
     await page.evaluate(async shell => {
@@ -148,8 +148,6 @@ test('running work ends with the v4 connection, a sign-out or a reload only if t
     'Disconnect v4 and reload the window?\n\nReloading the window will stop:\n1 terminal with a running process (Terminal)',
   );
   await button('Disconnect').click({ trial: true }); // the question is over, and another can be asked
-  await page.evaluate(() => window.qv.signOut());
-  await isAsked('Sign out?\n\nSigning out will stop:\n1 terminal with a running process (Terminal)');
   const questions = async () => (await app.asked('zenity')).split('Reload the window?\n\nReloading').length - 1;
   await page.evaluate(() => window.qv.reload());
   await expect.poll(questions).toBe(1);

@@ -312,7 +312,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     notify: notice => system.notify({ ...notice, icon }),
     getWindow: getWorkbench,
     listSessions: collector.listSessions,
-    push,
   });
   const updater = createUpdater({
     app,
@@ -327,12 +326,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   });
 
   const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });
-
-  /** As the user asks for it. A session that the server has ended asks nothing. */
-  async function signOut(options?: { focusServer: boolean }): Promise<void> {
-    const window = getWorkbench();
-    if (!window || (await quitGuard.maySignOut(window))) await session.signOut(options);
-  }
 
   // Everything is made: now it is connected and started
   if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });
@@ -349,7 +342,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   retireClaudeRelay({ settings, dataDir: app.dataDir, env: process.env, home: homedir() });
   registerIpc(channels, getWorkbench, {
     ...serverHandlers({ data, taskFiles, serverOrigin, onSignedOut: session.handleSessionExpired }),
-    ...signInHandlers({ data, owner, windows, workbench, serverOrigin, signOut }),
+    ...signInHandlers({ data, owner, windows, workbench, serverOrigin, signOut: session.signOut }),
     ...windowHandlers({ workbench, notifications, info, openExternalSafely }),
     ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
     ...updateHandlers(updater, quitGuard),
@@ -382,8 +375,8 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     openExternalSafely,
     version,
     setAgentTracking,
-    signOut,
-    changeServer: () => signOut({ focusServer: true }),
+    signOut: session.signOut,
+    changeServer: () => session.signOut({ focusServer: true }),
     agentTracking: () => settings.get('agentTracking') === true,
     isWorkbench: w => w === getWorkbench(),
     reloadWorkbench: workbench.reloadUi,

@@ -1,4 +1,4 @@
-// Asks before a quit, a sign-out, or the closing or reloading of the workbench ends running work, and leaves no process behind.
+// Asks before a quit, or the closing or reloading of the workbench, ends running work, and leaves no process behind.
 import { counted } from '../../contract/counted.js';
 import type { RunningCounts } from '../../contract/update.js';
 import type { App, AppWindow, Dialogs } from '../../platform/platform.js';
@@ -32,7 +32,6 @@ interface Ending {
 const QUIT: Ending = { message: 'Quit Quorvel?', doing: 'Quitting', button: 'Quit anyway' };
 const CLOSE: Ending = { message: 'Close the window?', doing: 'Closing the window', button: 'Close anyway' };
 const RELOAD: Ending = { message: 'Reload the window?', doing: 'Reloading the window', button: 'Reload anyway' };
-const SIGN_OUT: Ending = { message: 'Sign out?', doing: 'Signing out', button: 'Sign out anyway' };
 
 export type QuitGuard = ReturnType<typeof installQuitGuard>;
 
@@ -131,7 +130,5 @@ export function installQuitGuard(options: {
     mayClose: (window: AppWindow) => mayEnd(window, CLOSE),
     /** Whether its page may be loaded anew. The question can say what for. */
     mayReload: (window: AppWindow, message = RELOAD.message) => mayEnd(window, { ...RELOAD, message }),
-    /** Whether the user may sign out, which closes it. */
-    maySignOut: (window: AppWindow) => mayEnd(window, SIGN_OUT),
   };
 }

@@ -51,14 +51,11 @@ export function createSessionController(options: {
     await Promise.all([windows.closeMainWindow(), workbench.closeWorkbench()]);
   }
 
-  /** The last person's connections are gone before the workbench opens, if the server says in time who this is. */
   async function enterAnew(origin: string): Promise<void> {
-    inside = true;
     options.onSignedIn();
     owner.signedInAnew();
     if (settings.get('signedIn') !== true) settings.set({ signedIn: true });
-    await owner.isKnown();
-    if (inside) await openWorkbenchFor(origin);
+    await openWorkbenchFor(origin);
   }
 
   async function openWorkbenchFor(origin: string): Promise<void> {
