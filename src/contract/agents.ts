@@ -1,4 +1,4 @@
-import { push, request, text } from './channel.js';
+import { request, text } from './channel.js';
 
 export type SessionStatus = 'working' | 'needs_attention' | 'idle' | 'done' | 'error';
 
@@ -58,8 +58,6 @@ export type WorkspaceSessions = LocalSessionList<WorkspaceSession>;
 
 export const agents = {
   agentSessions: request('agents:sessions').as<() => WorkspaceSessions>(),
-  /** An agent has asked the user something, has failed or has ended. */
-  onAgentNews: push('agents:news').of<void>(),
   /** The agent's last reply in a session; null when there is none, or its tool keeps no transcript. */
   agentLastMessage: request('agents:last-message', text).as<(uuid: string) => string | null>(),
   /** Where agents work on a task whose project has no code folder; made when missing. */

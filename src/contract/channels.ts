@@ -52,7 +52,6 @@ export const qv = {
   projectFolders: folders.projectFolders,
   removeProjectFolder: folders.removeProjectFolder,
   agentSessions: agents.agentSessions,
-  onAgentNews: agents.onAgentNews,
   agentLastMessage: agents.agentLastMessage,
   agentTaskFolder: agents.agentTaskFolder,
   agentTaskSession: agents.agentTaskSession,

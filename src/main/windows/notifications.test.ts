@@ -24,7 +24,6 @@ const create = () =>
     notify: notice => void notices.push(notice),
     getWindow: () => window && asWindow(window),
     listSessions: () => ({ sessions }),
-    push: async channel => void did.push(channel),
   });
 
 beforeEach(() => {
@@ -71,26 +70,22 @@ test.each([
 const ATTENTION = 'Agent needs your attention';
 const FINISHED = 'Agent finished';
 
-/** What each look finds, with the time of the phase; nothing when the session is not listed. And how often the page is told. */
-test.each<[looks: string, titles: string[], told: number]>([
-  ['working@1 needs_attention@2 needs_attention@2 working@3 done@4', [ATTENTION, FINISHED], 2],
-  ['needs_attention@1 needs_attention@3 needs_attention@3', [ATTENTION], 1],
-  ['error@1 error@3 working@4', [], 1],
-  ['idle@1 done@2', [], 1],
-  ['needs_attention@1 done@2', [], 1],
-  [' needs_attention@1', [ATTENTION], 1],
-  [' done@1', [], 1],
-  ['needs_attention@1  needs_attention@1', [ATTENTION], 1],
-])('a session that goes %s', (looks, titles, told) => {
+/** What each look finds; nothing when the session is not listed. */
+test.each<[looks: string, titles: string[]]>([
+  ['working needs_attention needs_attention working done', [ATTENTION, FINISHED]],
+  ['error working', []],
+  ['idle done', []],
+  ['needs_attention done', []],
+  [' needs_attention', [ATTENTION]],
+  [' done', []],
+  ['needs_attention  needs_attention', [ATTENTION]],
+])('a session that goes %s', (looks, titles) => {
   const { pollAgents } = create();
-  for (const look of looks.split(' ')) {
-    const [status, since] = look.split('@');
-    const found = { uuid: 'a', status: status as SessionStatus, phaseSince: Number(since), taskRef: 'APP-7' };
-    sessions = look ? [localSession(found)] : [];
+  for (const status of looks.split(' ')) {
+    sessions = status ? [localSession({ uuid: 'a', status: status as SessionStatus, taskRef: 'APP-7' })] : [];
     pollAgents();
   }
   expect(notices.map(n => [n.title, n.body])).toEqual(titles.map(title => [title, 'APP-7']));
-  expect(did).toEqual(Array(told).fill('agents:news'));
 });
 
 test('the first look after a start is quiet, and nobody looks while there is no workbench', () => {
@@ -111,13 +106,4 @@ test('the first look after a start is quiet, and nobody looks while there is no 
   window = open;
   notifications.pollAgents();
   expect(notices.map(n => n.title)).toEqual([FINISHED]);
-});
-
-test("a click on an agent's notice tells the page in which process the agent runs", async () => {
-  const { pollAgents } = create();
-  pollAgents();
-  sessions = [localSession({ status: 'needs_attention', pid: 10 })];
-  pollAgents();
-  notices[0]!.onClick!();
-  await expect.poll(() => did).toContainEqual(['notify:open', { view: 'agents', pid: 10 }]);
 });

@@ -1,6 +1,5 @@
 // Desktop notifications. They come from here and not from the page, for only here is known whether the user sees the workbench.
-import { sessionMoment, type SessionStatus, type SessionSummary } from '../../contract/agents.js';
-import type { Push } from '../../contract/channels.js';
+import type { SessionStatus, SessionSummary } from '../../contract/agents.js';
 import type { NotificationTarget } from '../../contract/notify.js';
 import { cut } from '../../contract/text.js';
 import type { AppWindow, System } from '../../platform/platform.js';
@@ -11,20 +10,14 @@ export const AGENT_POLL_MS = 5000;
 const MAX_TITLE_CHARS = 120;
 const MAX_BODY_CHARS = 240;
 
-/** An agent that comes into one of these is news. */
-const NEWS_STATUSES: readonly SessionStatus[] = ['needs_attention', 'error', 'done'];
-
 /** What is read of an agent's session. */
-export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'phaseSince' | 'title' | 'taskRef' | 'cli' | 'pid'>;
+export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'title' | 'taskRef' | 'cli'>;
 
-const isNews = (session: TrackedSession, before: TrackedSession | undefined): boolean =>
-  NEWS_STATUSES.includes(session.status) && (!before || sessionMoment(before) !== sessionMoment(session));
-
-/** Null for news that the inbox alone tells. */
-function noticeOf({ status, title, taskRef, cli }: TrackedSession, before: TrackedSession | undefined) {
-  const body = title || taskRef || cli || 'Agent';
-  if (status === 'needs_attention') return { title: 'Agent needs your attention', body };
-  return status === 'done' && before?.status === 'working' ? { title: 'Agent finished', body } : null;
+/** Undefined for a change of status that nobody has to hear of. */
+function titleOf(status: SessionStatus, before: SessionStatus | undefined): string | undefined {
+  if (status === before) return undefined;
+  if (status === 'needs_attention') return 'Agent needs your attention';
+  return status === 'done' && before === 'working' ? 'Agent finished' : undefined;
 }
 
 async function reveal(window: AppWindow, target: NotificationTarget): Promise<void> {
@@ -40,11 +33,10 @@ export function createNotifications(options: {
   notify: System['notify'];
   getWindow: () => AppWindow | null;
   listSessions: () => { sessions: readonly TrackedSession[] };
-  push: Push;
 }) {
   const { settings, getWindow } = options;
   /** The sessions as the last look found them; null before the first one, at which nothing is news. */
-  let seen: ReadonlyMap<string, TrackedSession> | null = null;
+  let seen: ReadonlyMap<string, SessionStatus> | null = null;
   let timer: NodeJS.Timeout | undefined;
 
   const isEnabled = () => settings.get(SETTING_KEY) !== false;
@@ -67,13 +59,12 @@ export function createNotifications(options: {
     try {
       const { sessions } = options.listSessions();
       const before = seen;
-      seen = new Map(sessions.map(session => [session.uuid, session]));
-      const news = before ? sessions.filter(session => isNews(session, before.get(session.uuid))) : [];
-      for (const session of news) {
-        const notice = noticeOf(session, before?.get(session.uuid));
-        if (notice) show({ ...notice, target: { view: 'agents', pid: session.pid } });
+      seen = new Map(sessions.map(({ uuid, status }) => [uuid, status]));
+      if (!before) return;
+      for (const { uuid, status, title: name, taskRef, cli } of sessions) {
+        const title = titleOf(status, before.get(uuid));
+        if (title) show({ title, body: name || taskRef || cli || 'Agent', target: { view: 'agents' } });
       }
-      if (news.length > 0) void options.push('agents:news', undefined);
     } catch (e) {
       console.warn('[notifications] agent poll failed', e);
     }

@@ -207,7 +207,7 @@ test('a session names its task and comes back when its status changes or it asks
   const opened = session({ uuid: 'opened', title: null, tokensOutput: 0 });
   const other = session({ uuid: 'x', taskRef: 'X-1', repo: 'shop' });
   world.sessions = [session({ taskRef: 'v-4', resumeId: 'r' }), other, old, opened];
-  const { push, useInbox, newsIn } = await start();
+  const { useInbox, newsIn } = await start();
   const rows = () => useInbox.getState().items.filter(({ source }) => source === 'agent');
   expect(rows()).toMatchObject([
     {
@@ -222,9 +222,7 @@ test('a session names its task and comes back when its status changes or it asks
   expect(rows()[0]).toMatchObject({ attention: true, resume: { fork: true } });
   // It was answered, has worked and asks again, all since the last look.
   world.sessions[0]!.phaseSince = Date.now();
-  push('agents:news', undefined);
-  expect(await newsIn(0)).toEqual(['Agent needs you: V-4 Map']);
-  push('agents:news', undefined);
+  expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);
   expect(await newsIn(1)).toEqual([]);
 });
 
@@ -242,15 +240,14 @@ test('the row of a session that has gone on elsewhere knows whether it works the
 });
 
 test('a session on a task that was created a moment ago names it too, while the other server is silent', async () => {
-  const { push, useInbox } = await start();
+  const { useInbox, newsIn } = await start();
   world.v4.silent = true;
   tellOfChange({ source: 'v4' });
   const created = { ...world.qd.task, id: 5, uniq_id: 'new', case_no: 5, title: 'Greet' };
   world.qd.task = created;
   tellOfChange({ taskId: 5 });
   world.sessions = [session({ taskRef: 'new', status: 'needs_attention' })];
-  push('agents:news', undefined);
-  await vi.advanceTimersByTimeAsync(10);
+  await newsIn(0.5);
   const rows = useInbox.getState().items.filter(({ source }) => source === 'agent');
   expect(rows).toMatchObject([{ title: 'Agent needs you: D-5 Greet', body: 'Claude Code', task: { taskId: 5 } }]);
 });

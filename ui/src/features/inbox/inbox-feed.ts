@@ -94,7 +94,6 @@ export function startInboxFeed(signal: AbortSignal): void {
       if (isComment) countOwnComment(source, taskId);
     }),
     window.qv.onAgentActivity(feedAgentActivity),
-    window.qv.onAgentNews(() => void claimed.then(pollSessions).catch(markFailing)),
     ...SOURCES.map(source => poll(() => pollTasks(source), MY_TASKS_POLL_MS)),
     poll(pollSessions, SESSION_POLL_MS),
     poll(pollQa, QA_POLL_MS),

@@ -6,7 +6,7 @@ import { liveResumeTarget, resumeSession } from '../../shared/agents/agent-sessi
 import type { InboxItem } from '../../stores/inbox.js';
 import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { openAgent, openInboxItem } from './open-inbox-item.js';
+import { openInboxItem } from './open-inbox-item.js';
 
 let tabId: string;
 beforeAll(async () => {
@@ -34,9 +34,7 @@ test('the row of an agent leads to the terminal tab that has its session open, a
   expect(opened({ status: 'done' })).toEqual(['agents', false]);
 });
 
-test('a notification leads there too, and so does the session of an agent that waits for the user', () => {
-  expect(ledTo(() => openAgent(10))).toEqual([tabId, undefined]);
-  expect(ledTo(() => openAgent(null))).toEqual(['agents', undefined]);
+test('the session of an agent that waits for the user leads there too', () => {
   const resumed = (status: string, pid: number) => ledTo(() => resumeSession(session({ status, pid })));
   expect(resumed('needs_attention', 10)).toEqual([tabId, undefined]);
   expect(resumed('needs_attention', 11)).toEqual(['home', true]);

@@ -17,8 +17,8 @@ export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
 }
 
 /** What an agent asks stands in the terminal tab that has its session open, and not in a copy beside the Agent Board. */
-export function openAgent(pid: unknown, resume?: InboxItem['resume']): void {
-  if (!showProcess(pid)) openAgentSession({ resume });
+function openAgent({ resume }: InboxItem): void {
+  if (!showProcess(resume?.pid)) openAgentSession({ resume });
 }
 
 /** Marks the row read and opens what it points at. */
@@ -29,6 +29,6 @@ export function openInboxItem(item: InboxItem): void {
 
   if (chatId) openHomeChat(chatId);
   else if (wiki) openWikiPageTab({ id: wiki.docId, title: wiki.title }, sourceOf(wiki));
-  else if (source === 'agent' || !task) openAgent(item.resume?.pid, item.resume);
+  else if (source === 'agent' || !task) openAgent(item);
   else openInboxTask(task);
 }

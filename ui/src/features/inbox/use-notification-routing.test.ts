@@ -32,6 +32,13 @@ test('a finished reply asks for a notification that leads back to its chat, unle
 
 const task = { taskId: 4, key: 'D-4', title: 'Login', source: 'v4' } as const;
 
+test("an agent's notification opens the Agent Board", () => {
+  const { unmount } = renderHook(useNotificationRouting);
+  push('notify:open', { view: 'agents' });
+  expect(useWorkbench.getState().activeTabId).toBe('agents');
+  unmount();
+});
+
 test.each<[string, Partial<InboxEvent>, object]>([
   ['a task', { task }, { kind: 'task', title: 'Login', params: { taskId: 4, source: 'v4' } }],
   ['a handoff', { task, wiki: { docId: 9, title: 'Handoff', source: 'v4' } }, { params: { docId: 9, source: 'v4' } }],

@@ -6,7 +6,7 @@ import { openHomeChat } from '../../stores/chat/home-chat.js';
 import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { onFinishedReply, type FinishedReply } from './finished-reply.js';
-import { openAgent, openInboxItem } from './open-inbox-item.js';
+import { openInboxItem } from './open-inbox-item.js';
 
 /** The main process decides whether it is shown: only it knows if the window has the focus. */
 function notifyOfReply({ chatId, chatTitle, failure }: FinishedReply): void {
@@ -16,12 +16,13 @@ function notifyOfReply({ chatId, chatTitle, failure }: FinishedReply): void {
   window.qv.notify.show({ ...texts, target: { view: 'home', chatId } }).catch(() => {});
 }
 
-function openTarget({ view, itemId, chatId, pid }: NotificationTarget): void {
-  if (view === 'agents') return openAgent(pid);
+function openTarget({ view, itemId, chatId }: NotificationTarget): void {
+  const { openTab } = useWorkbench.getState();
+  if (view === 'agents') return void openTab({ kind: 'agents' });
   if (view !== 'inbox') return openHomeChat(textOf(chatId));
   const item = useInbox.getState().items.find(({ id }) => id === itemId);
   if (item) openInboxItem(item);
-  else useWorkbench.getState().openTab({ kind: 'inbox' });
+  else openTab({ kind: 'inbox' });
 }
 
 export function useNotificationRouting(): void {
