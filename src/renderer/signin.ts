@@ -28,7 +28,6 @@ function showMessage(text: string | null, isError: boolean): void {
 function editServer(): void {
   element('server-summary').hidden = true;
   serverForm.hidden = false;
-  serverField.after(message); // under the field, so that a message does not move it
   serverField.value = typed(state?.serverOrigin);
   serverField.focus();
   serverField.select();

@@ -16,6 +16,7 @@ const readyBox = (version: string): Box => ({
   message: `Quorvel ${version} is ready to install.`,
   detail: 'Restart the app to finish updating, or it will update the next time you quit.',
   buttons: ['Restart now', 'Later'],
+  defaultId: RESTART_BUTTON,
 });
 
 /** What the user reads after asking for updates, where no workbench can show it. */
