@@ -155,7 +155,7 @@ test('a task or a session to resume opens the details pane; taking it away leave
   expect(state()).toMatchObject({ rightCollapsed: false, quickTask: null });
 });
 
-test('a session goes on in the program that the details pane has started for it, and gets a new one only after that has ended', async () => {
+test('a session goes on in the program that the details pane has started for it, and shows its last screen once that has ended', async () => {
   const state = await load();
   const { ensureTerminalSession, hasTerminalSession } = await import('./terminal-sessions.js');
   const tool = { toolId: 'claude', cli: 'claude-code' };
@@ -172,7 +172,8 @@ test('a session goes on in the program that the details pane has started for it,
 
   bridge.push('term:exit', { id: 1, exitCode: 0 });
   state().setResumeTarget(atRest);
-  expect(hasTerminalSession('resume:a')).toBe(false);
+  expect(state().resumeTarget).toMatchObject({ fork: false, sessionKey: 'resume:a' });
+  expect(hasTerminalSession('resume:a')).toBe(true);
   state().setResumeTarget(atWork);
   expect(state().resumeTarget).toMatchObject({ fork: true, sessionKey: 'resume:a:fork' });
 

@@ -8,7 +8,7 @@ import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
-import { isTerminalRunning, killTabTerminalSessions, killTerminalSession, terminalOfProcess } from './terminal-sessions.js';
+import { isTerminalRunning, killTabTerminalSessions, terminalOfProcess } from './terminal-sessions.js';
 
 /** An agent's session that the context pane goes on with in a terminal. */
 export interface ResumeTarget {
@@ -45,9 +45,7 @@ function resumed(target: ResumeTarget): ResumedSession {
     const sessionKey = resumeKey(uuid, fork);
     if (isTerminalRunning(sessionKey)) return { ...target, fork, sessionKey };
   }
-  const sessionKey = resumeKey(uuid, target.fork);
-  killTerminalSession(sessionKey); // the last screen of an ended program would take the place of a new one
-  return { ...target, sessionKey };
+  return { ...target, sessionKey: resumeKey(uuid, target.fork) };
 }
 
 /** A session that is resumed from them runs beside them. */

@@ -1,18 +1,14 @@
-import { useState } from 'react';
 import { GitFork, X } from 'lucide-react';
 import { TerminalView } from '../../features/terminal/TerminalView.js';
 import { ExactText } from '../../kit/exact-text.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
-import { hasTerminalSession, killTerminalSession } from '../../stores/terminal-sessions.js';
+import { killTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench, type ResumedSession } from '../../stores/workbench.js';
 
 /** Goes on with an agent's session in a terminal. Leaving the pane in any other way than by its button lets it run. */
 export function ResumePane({ target }: { target: ResumedSession }) {
   const { resumeId, toolId, cwd, title, fork, sessionKey } = target;
-  const [chosen, setChosen] = useState({ target, starts: 0 });
-  // A session that is chosen again after its program has ended gets a new one.
-  if (chosen.target !== target) setChosen({ target, starts: chosen.starts + (hasTerminalSession(sessionKey) ? 0 : 1) });
   function stop(): void {
     killTerminalSession(sessionKey);
     useWorkbench.getState().setResumeTarget(null);
@@ -39,7 +35,7 @@ export function ResumePane({ target }: { target: ResumedSession }) {
       </header>
       <div className="min-h-0 flex-1">
         <TerminalView
-          key={`${sessionKey} ${chosen.starts}`}
+          key={sessionKey}
           tabId={sessionKey}
           toolId={toolId}
           cwd={cwd ?? undefined}
