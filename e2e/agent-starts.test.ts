@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { withShop } from './shop.js';
-import { app, button, choose, desktop, model, openTabs, openTask, page, press, v4, withAgents } from './signed-in.js';
+import { app, button, choose, desktop, model, openTabs, openTask, page, v4, withAgents } from './signed-in.js';
 import { approveUntil, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 480_000 };
@@ -80,8 +80,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   model.on('Hand this task off now', { call: 'quorvel/create_handoff', with: handoff }, { say: 'It is handed on.' });
   await page.getByRole('tab', { name: 'Work #4' }).click();
   await askForHandoff();
-  await page.getByText('Press Enter to send it.').waitFor();
-  await press('Return');
+  await page.getByText('Asked the agent to write the handoff.').waitFor();
   await approveUntilSaid('It is handed on.');
 
   await page.getByText('Ann Lee @ Dev handed ALP-4 to you: Ready for QA').waitFor();

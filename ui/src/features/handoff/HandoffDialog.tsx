@@ -1,5 +1,4 @@
 import { useMemo, useState, type ChangeEvent } from 'react';
-import { flushSync } from 'react-dom';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
 import { searchFor } from '#contract/text.js';
 import { createHandoff } from '../../api/handoffs.js';
@@ -57,10 +56,8 @@ type HandoffText = 'summary' | 'nextStep' | 'openQuestions' | 'branch' | 'pullRe
 
 export interface AskableAgent {
   name: string;
-  /** Puts the text where the user writes to the agent, and leaves it to them to send it. Fails with a sentence for the user. */
-  paste: (text: string) => Promise<void>;
-  /** Brings the user there. */
-  show: () => void;
+  /** Fails with a sentence for the user when the request was not sent. */
+  ask: (request: string) => Promise<void>;
 }
 
 interface HandoffDialogProps {
@@ -146,13 +143,11 @@ function HandoffSheet({ task, agent, returnFocus, onClose }: HandoffSheetProps) 
   async function handOff(): Promise<void> {
     if (!askedAgent) return writeHandoff();
     const { extra } = form;
-    await askedAgent.paste(handoffInstruction({ task, state, person: person ?? undefined, extra, agentName: askedAgent.name }));
-    toast.info('Press Enter to send it.');
+    await askedAgent.ask(handoffInstruction({ task, state, person: person ?? undefined, extra, agentName: askedAgent.name }));
+    toast.success('Asked the agent to write the handoff.');
   }
   async function submit(): Promise<void> {
-    if (!(await send(handOff))) return;
-    flushSync(onClose); // the dialog keeps the focus until it is gone
-    askedAgent?.show();
+    if (await send(handOff)) onClose();
   }
 
   const manualAction = isSending ? 'Handing off...' : 'Hand off';

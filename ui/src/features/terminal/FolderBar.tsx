@@ -49,8 +49,8 @@ export interface FolderBarProps {
   onSplit: (direction: SplitDirection) => void;
   onShare: (target: ShareTarget) => void;
   focusTerminal: () => void;
-  /** The way to the agent in the main pane. */
-  toAgent: Omit<AskableAgent, 'name'>;
+  /** Asks the agent in the main pane. */
+  askAgent: AskableAgent['ask'];
 }
 
 function TaskButton({ taskId, task, source }: Pick<FolderBarProps, 'task' | 'source'> & { taskId: number }) {
@@ -73,11 +73,11 @@ interface ReturnsFocus {
   returnFocus: (event: Event) => void;
 }
 
-interface HandoffButtonProps extends ReturnsFocus, Pick<FolderBarProps, 'toolId' | 'toAgent'> {
+interface HandoffButtonProps extends ReturnsFocus, Pick<FolderBarProps, 'toolId' | 'askAgent'> {
   task: TaskDetail;
 }
 
-function HandoffButton({ toolId, task, toAgent, returnFocus }: HandoffButtonProps) {
+function HandoffButton({ toolId, task, askAgent, returnFocus }: HandoffButtonProps) {
   const [open, setOpen] = useState(false);
   // A shell would run the instruction as a command, so only an agent is asked to write the handoff.
   const agent = useTools()?.agents.find(({ id }) => id === toolId);
@@ -92,7 +92,7 @@ function HandoffButton({ toolId, task, toAgent, returnFocus }: HandoffButtonProp
         open={open}
         onOpenChange={setOpen}
         task={task}
-        agent={agent && { name: agent.name, ...toAgent }}
+        agent={agent && { name: agent.name, ask: askAgent }}
         returnFocus={returnFocus}
       />
     </>
@@ -134,7 +134,7 @@ export function FolderBar({
   onSplit,
   onShare,
   focusTerminal,
-  toAgent,
+  askAgent,
 }: FolderBarProps) {
   const bindings = useBindings();
 
@@ -166,7 +166,7 @@ export function FolderBar({
       </p>
       <div className="-mr-1 flex flex-wrap items-center gap-0.5">
         {taskId !== undefined && <TaskButton taskId={taskId} task={task} source={source} />}
-        {task && <HandoffButton toolId={toolId} task={task} toAgent={toAgent} returnFocus={returnFocus} />}
+        {task && <HandoffButton toolId={toolId} task={task} askAgent={askAgent} returnFocus={returnFocus} />}
         {task ? (
           <SendMenu onShare={onShare} returnFocus={returnFocus} />
         ) : (

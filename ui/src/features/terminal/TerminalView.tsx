@@ -14,7 +14,7 @@ import { bindingText } from '../../shared/shortcuts/binding.js';
 import { useBindings } from '../../shared/shortcuts/user-bindings.js';
 import { killTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { pasteRequest } from './ask-agent.js';
+import { askAgent } from './ask-agent.js';
 import { FolderBar } from './FolderBar.js';
 import type { PaneCommand } from './key-filter.js';
 import { nearestPane } from './nearest-pane.js';
@@ -129,12 +129,6 @@ export function TerminalView(props: TerminalViewProps) {
   const share = (paneId: string, target: ShareTarget) =>
     void shareOutput(target, handles.get(paneId)?.read(), nameOf(paneId), task);
 
-  function showAgent(): void {
-    const { activeTabId, splitTabId, activateTab } = useWorkbench.getState();
-    if (tabId !== activeTabId && tabId !== splitTabId) activateTab(tabId);
-    focusPane(MAIN_PANE);
-  }
-
   function renderPane({ id, cwd: ownFolder }: PaneLeaf) {
     const main = id === MAIN_PANE;
     return (
@@ -183,10 +177,7 @@ export function TerminalView(props: TerminalViewProps) {
           onSplit={direction => split(focusedPane, direction)}
           onShare={target => share(handles.has(focusedPane) ? focusedPane : MAIN_PANE, target)}
           focusTerminal={() => focusPane(focusedPane)}
-          toAgent={{
-            paste: text => pasteRequest(text, { sessionKey: tabId, cwd, pane: handles.get(MAIN_PANE) }),
-            show: showAgent,
-          }}
+          askAgent={request => askAgent(request, { sessionKey: tabId, cwd, pane: handles.get(MAIN_PANE) })}
         />
       )}
       <div className="min-h-0 flex-1">
