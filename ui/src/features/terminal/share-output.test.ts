@@ -64,23 +64,6 @@ test('a second save to the wiki is refused while one runs, and nothing is made w
   expect(api.mock.calls.filter(([request]) => request.method !== 'GET')).toEqual([]);
 });
 
-test('a second click adds no second comment, and the user is told that the first is under way', async () => {
-  const sent: unknown[] = [];
-  fakeQv({
-    'api:request'({ method }) {
-      sent.push(method);
-      return { ok: true, status: 200, data: { success: true, data: { id: 1 } } };
-    },
-  });
-  const first = shareOutput('comment', outputOf('a'), 'Bash', task);
-  expect(toast.getToasts().at(-1)).toMatchObject({ type: 'loading', title: 'Adding the output to ALP-4...' });
-  await shareOutput('comment', outputOf('a'), 'Bash', task);
-  expect(lastToast()).toBe('Output is already being added to ALP-4. Try again when it finishes.');
-  await first;
-  expect(toast.getToasts().some(shown => 'type' in shown && shown.type === 'loading')).toBe(false);
-  expect(sent.filter(method => method === 'POST')).toHaveLength(1);
-});
-
 test('the note of a revert names twenty files', () => {
   const files = Array.from({ length: 250 }, (_, i) => ({ path: `f${i}`, status: 'M' }));
   const note = revertNote({ n: 2, at: '2026-01-01T10:00:00Z', label: 'Saved' }, { restored: 249, removed: 1, undo: 3 }, files);

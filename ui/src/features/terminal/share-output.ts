@@ -71,45 +71,34 @@ async function saveOutputToWiki(task: TaskDetail, name: string, text: string) {
   return { id, title, created: true };
 }
 
-type TaskTarget = Exclude<ShareTarget, 'chat'>;
+/** By server and task. A second save beside the first would make a second page. */
+const savingWikiTasks = new Set<string>();
 
-/** What the user is told while the output is on its way, and when they send more of it meanwhile. */
-const PROGRESS: Record<TaskTarget, { during: (key: string) => string; refusal: (key: string) => string }> = {
-  comment: {
-    during: key => `Adding the output to ${key}...`,
-    refusal: key => `Output is already being added to ${key}. Try again when it finishes.`,
-  },
-  wiki: {
-    during: key => `Saving the output to the ${key} wiki page...`,
-    refusal: key => `Output is already being saved to the ${key} wiki page. Try again when it finishes.`,
-  },
-};
+async function wikiSaveOnce(task: TaskDetail, name: string, text: string) {
+  const saving = `${task.source} ${task.id}`;
+  if (savingWikiTasks.has(saving))
+    throw new Error(`Output is already being saved to the ${taskKeyOf(task)} wiki page. Try again when it finishes.`);
+  savingWikiTasks.add(saving);
+  try {
+    return await saveOutputToWiki(task, name, text);
+  } finally {
+    savingWikiTasks.delete(saving);
+  }
+}
 
-/** By target, server and task. A second click on a slow server would add the text again, or make a second page. */
-const underWay = new Set<string>();
-
-async function sendToTask(target: TaskTarget, task: TaskDetail, name: string, text: string): Promise<void> {
-  const key = taskKeyOf(task);
-  const { during, refusal } = PROGRESS[target];
-  const sending = `${target} ${task.source} ${task.id}`;
-  if (underWay.has(sending)) return void toast.error(refusal(key));
-  underWay.add(sending);
-  const told = toast.loading(during(key));
+async function sendToTask(target: 'comment' | 'wiki', task: TaskDetail, name: string, text: string): Promise<void> {
   try {
     if (target === 'comment') {
       await addOutputComment(task, name, text);
-      toast.success(`Added to ${key} as a comment.`, { id: told });
+      toast.success(`Added to ${taskKeyOf(task)} as a comment.`);
     } else {
-      const page = await saveOutputToWiki(task, name, text);
+      const page = await wikiSaveOnce(task, name, text);
       toast.success(`${page.created ? 'Created' : 'Updated'} the wiki page "${page.title}".`, {
-        id: told,
         action: { label: 'Open', onClick: () => openWikiPageTab(page, task.source) },
       });
     }
   } catch (e) {
-    toast.error(sentenceOf(e) || 'Could not save the output to the task.', { id: told });
-  } finally {
-    underWay.delete(sending);
+    toast.error(sentenceOf(e) || 'Could not save the output to the task.');
   }
 }
 
