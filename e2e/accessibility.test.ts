@@ -43,7 +43,14 @@ const SCREENS: [string, Screen][] = [
   ['terminal', { kind: 'terminal', act: () => page.locator('.xterm :focus').waitFor({ state: 'attached' }) }],
   ['web', { kind: 'web', params: { path: '/' } }],
   // Its failure also shows a toast, which Tab has to get past.
-  ['preview', { kind: 'preview', params: { mode: 'web', url: 'http://localhost:2/' }, act: () => button('Try again').waitFor() }],
+  [
+    'preview',
+    {
+      kind: 'preview',
+      params: { mode: 'web', url: 'http://localhost:2/' },
+      act: () => page.getByText('Could not load the preview').waitFor(),
+    },
+  ],
   ['spreadsheet', { kind: 'tasks', act: showShortSpreadsheet }],
   ['bulk bar', { kind: 'tasks', act: () => page.getByRole('checkbox', { name: 'Select all in Backlog' }).click() }],
   ['details', { kind: 'board', act: () => page.getByText('Totals are off by a cent').first().click() }],

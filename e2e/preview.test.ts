@@ -118,7 +118,7 @@ test('a preview that is not in sight asks its user nothing and opens no print di
 
 test('an agent is told when the dev server is down, and goes on in the same tab once it is up', async () => {
   expect(await say('open', { url: 'http://127.0.0.1:2/' })).toMatch(/^Could not load .*: ERR_\w+\. Is the dev server running\?$/);
-  await page.getByText('This page could not be loaded').waitFor();
+  await page.getByText('Could not load the preview').waitFor();
   const address = page.getByRole('textbox', { name: 'Dev server address' });
   await address.fill('localhost:51');
   await address.dispatchEvent('focusout'); // as when the user turns to another window
@@ -275,16 +275,16 @@ test('a picked element is not clicked, and goes to the task or into a new one wi
   expect(screenshots()).toHaveLength(2);
 });
 
-test('a restored preview whose server is down says so once somebody looks at it', async () => {
+test('a restored preview whose server is down says so, and again when it is reloaded', async () => {
   const tabs = [
     { id: 'home', kind: 'home', title: 'Home' },
     { id: 'preview-1', kind: 'preview', title: 'Old preview', params: { url: 'http://127.0.0.1:2/' } },
   ];
   await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'home' }, version: 0 }) });
-  await page.getByText('This page could not be loaded').waitFor({ state: 'attached' });
   const notice = page.getByText('Could not load the preview');
+  await notice.waitFor();
   await page.getByRole('tab', { name: 'Old preview' }).click();
-  expect(await notice.count()).toBe(0);
-  await button('Try again').click();
+  await notice.waitFor({ state: 'detached' });
+  await button('Reload').click();
   await notice.waitFor();
 });

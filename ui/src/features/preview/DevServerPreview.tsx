@@ -57,9 +57,7 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
     },
     onFailed({ url: address, name }) {
       show(address);
-      // The tab says it too. At a start, each restored preview would greet the user with a notice of its own.
-      const isInSight = !page.view.current?.closest('[data-unseen]');
-      if (isInSight) toast.error(`Could not load the preview: ${name}. Is the dev server running?`, { id: tabId });
+      toast.error(`Could not load the preview: ${name}. Is the dev server running?`, { id: tabId });
     },
   });
   const picker = useElementPicker(page.view);

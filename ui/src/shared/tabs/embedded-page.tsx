@@ -1,10 +1,8 @@
 // What the tabs that show a web page have in common: the <qv-view> element, its events and the buttons for its history.
 import { useEffect, useEffectEvent, useRef, useState, type ComponentProps } from 'react';
-import { ArrowLeft, ArrowRight, ExternalLink, RotateCw, Unplug } from 'lucide-react';
+import { ArrowLeft, ArrowRight, ExternalLink, RotateCw } from 'lucide-react';
 import type { ViewElement, ViewEvents } from '#contract/view.js';
-import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
-import { EmptyState } from '../../kit/empty-state.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
@@ -14,7 +12,7 @@ import { openExternal } from './open-external.js';
 declare module 'react' {
   namespace JSX {
     interface IntrinsicElements {
-      'qv-view': { ref: RefObject<ViewElement | null>; src: string; partition: string; className: string; inert: boolean };
+      'qv-view': { ref: RefObject<ViewElement | null>; src: string; partition: string; className: string };
     }
   }
 }
@@ -39,13 +37,11 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
   const attached = useRef(false);
   const [blank, setBlank] = useState(true);
   const [ready, setReady] = useState(false);
-  const [failure, setFailure] = useState<LoadFailure | null>(null);
   /** The browser goes on trying to load a page that failed, and nobody wants to hear of each attempt. */
   const toldFailure = useRef<string>(null);
 
   const navigated = useEffectEvent(({ url }: ViewEvents['navigated']) => {
     setBlank(false);
-    setFailure(null);
     toldFailure.current = null;
     options.onNavigated(url);
   });
@@ -55,7 +51,7 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
   });
   const failed = useEffectEvent((error: LoadFailure) => {
     if (!error.mainFrame || error.aborted) return;
-    setFailure(error);
+    setBlank(false);
     if (toldFailure.current === error.url) return;
     toldFailure.current = error.url;
     options.onFailed(error);
@@ -81,7 +77,7 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
     else toast.error(options.notReady);
   }
 
-  return { view, blank, ready, failure, act };
+  return { view, blank, ready, act };
 }
 
 export const HistoryButtons = ({ page: { ready, act } }: { page: EmbeddedPage }) => (
@@ -103,34 +99,16 @@ export interface EmbeddedPageViewProps extends ComponentProps<'div'> {
   partition: string;
 }
 
-/**
- * Pages count on a white ground. It is covered until the first page comes, or it would glare in the dark theme, and when one
- * failed to load, for the browser's error page says nothing.
- */
-export const EmbeddedPageView = ({
-  page: { view, blank, failure, act },
-  src,
-  partition,
-  className,
-  ...props
-}: EmbeddedPageViewProps) => (
+/** Pages count on a white ground. It is covered until the first page comes, or it would glare in the dark theme. */
+export const EmbeddedPageView = ({ page: { view, blank }, src, partition, className, ...props }: EmbeddedPageViewProps) => (
   <div className={cx('relative', className)} {...props}>
-    <qv-view ref={view} src={src} partition={partition} inert={failure !== null} className="absolute inset-0 bg-white" />
-    {blank && !failure && (
+    <qv-view ref={view} src={src} partition={partition} className="absolute inset-0 bg-white" />
+    {blank && (
       <div className="pointer-events-none absolute inset-0 grid place-items-center bg-background text-muted-foreground">
         <div className="[animation:appear_120ms_500ms_backwards]">
           <Spinner label="Loading the page" className="size-5" />
         </div>
       </div>
-    )}
-    {failure && (
-      <EmptyState
-        className="absolute inset-0 bg-background"
-        icon={<Unplug />}
-        title="This page could not be loaded"
-        hint={<span className="line-clamp-3 font-mono text-sm break-all">{failure.url}</span>}
-        action={<Button onClick={() => act(element => element.reload())}>Try again</Button>}
-      />
     )}
   </div>
 );
