@@ -2,11 +2,22 @@ import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import { cx } from './cx.js';
 import { toneClasses, type Tone } from './tone.js';
 
+/** For a badge that stands out, or stands back, without a colour. */
+const greyLooks = {
+  primary: 'border-transparent bg-primary text-primary-foreground',
+  outline: 'border-border',
+};
+
 export interface BadgeProps extends Omit<ComponentProps<'span'>, 'color'> {
-  tone?: Tone;
+  tone?: Tone | keyof typeof greyLooks;
   /** A colour from data (#rrggbb), in place of a tone. */
   color?: string | undefined;
   icon?: ReactNode;
+}
+
+function lookOf(tone: NonNullable<BadgeProps['tone']>): string {
+  if (tone === 'primary' || tone === 'outline') return greyLooks[tone];
+  return cx(toneClasses[tone].text, toneClasses[tone].tint, 'border-transparent');
 }
 
 export function Badge({ tone = 'muted', color, icon, className, style, children, ...props }: BadgeProps) {
@@ -14,7 +25,7 @@ export function Badge({ tone = 'muted', color, icon, className, style, children,
     <span
       className={cx(
         'my-px inline-flex h-[18px] max-w-full min-w-0 items-center gap-1 rounded-sm border px-1.5 align-top text-xs font-medium whitespace-nowrap [&>.lucide]:size-3',
-        color ? 'tinted' : cx(toneClasses[tone].text, toneClasses[tone].tint, 'border-transparent'),
+        color ? 'tinted' : lookOf(tone),
         className,
       )}
       style={color ? ({ '--tint': color, ...style } as CSSProperties) : style}

@@ -8,10 +8,8 @@ import { InlineError } from '../../kit/inline-error.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { StatTile, StatTiles } from '../../kit/stats.js';
-import { Tick } from '../../kit/tick.js';
 import { ViewHeader } from '../../kit/view.js';
 import { sessionStatusLabels } from '../../shared/format/labels.js';
-import { tickOf } from '../../shared/agents/session-ticks.js';
 import { useStoredChoice } from '../../stores/use-stored-choice.js';
 
 const SCOPES = [
@@ -55,13 +53,7 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
       {value && (
         <StatTiles className="m-3">
           {countLanes(value).map(([lane, count]) => (
-            <StatTile
-              key={lane}
-              icon={<Tick kind={tickOf(lane)} />}
-              label={labelOf(lane)}
-              value={count}
-              className="last:odd:col-span-full"
-            />
+            <StatTile key={lane} label={labelOf(lane)} value={count} className="last:odd:col-span-full" />
           ))}
         </StatTiles>
       )}

@@ -11,20 +11,20 @@ import { TaskTitle } from '../../features/task/TaskTitle.js';
 import { TaskDefectsSection } from '../../features/task/sections/TaskDefectsSection.js';
 import { TaskGitSection } from '../../features/git/TaskGitSection.js';
 import { TaskWikiSection } from '../../features/task/sections/TaskWikiSection.js';
-import { dueSummary } from '../../features/task/task-dates.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { useTask } from '../../features/task/use-task.js';
 import { Badge } from '../../kit/badge.js';
 import { Button } from '../../kit/button.js';
+import { formatDate } from '../../kit/dates.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Skeleton } from '../../kit/skeleton.js';
+import { localDay } from '../../shared/format/dates.js';
 import { openTaskPage } from '../../shared/tabs/open-server-page.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { PriorityBadge, StatusBadge, StoryPointsBadge, TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { useToday } from '../../shared/format/use-today.js';
 
 const { setQuickTask } = useWorkbench.getState();
 
@@ -41,18 +41,14 @@ const QuickViewSkeleton = () => (
 
 function Badges({ task, statuses }: { task: TaskDetail; statuses: readonly TaskStatus[] }) {
   const { status_name, priority, type_short_name, type_name, story_point, due_date } = task;
-  const due = dueSummary(task, useToday());
+  const due = localDay(due_date);
   return (
     <p className="mt-1.5 flex flex-wrap gap-1">
       <StatusBadge name={status_name} color={currentStatus(task, statuses)?.color} />
       <PriorityBadge priority={priority} />
       <TaskTypeBadge shortName={type_short_name} name={type_name} />
       {Boolean(story_point) && <StoryPointsBadge points={story_point} shortName={type_short_name} />}
-      {due_date && (
-        <Badge tone={due.late ? 'danger' : 'muted'} icon={<CalendarDays />}>
-          {due.label}
-        </Badge>
-      )}
+      {due && <Badge icon={<CalendarDays />}>{formatDate(due)}</Badge>}
     </p>
   );
 }
