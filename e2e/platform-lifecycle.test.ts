@@ -123,15 +123,14 @@ test('an interface that is missing is told of, and shows once it is there', asyn
   expect(await failure()).toBe('/index.html');
 });
 
-test('a browser that refuses to start is quoted in the log, and in a box where there is no terminal', async () => {
+test('a browser that refuses to start is quoted in a box where there is no terminal', async () => {
   const browser = join(newFolder(), 'browser');
   const words = '[1:1:0101/1.1:FATAL:zygote_host.cc:128] No usable sandbox!\n#0 0x55 base::debug';
   await writeFile(browser, `#!/bin/sh\necho '${words}' >&2\nexit 1\n`, { mode: 0o755 });
   const whole = await TestApp.prepare({ env: { QV_BROWSER: browser } });
   onTestFinished(() => whole.stop());
   expect((await whole.launchAgain()).code).toBe(1);
-  for (const said of [await whole.asked('zenity'), await readFile(join(whole.dataDir, 'logs/main.log'), 'utf8')])
-    expect(said.replaceAll('\n', ' ')).toContain('It said: "No usable sandbox!"'); // the box wraps its lines
+  expect((await whole.asked('zenity')).replaceAll('\n', ' ')).toContain('It said: "No usable sandbox!"'); // the box wraps its lines
 });
 
 test('a browser that comes as a snap takes the profile to where it may write, and keeps it there', async () => {

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { sentenceOf } from '../contract/channel.js';
 import { createPlatform } from '../platform/chromium/index.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
-import { logPrinted, openMainLog } from './lifecycle/main-log.js';
+import { openMainLog } from './lifecycle/main-log.js';
 import { tryParse } from './servers/urls.js';
 import type { createSubjects, openMemory } from './subjects.js';
 import { FEED_CONFIG_FILE } from './updates/feed.js';
@@ -48,7 +48,6 @@ const writeMainLog = openMainLog(app.logDir);
 let subjects: ReturnType<typeof createSubjects> | undefined;
 let isUp = false;
 installCrashHandlers({ app, writeMainLog, isUp: () => isUp, getWorkbench: () => subjects?.getWorkbench() ?? null });
-logPrinted(writeMainLog);
 
 const loadSubjects = () => import('./subjects.js');
 let memory: ReturnType<typeof openMemory> | undefined;
@@ -66,7 +65,6 @@ try {
   await app.sayWhyNotStarted(sentenceOf(e));
   process.exit(1);
 }
-writeMainLog('start', `Quorvel ${version}, ${app.browserVersion}, Node.js ${process.versions.node}`);
 await network;
 
 const command = joinsDesktop ? launcher.command : undefined;

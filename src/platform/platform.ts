@@ -24,8 +24,6 @@ export interface Platform {
 export interface App {
   readonly dataDir: string;
   readonly logDir: string;
-  /** The name and version of the browser that draws the windows, once the app has started. */
-  readonly browserVersion: string;
   /**
    * False: exit, as another instance runs and has received our arguments, or as the user wants no second one on this computer.
    * Fails with a sentence for the user.

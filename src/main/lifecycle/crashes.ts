@@ -21,17 +21,15 @@ export function installCrashHandlers({
   now?: () => number;
 }): void {
   let lastCrashReloadAt = 0;
-  // These two have a line of their own in the log, which takes in whatever is printed later.
-  const print = console.error.bind(console);
   // Once nobody reads the output, printing an exception raises the next one, without end.
   process.stderr.on('error', () => {});
   process.on('uncaughtException', e => {
-    print('[main] uncaught exception', e);
+    console.error('[main] uncaught exception', e);
     writeMainLog('uncaughtException', describeError(e));
     if (!isUp()) process.exit(1); // an app without windows would only keep others from starting
   });
   process.on('unhandledRejection', e => {
-    print('[main] unhandled rejection', e);
+    console.error('[main] unhandled rejection', e);
     writeMainLog('unhandledRejection', describeError(e));
   });
   app.onChildGone(({ type, reason, exitCode }) => writeMainLog('child-process-gone', `${type} ${reason} exitCode=${exitCode}`));

@@ -92,7 +92,6 @@ export function createUpdater(options: {
   async function check(): Promise<UpdateCheck> {
     if (!source) return { result: 'dev', version: installed };
     if (underWay()) return { result: 'updating', version: state.version! };
-    cancelRetry();
     try {
       looking ??= look(source).finally(() => {
         looking = null;
@@ -107,6 +106,7 @@ export function createUpdater(options: {
   }
 
   async function checkNow(): Promise<UpdateCheck> {
+    cancelRetry();
     const answer = await check();
     if (answer.result === 'error') {
       cancelRetry();

@@ -61,8 +61,6 @@ export interface Browser {
   appId: string;
   origin: string;
   userAgent: string;
-  /** Such as "Chrome/156.0.8078.159". */
-  version: string;
   /** Told with the exit code of the process for graphics; the browser starts another. */
   gpuGone: Signal<[number]>;
 }
@@ -172,7 +170,7 @@ export async function startBrowser({
   const manifestId = manifestIdOf(name);
   const origin = manifestId.slice(0, -1);
   const setUp = async () => {
-    const [, { userAgent, product }] = await Promise.all([
+    const [, { userAgent }] = await Promise.all([
       pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{}] }),
       pipe.send('Browser.getVersion'),
     ]);
@@ -181,7 +179,7 @@ export async function startBrowser({
     });
     for (const permission of PERMISSIONS)
       pipe.tell('Browser.setPermission', { permission: { name: permission }, setting: 'granted', origin });
-    return { userAgent, version: product };
+    return userAgent;
   };
   const closed = new Promise(resolve => child.once('close', resolve));
   const failed = new Promise<never>((_, reject) => {
@@ -189,9 +187,9 @@ export async function startBrowser({
     child.once('exit', () => reject(new Error('it ended at once')));
   });
   try {
-    const known = await within(START_MS, Promise.race([setUp(), failed]), null);
-    if (!known) throw new Error('it does not answer');
-    return { pipe, process: child, profile, manifestId, appId: appIdOf(manifestId), origin, ...known, gpuGone };
+    const userAgent = await within(START_MS, Promise.race([setUp(), failed]), null);
+    if (!userAgent) throw new Error('it does not answer');
+    return { pipe, process: child, profile, manifestId, appId: appIdOf(manifestId), origin, userAgent, gpuGone };
   } catch (e) {
     child.kill('SIGKILL');
     await within(LAST_WORDS_MS, closed, null);

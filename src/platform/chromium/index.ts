@@ -82,9 +82,6 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
   const app: App = {
     dataDir,
     logDir: join(dataDir, 'logs'),
-    get browserVersion() {
-      return browser?.version ?? '';
-    },
     async start(meanwhile) {
       const takeOver = (argv: string[]) => {
         if (ending.yieldsToNewStart()) return false;
