@@ -6,19 +6,26 @@ import { toast, Toaster } from './toaster.js';
 
 afterEach(cleanup);
 
-const options = Array.from({ length: 20 }, (_, at) => ({ value: `s${at}`, label: `State ${at}` }));
+const options = [{ value: 'open', label: 'Open' }];
+const search = { label: 'Search', onType: () => {}, note: 'Nothing found.' };
 
 test.for([
-  { choices: 2, movesOn: false },
-  { choices: 2, movesOn: true },
-  { choices: 20, movesOn: false },
-  { choices: 20, movesOn: true },
+  { list: 'plain', movesOn: false },
+  { list: 'plain', movesOn: true },
+  { list: 'searched', movesOn: false },
+  { list: 'searched', movesOn: true },
 ])(
-  'a select of $choices takes the focus back after a choice, unless the user moves on ($movesOn)',
-  async ({ choices, movesOn }) => {
+  'a select with a $list list takes the focus back after a choice, unless the user moves on ($movesOn)',
+  async ({ list, movesOn }) => {
     render(
       <>
-        <Select aria-label="State" options={options.slice(0, choices)} value={undefined} onChange={() => {}} />
+        <Select
+          aria-label="State"
+          options={options}
+          value={undefined}
+          onChange={() => {}}
+          {...(list === 'searched' && { search })}
+        />
         <input aria-label="Next step" />
       </>,
     );

@@ -1,6 +1,7 @@
 import { useId, useImperativeHandle, useRef, useState, type ComponentProps, type ReactNode, type Ref } from 'react';
 import { Check } from 'lucide-react';
 import { Select as Radix } from 'radix-ui';
+import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from './command.js';
 import { cx } from './cx.js';
 import { fieldBox, fieldSizes, quietBox } from './field-look.js';
 import { useField } from './field.js';
@@ -8,18 +9,30 @@ import { focusIfLost } from './focus-return.js';
 import { menuBox, menuRow, menuRowStates } from './menu-look.js';
 import { useOpenEditor } from './open-editors.js';
 import { Popover, PopoverAnchor, PopoverContent } from './popover.js';
-import { SearchList, type Option, type SearchListProps } from './search-list.js';
 import { Spinner } from './spinner.js';
 
-export type { Option };
+export interface Option {
+  value: string;
+  /** What typing finds, and shown unless `content` says otherwise. */
+  label: string;
+  content?: ReactNode;
+  disabled?: boolean;
+}
 
-/** From this many choices on, one is found by typing. */
-export const SEARCHED_FROM = 11;
+interface Search {
+  label: string;
+  /** Hears what is typed, and an empty text when the list opens. */
+  onType: (text: string) => void;
+  /** Shown in place of the options when there are none. */
+  note: string | undefined;
+}
 
-type Choices = Pick<SearchListProps, 'options' | 'value' | 'searchPlaceholder' | 'emptyText' | 'onSearch'>;
-
-export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'onChange'>, Choices {
+export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'onChange'> {
+  options: readonly Option[];
+  value: string | undefined;
   onChange: (value: string) => void;
+  /** For options that a server finds. */
+  search?: Search;
   placeholder?: ReactNode;
   /** Stands before the choice and says what it is about: "Group by". */
   prefix?: string;
@@ -38,17 +51,16 @@ function OpenedBy({ button, ref }: { button: HTMLButtonElement; ref?: Ref<HTMLBu
   return null;
 }
 
-interface ListProps extends Choices {
+interface ListProps extends Pick<SelectProps, 'options' | 'value' | 'onChange'> {
   /** The list opens beside this button. */
   button: HTMLButtonElement;
   id: string;
-  onChange: (value: string) => void;
   onClose: () => void;
   /** Returns the focus to the button. */
   onCloseAutoFocus: (event: Event) => void;
 }
 
-const ShortList = ({ button, id, options, value, onChange, onClose, onCloseAutoFocus }: ListProps) => (
+const PlainList = ({ button, id, options, value, onChange, onClose, onCloseAutoFocus }: ListProps) => (
   <Radix.Root open value={value ?? ''} onValueChange={onChange} onOpenChange={next => next || onClose()}>
     <Radix.Trigger asChild>
       <OpenedBy button={button} />
@@ -65,7 +77,8 @@ const ShortList = ({ button, id, options, value, onChange, onClose, onCloseAutoF
           'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
         )}
       >
-        <Radix.Viewport>
+        {/* The box around it scrolls, as this one would do it without a scroll bar. */}
+        <Radix.Viewport className="overflow-visible!">
           {options.map(option => (
             <Radix.Item
               key={option.value}
@@ -88,27 +101,48 @@ const ShortList = ({ button, id, options, value, onChange, onClose, onCloseAutoF
   </Radix.Root>
 );
 
-const LongList = ({ button, id, onChange, onClose, onCloseAutoFocus, ...choices }: ListProps) => (
+const SearchedList = ({
+  search,
+  button,
+  id,
+  options,
+  value,
+  onChange,
+  onClose,
+  onCloseAutoFocus,
+}: ListProps & { search: Search }) => (
   <Popover open modal onOpenChange={next => next || onClose()}>
     <PopoverAnchor virtualRef={{ current: button }} />
     <PopoverContent
       id={id}
-      aria-label={button.ariaLabel ?? choices.searchPlaceholder ?? 'Search'}
+      aria-label={search.label}
       onCloseAutoFocus={onCloseAutoFocus}
       className="w-(--radix-popover-trigger-width) min-w-64"
     >
-      <SearchList
-        {...choices}
-        onChoose={next => {
-          onClose();
-          if (next !== choices.value) onChange(next);
-        }}
-      />
+      <Command label={search.label} defaultValue={value ?? ''} shouldFilter={false}>
+        <CommandInput placeholder={search.label} onValueChange={search.onType} />
+        <CommandEmpty>{search.note}</CommandEmpty>
+        <CommandList className="max-h-72!">
+          {options.map(option => (
+            <CommandItem
+              key={option.value}
+              value={option.value}
+              onSelect={() => {
+                onClose();
+                if (option.value !== value) onChange(option.value);
+              }}
+            >
+              <span className="min-w-0 flex-1 truncate text-left">{option.label}</span>
+              {option.value === value && <Check />}
+            </CommandItem>
+          ))}
+        </CommandList>
+      </Command>
     </PopoverContent>
   </Popover>
 );
 
-/** One of several. A long list can be searched. */
+/** One of several. */
 export function Select({
   options,
   value,
@@ -118,24 +152,32 @@ export function Select({
   size = 'md',
   quiet,
   busy = false,
-  searchPlaceholder,
-  emptyText,
-  onSearch,
+  search,
   className,
   ...props
 }: SelectProps) {
-  /** The list that is open, which stays the same kind when its choices come late. */
-  const [opened, setOpened] = useState<{ by: HTMLButtonElement; List: typeof ShortList } | null>(null);
+  const [opened, setOpened] = useState<{ by: HTMLButtonElement; withKeys: boolean } | null>(null);
   const button = useRef<HTMLButtonElement>(null);
-  const byMouse = useRef(false);
   useOpenEditor(opened !== null);
   const listId = useId();
   const chosen = options.find(option => option.value === value);
-  const isSearched = onSearch !== undefined || options.length >= SEARCHED_FROM;
-  const open = () => {
+  const open = (withKeys: boolean) => {
     if (busy || opened || !button.current) return;
-    setOpened({ by: button.current, List: isSearched ? LongList : ShortList });
-    onSearch?.('');
+    setOpened({ by: button.current, withKeys });
+    search?.onType('');
+  };
+  const list = opened && {
+    button: opened.by,
+    id: listId,
+    options,
+    value,
+    onChange,
+    onClose: () => setOpened(null),
+    // The browser shows a ring after every focus set by script; whoever chose with the mouse needs none.
+    onCloseAutoFocus: (event: Event) => {
+      event.preventDefault();
+      focusIfLost(opened.by, { preventScroll: true, focusVisible: opened.withKeys });
+    },
   };
   return (
     <>
@@ -143,7 +185,7 @@ export function Select({
         ref={button}
         type="button"
         role="combobox"
-        aria-haspopup={isSearched ? 'dialog' : 'listbox'}
+        aria-haspopup={search ? 'dialog' : 'listbox'}
         aria-expanded={opened !== null}
         aria-controls={opened ? listId : undefined}
         aria-disabled={busy || undefined}
@@ -152,15 +194,13 @@ export function Select({
         onPointerDown={event => {
           if (event.button !== 0 || event.ctrlKey || event.pointerType !== 'mouse') return;
           event.preventDefault(); // the list takes the focus
-          byMouse.current = true;
-          open();
+          open(false);
         }}
-        onClick={open}
+        onClick={() => open(false)}
         onKeyDown={event => {
           if (!OPEN_KEYS.includes(event.key)) return;
           event.preventDefault();
-          byMouse.current = false;
-          open();
+          open(true);
         }}
         {...useField()}
         {...props}
@@ -178,24 +218,7 @@ export function Select({
         {busy && <Spinner className="absolute top-[calc(50%-6px)] right-2 size-3 text-muted-foreground" />}
       </button>
       {/* A table holds hundreds of selects, so the list is mounted only while it is open. */}
-      {opened && (
-        <opened.List
-          button={opened.by}
-          id={listId}
-          options={options}
-          value={value}
-          searchPlaceholder={searchPlaceholder}
-          emptyText={emptyText}
-          onSearch={onSearch}
-          onChange={onChange}
-          onClose={() => setOpened(null)}
-          // The browser shows a ring after every focus set by script; whoever chose with the mouse needs none.
-          onCloseAutoFocus={event => {
-            event.preventDefault();
-            focusIfLost(opened.by, { preventScroll: true, focusVisible: !byMouse.current });
-          }}
-        />
-      )}
+      {list && (search ? <SearchedList search={search} {...list} /> : <PlainList {...list} />)}
     </>
   );
 }

@@ -52,7 +52,6 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
         <Select
           aria-label="Assignee"
           placeholder="Assignee"
-          searchPlaceholder="Search people"
           title={assigneeOptions.find(({ value }) => value === filters.assignee)?.label}
           className="w-32"
           value={filters.assignee}

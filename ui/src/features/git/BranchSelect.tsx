@@ -15,7 +15,6 @@ export function BranchSelect({ state: { repo, branches }, value, onChange }: Bra
     <Select
       className="w-full"
       options={[...names].map(name => ({ value: name, label: withVisibleControls(name) }))}
-      searchPlaceholder="Find a branch"
       value={value}
       onChange={onChange}
     />

@@ -99,9 +99,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
       options={people.map(({ id, name }) => ({ value: String(id), label: name }))}
       value={person ? String(person.id) : undefined}
       onChange={value => onChange(people.find(({ id }) => String(id) === value) ?? null)}
-      onSearch={search}
-      searchPlaceholder="Search by name"
-      emptyText={emptyText('Nobody found.')}
+      search={{ label: 'Search by name', onType: search, note: emptyText('Nobody found.') }}
       {...props}
     />
   );

@@ -118,7 +118,6 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       <Select
         aria-label="Assign selected tasks"
         placeholder="Assign to"
-        searchPlaceholder="Search people"
         size="sm"
         className="w-24 @max-[320px]:w-[calc(50%-3px)]"
         disabled={running}

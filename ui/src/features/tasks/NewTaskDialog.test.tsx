@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
@@ -59,10 +59,7 @@ test('Enter chooses a person from a long list; only in a field of the form it cr
   fireEvent.change(title, { target: { value: 'Half a task' } });
 
   fireEvent.click(screen.getByRole('combobox', { name: 'Assignee' }));
-  const search = within(await screen.findByRole('dialog', { name: 'Search' })).getByRole('combobox');
-  fireEvent.change(search, { target: { value: 'Person 12' } });
-  await waitFor(() => expect(screen.getAllByRole('option').map(({ textContent }) => textContent)).toEqual(['Person 12']));
-  fireEvent.keyDown(search, { key: 'Enter' });
+  fireEvent.keyDown(await screen.findByRole('option', { name: 'Person 12' }), { key: 'Enter' });
   await waitFor(() => expect(screen.getByRole('combobox', { name: 'Assignee' }).textContent).toBe('Person 12'));
   expect(created).toEqual([]);
 
