@@ -43,11 +43,12 @@ test('a server that is silent holds back no project of the other, and takes none
   const v4Trouble = (error: string): ApiResult => ({ ok: false, status: 0, error });
   let answerV4!: (answer: ApiResult) => void;
   let v4Answer = new Promise<ApiResult>(resolve => (answerV4 = resolve));
-  const listed = (all: unknown): ApiResult => ({ ok: true, status: 200, data: { success: true, data: { all } } });
+  const all = [{ ...project, uniqId: 'b' }, project];
+  const data = { all, latest: { uniqId: project.uniqId } };
   let v4Listings = 0;
   fakeQv({
     'api:request': ({ source, path }: ApiRequest) => {
-      if (source !== 'v4') return Promise.resolve(listed([project]));
+      if (source !== 'v4') return Promise.resolve({ ok: true, status: 200, data: { success: true, data } });
       if (path.endsWith('/switcher')) v4Listings++;
       return v4Answer;
     },
@@ -55,7 +56,7 @@ test('a server that is silent holds back no project of the other, and takes none
   const state = useWorkbench.getState;
   state().setProject(v4Project);
   const refreshed = refreshProjects();
-  await expect.poll(() => state().projects).toEqual([project]);
+  await expect.poll(() => state().projects).toEqual(all);
   expect(state().unlisted, 'what a list of projects still waits for').toEqual(['v4']);
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000);
   renewProjects();
@@ -67,7 +68,7 @@ test('a server that is silent holds back no project of the other, and takes none
 
   v4Answer = Promise.resolve(v4Trouble(V4_NOT_CONNECTED));
   await refreshProjects(['v4']);
-  expect(state()).toMatchObject({ project, unlisted: [] });
+  expect(state(), 'the latest project takes the place of the one that is gone').toMatchObject({ project, unlisted: [] });
 });
 
 test('an answer without a list is a failure, which takes no project away', async () => {

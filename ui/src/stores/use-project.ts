@@ -29,8 +29,11 @@ let listedAt = 0;
 /** The lists that are under way. */
 const listings = new Map<Source, Promise<void>>();
 
-/** Without a current project the given one becomes it, or else the first, as soon as the desktop server has listed its own. */
-function chooseProject(latest: ProjectSummary | null): void {
+/** The one that was used last on the desktop server. */
+let latest: ProjectSummary | null = null;
+
+/** Without a current project the latest becomes it, or else the first, as soon as the desktop server has listed its own. */
+function chooseProject(): void {
   const { project, projects, unlisted, setProject } = useWorkbench.getState();
   const next = latest ?? projects[0];
   if (!project && next && !unlisted.includes(SOURCE_DESKTOP)) setProject(next);
@@ -42,10 +45,11 @@ function refreshFrom(source: Source): Promise<void> {
   const own: Promise<void> = projectList
     .reload(source)
     .then(
-      ({ projects, latest }) => {
+      listed => {
         if (!isNewest()) return;
-        setProjects(source, projects);
-        if (source === SOURCE_DESKTOP) chooseProject(latest);
+        setProjects(source, listed.projects);
+        if (source === SOURCE_DESKTOP) latest = listed.latest;
+        chooseProject();
       },
       () => {
         if (isNewest()) setUnlisted(source);
@@ -62,7 +66,6 @@ function refreshFrom(source: Source): Promise<void> {
 export async function refreshProjects(servers: readonly Source[] = SOURCES): Promise<void> {
   if (servers === SOURCES) listedAt = Date.now();
   await Promise.all(servers.map(refreshFrom));
-  chooseProject(null);
 }
 
 /** Asks the servers whose projects are missing. One that is slow to answer is not asked twice. */
