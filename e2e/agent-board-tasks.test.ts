@@ -95,7 +95,8 @@ test('a budget is kept, and a report stays when the next one fails', async () =>
   await openBoard('reports');
   const sonnet = page.getByRole('row').filter({ hasText: 'claude-sonnet-5-5' });
   await sonnet.getByRole('spinbutton').fill('0.1');
-  await sonnet.getByRole('spinbutton').blur();
+  await sonnet.getByRole('spinbutton').hover();
+  await page.mouse.wheel(0, 100);
   await sonnet.getByText(/^Over by/).waitFor();
 
   desktop.reply({ ...REPORTS, times: 1 }, 503, { success: false, error: 'Come back later.' });

@@ -50,11 +50,15 @@ test('projects that could not be read at the start come when the list is opened'
   await page.getByRole('option', { name: 'Alpha' }).waitFor();
 });
 
-test('the list says when the projects of v4 are missing because its session has ended', async () => {
+test('the lists of projects say when those of v4 are missing because its session has ended', async () => {
   const page = await app.page('/index.html');
   v4.fail({ path: '/projects/api/projects/switcher' }, 'login');
   await reloadWith(page, { 'qv.workbench': null });
   await page.getByRole('button', { name: /^Alpha/ }).click();
   const list = page.getByRole('dialog', { name: 'Projects' });
   await list.getByText('Your v4 production session ended.').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('s');
+  await page.getByRole('button', { name: 'Code folders' }).click();
+  await page.getByRole('region', { name: 'Code folders' }).getByText('Your v4 production session ended.').waitFor();
 });

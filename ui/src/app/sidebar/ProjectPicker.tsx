@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Check, ChevronsUpDown, Folder, Plus } from 'lucide-react';
 import type { ProjectSummary } from '../../api/projects.js';
-import { isV4, type Source } from '../../api/source.js';
+import { isV4 } from '../../api/source.js';
 import { Badge } from '../../kit/badge.js';
 import {
   Command,
@@ -14,8 +14,8 @@ import {
 } from '../../kit/command.js';
 import { cx } from '../../kit/cx.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
+import { useMissingProjects } from '../../stores/use-missing-projects.js';
 import { renewProjects } from '../../stores/use-project.js';
-import { useV4Session } from '../../stores/v4-session.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { NewProjectDialog } from './NewProjectDialog.js';
 import { sidebarRow } from './SidebarRow.js';
@@ -25,24 +25,16 @@ const v4Badge = <Badge>v4</Badge>;
 /** Servers number their projects on their own. */
 const keyOf = ({ source, uniqId }: ProjectSummary) => `${source} ${uniqId}`;
 
-/** Why the projects of a server are missing. */
-function missingText(source: Source, hasV4Ended: boolean): string {
-  if (!isV4({ source })) return 'Waiting for the desktop server.';
-  return hasV4Ended ? 'Your v4 production session ended.' : 'Waiting for v4 production.';
-}
-
 /** The current project, and with it the server that the screens ask. */
 export function ProjectPicker() {
   const project = useWorkbench(state => state.project);
   const projects = useWorkbench(state => state.projects);
-  const unlisted = useWorkbench(state => state.unlisted);
-  const hasV4Ended = useV4Session(state => state.hasEnded);
+  const missing = useMissingProjects();
   const setProject = useWorkbench(state => state.setProject);
   const [open, setOpen] = useState(false);
   const [creating, setCreating] = useState(false);
   const desktop = projects.filter(p => !isV4(p));
   const v4 = projects.filter(isV4);
-  const missing = unlisted.filter(source => projects.every(listed => listed.source !== source));
   function openOrClose(next: boolean) {
     setOpen(next);
     if (next) renewProjects();
@@ -79,9 +71,9 @@ export function ProjectPicker() {
         <PopoverContent aria-label="Projects" className="w-64">
           <Command label="Search projects" defaultValue={project ? keyOf(project) : ''}>
             <CommandInput placeholder="Search projects" />
-            {missing.map(source => (
-              <p key={source} role="status" className="px-3 pt-2 text-sm text-muted-foreground">
-                {missingText(source, hasV4Ended)}
+            {missing.map(reason => (
+              <p key={reason} role="status" className="px-3 pt-2 text-sm text-muted-foreground">
+                {reason}
               </p>
             ))}
             <CommandEmpty>No project found.</CommandEmpty>

@@ -2,10 +2,12 @@ import { useAnswer } from '../../api/answer.js';
 import { Button } from '../../kit/button.js';
 import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
+import { useMissingProjects } from '../../stores/use-missing-projects.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
 export function CodeFoldersSection() {
   const projects = useWorkbench(state => state.projects);
+  const missing = useMissingProjects();
   const folders = useAnswer(async () => new Map(Object.entries(await window.qv.projectFolders())), []);
   const [, save] = useSaving();
   const choose = (key: string) => save(() => window.qv.chooseProjectFolder(key).then(folders.reload));
@@ -31,6 +33,7 @@ export function CodeFoldersSection() {
           </div>
         );
       })}
+      {projects.length > 0 && missing.map(reason => <SettingsRow key={reason} label={reason} />)}
     </SettingsSection>
   );
 }
