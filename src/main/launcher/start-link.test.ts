@@ -101,6 +101,18 @@ test('the repository is asked for once, and nothing is made before the user agre
   await opened().toContain(`cd '${worktree}' && PATH='${bin}':"$PATH" '${bin}/codex' 'Work on`);
 });
 
+test('every key has its worktree, branch and prompt', async () => {
+  const repo = localRepository({ 'a.txt': 'a' });
+  const { follow, opened } = await setUp([repo.folder, 'Start', 'Start', 'Start']);
+  for (const key of ['3D-12', 'X-7', 'Ä-1']) {
+    const task = { key, title: 'Login', uniq_id: `t-${key}` };
+    server.reply(LOOKUP, 200, { success: true, data: { task, project: { uniq_id: 'p-alpha' } } });
+    await follow('task=t-1');
+    await opened().toContain(`'Work on Quorvel task ${key}. If`);
+    expect(repo.git('-C', `${repo.folder}-worktrees/${key}`, 'branch', '--show-current')).toBe(`qv/${key}-login`);
+  }
+});
+
 test("git's failure is shown", async () => {
   const repo = localRepository({ '.gitattributes': '*.key filter=crypt\n', 'a.key': 'a' });
   repo.git('config', 'filter.crypt.required', 'true');

@@ -15,8 +15,8 @@ import { branchName, ensureWorktree, repoRoot } from './link-worktree.js';
 import { openTerminal } from './user-terminal.js';
 
 const TASK_REF_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
-/** The server's key goes into a folder's name, a branch and a command line. */
-const SAFE_KEY_PATTERN = /^([A-Za-z][A-Za-z0-9]{1,15}-\d+|#\d+)$/;
+/** The server's key, such as "3D-12" or "#12", becomes the name of a folder. */
+const SAFE_KEY_PATTERN = /^[^.\-/\\\p{Cc}][^/\\\p{Cc}]*$/u;
 /** This setting holds the repository that the user has chosen for each project, by the project's uniq id. */
 const REPOS_KEY = 'agentRepos';
 
