@@ -26,6 +26,6 @@ export function writeTranscript(home: string, session: PastSession): void {
   }));
   const folder = join(home, '.claude/projects', cwd.replaceAll(/\W/g, '-'));
   mkdirSync(folder, { recursive: true });
-  const lines = [...answers, { type: 'ai-title', aiTitle: title }].map(record => `${JSON.stringify(record)}\n`);
+  const lines = [{ type: 'summary', summary: title }, ...answers].map(record => `${JSON.stringify(record)}\n`);
   writeFileSync(join(folder, `${sessionId}.jsonl`), lines.join(''));
 }

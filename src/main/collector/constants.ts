@@ -10,8 +10,6 @@ export const FLUSH_INTERVAL_MS = 10_000;
 export const MAX_BACKOFF_MS = 300_000;
 /** Only files and rows that changed this recently are read. */
 export const LOOKBACK_MS = 3 * 24 * 3_600_000;
-/** As far back as any screen looks. Sessions that have been quiet for longer leave the state. */
-export const REMEMBERED_MS = 90 * 24 * 3_600_000;
 
 /** A longer pause between two activities counts as the person being away. */
 export const ACTIVE_GAP_CAP_SECONDS = 300;

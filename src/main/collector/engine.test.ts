@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { localRepository } from '../../../dev/test-repository.js';
@@ -68,7 +68,7 @@ describe('reading transcripts', () => {
     claude('s1', asked('Hello', { cwd: '/data/chat' }));
     append(rollout, jsonLines({ type: 'session_meta', ...at(Date.now()), payload: { cwd: '/data/chat' } }));
     await engine.scan();
-    claude('s1', { type: 'ai-title', aiTitle: 'Hello' });
+    claude('s1', { type: 'queue-operation' });
     append(rollout, jsonLines({ type: 'event_msg', ...at(Date.now()), payload: { type: 'task_started' } }));
     await engine.applyHook(hook('Stop', { cwd: '/data/chat' }));
     expect(await scanned(engine)).toEqual([]);
@@ -221,24 +221,6 @@ describe('status', () => {
     expect(await scanned(restart())).toMatchObject([{ status: 'idle' }]);
   });
 
-  test('a question to the user stands, though another computer reads a copy of the transcript', async () => {
-    let now = Date.now();
-    const { engine, claude, restart, sent } = trackedHome({ now: () => now });
-    const other = restart();
-    claude('s1', asked('Go', at(now)), answered('m1', 1, at(now), { stop_reason: 'tool_use' }));
-    now += 1000;
-    await engine.applyHook(hook('PermissionRequest'));
-    await engine.flush();
-    for (const wait of [5000, 600_000]) {
-      now += wait;
-      await other.scan();
-      await other.flush();
-    }
-    const events = sent.flatMap(batch => batch.events);
-    expect(events.map(({ status }) => status)).toEqual(['needs_attention', 'working', 'idle']);
-    expect(events.toSorted((a, b) => b.seq - a.seq)[0]!.status).toBe('needs_attention');
-  });
-
   test('a session can be reopened once something was said in it', async () => {
     const { engine, claude, restart } = trackedHome();
     await engine.applyHook(hook('SessionStart'));
@@ -378,49 +360,20 @@ describe('uploads', () => {
   );
 });
 
-describe('a session that has been quiet for 90 days', () => {
-  const DAY_MS = 86_400_000;
-
-  test('leaves the state once it is uploaded, and is counted from its start with its links when it is resumed', async () => {
-    let now = Date.now() - 91 * DAY_MS;
-    const { engine, claude, sent, statePath, restart } = trackedHome({ now: () => now, ignoreDirs: ['/data/chat'] });
-    engine.hint({ cli: 'claude_code', cwd: '/code/shop', taskRef: 't-7', spinoffRef: 'spin' });
-    const files = [
-      claude('s1', answered('m1', 5, at(now))),
-      claude('chat', asked('Hello', { cwd: '/data/chat' })),
-      claude('gone', answered('m1', 5, at(now))),
-    ];
+test('the state file has each session as it is, also one that was quiet for years', async () => {
+  const { engine, claude, statePath, restart } = trackedHome();
+  claude('old', asked('Then', at(1e12)));
+  claude('s1', answered('m1', 1));
+  for (const more of [{ type: 'summary', summary: 'Login' }, answered('m2', 2)]) {
     await engine.scan();
-    for (const file of files) utimesSync(file, now / 1000, now / 1000);
-    now = Date.now();
-    expect(await scanned(engine)).toHaveLength(2);
-    rmSync(files[2]!);
     await engine.flush();
-    expect(await scanned(engine)).toEqual([]);
-    engine.close();
-    expect(JSON.parse(readFileSync(statePath, 'utf8'))).toEqual({
-      version: 1,
-      offsets: {},
-      sessions: {},
-      keptLinks: { 'claude_code:s1': { taskRef: 't-7', spinoffRef: 'spin' } },
-    });
-
-    const next = restart();
-    claude('s1', answered('m2', 20));
-    await next.scan();
-    await next.flush();
-    expect(sent.at(-1)!.sessions).toMatchObject([{ tokens_output: 25, task_ref: 't-7', spinoff_ref: 'spin' }]);
-  });
-
-  test('is not read again and again when its file is touched', async () => {
-    const { engine, claude, sent } = trackedHome();
-    claude('s1', answered('m1', 5, at(Date.now() - 91 * DAY_MS)));
-    for (let i = 0; i < 3; i++) {
-      await engine.scan();
-      await engine.flush();
-    }
-    expect(sent).toHaveLength(1);
-  });
+    claude('s1', more);
+  }
+  await engine.scan();
+  await engine.flush();
+  const { sessions } = JSON.parse(readFileSync(statePath, 'utf8')) as { sessions: object };
+  expect(sessions).toEqual(Object.fromEntries(engine.sessions));
+  expect(restart().list()).toMatchObject([{ title: 'Login' }, { title: 'Then' }]);
 });
 
 describe('links', () => {

@@ -6,7 +6,6 @@ import type { SessionSummary } from '../../contract/agents.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import { LOOKBACK_MS } from './constants.js';
 import { createTranscriptList } from './account-transcripts.js';
-import { forgetLongQuiet, isLongQuiet } from './forget.js';
 import { applyHookPhase, phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
 import { createLinks, normalizeDir } from './links.js';
@@ -15,9 +14,6 @@ import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, Transcript
 import { databaseOffsetKey, openStateFile, sessionKey } from './state-file.js';
 import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
 import { createUpload, type SendBatch } from './upload.js';
-
-/** Claude Code's list of what it asked for itself ends otherwise, and says nothing to the user. */
-const isConversation = (file: string): boolean => file.endsWith('.jsonl');
 
 /** A database's time changes a moment before readers can see the write, so one that changed this lately is read once more. */
 const DB_SETTLE_MS = 1000;
@@ -61,7 +57,7 @@ export function createEngine({
   projectFolders = () => ({}),
 }: EngineOptions) {
   const { state, save } = openStateFile(statePath);
-  const { offsets, sessions, keptLinks } = state;
+  const { offsets, sessions } = state;
   const { hint, linkTask, wasLaunched } = createLinks({ now, sessions, projectFolders });
   const listTranscripts = createTranscriptList({ sessions, accountFolders, wasLaunched });
   const uploadDirty = createUpload(send);
@@ -69,10 +65,8 @@ export function createEngine({
   let closed = false;
 
   const isIgnored = ({ cwd }: AgentSession) => cwd !== null && ignored.has(normalizeDir(cwd));
-  function sessionOf(cli: string, externalId: string, parentExternalId: string | null = null): AgentSession {
-    const key = sessionKey(cli, externalId);
-    return sessions.get(key) ?? { ...createSession(cli, externalId, parentExternalId), ...keptLinks.get(key) };
-  }
+  const sessionOf = (cli: string, externalId: string, parentExternalId: string | null = null): AgentSession =>
+    sessions.get(sessionKey(cli, externalId)) ?? createSession(cli, externalId, parentExternalId);
 
   /** Stores a session that has just changed. A session in an ignored folder is removed instead, and the answer is false. */
   function keep(session: AgentSession): boolean {
@@ -100,15 +94,14 @@ export function createEngine({
       isFirstChunk = false;
       if (!isFolderSettled && !sessions.has(key)) continue;
       if (!keep(session)) continue;
-      const others = session.files.filter(other => other !== file);
-      session.files = isConversation(file) ? [...others, file] : [file, ...others];
+      learn(session, { files: [...session.files.filter(other => other !== file), file] });
       changed = true;
     }
     const session = sessions.get(key);
     if (!changed || !session) return;
-    if (!session.title && !session.titleTried && isConversation(file)) {
-      session.title = await sessionTitle(file);
-      session.titleTried = (offsets.get(file) ?? 0) >= HEAD_BYTES;
+    if (!session.title && !session.titleTried) {
+      const title = await sessionTitle(file);
+      learn(session, { title, titleTried: (offsets.get(file) ?? 0) >= HEAD_BYTES });
     }
     await linkTask(session);
   }
@@ -120,7 +113,7 @@ export function createEngine({
     if (session && movedFrom) {
       offsets.set(file, offsets.get(movedFrom) ?? 0);
       offsets.delete(movedFrom);
-      session.files = [...session.files.filter(old => old !== movedFrom && old !== file), file];
+      learn(session, { files: [...session.files.filter(old => old !== movedFrom && old !== file), file] });
     }
     const offset = offsets.get(file) ?? 0;
     const isRewritten = size < offset || (offset === 0 && session?.files.includes(file));
@@ -130,7 +123,7 @@ export function createEngine({
     for (const each of files) offsets.delete(each);
     if (session) {
       clearUsage(session);
-      session.files = [];
+      learn(session, { files: [] });
     }
     return files;
   }
@@ -143,9 +136,6 @@ export function createEngine({
     if (readBefore <= now() && mtime <= readBefore) return;
     const readUpTo = Math.min(mtime, now() - DB_SETTLE_MS);
     for (const snapshot of source.readSessions(since)) {
-      // Opening an old conversation changes its database too.
-      const isForgotten = isLongQuiet(snapshot, now()) && !sessions.has(sessionKey(source.cli, snapshot.externalId));
-      if (isForgotten) continue;
       const session = sessionOf(source.cli, snapshot.externalId, snapshot.parentExternalId);
       applySnapshot(session, snapshot);
       if (keep(session)) await linkTask(session);
@@ -160,10 +150,8 @@ export function createEngine({
     /** Reads what is new in every source. Two scans must not run at once. */
     async scan(): Promise<void> {
       const since = now() - LOOKBACK_MS;
-      const recentFiles = new Set<string>();
       for (const source of sources.transcripts) {
         for (const ref of await listTranscripts(source, since)) {
-          recentFiles.add(ref.file);
           if (ref.size === (offsets.get(ref.file) ?? 0)) continue;
           if (closed) return;
           for (const file of filesToRead(source.cli, ref)) await readTranscript(source, ref, file);
@@ -180,7 +168,6 @@ export function createEngine({
           setPhase(session, 'idle', null);
         refreshStatus(session, time);
       }
-      forgetLongQuiet(state, recentFiles, time);
     },
 
     async applyHook(payload: unknown, agentPid: number | null = null): Promise<void> {

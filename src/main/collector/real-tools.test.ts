@@ -67,8 +67,10 @@ test.for(TOOLS)(
     const total = (name: `tokens_${'input' | 'output' | 'cache_read' | 'cache_write'}`) =>
       stored().reduce((sum, session) => sum + session[name], 0);
     const totals = () => [total('tokens_input'), total('tokens_output'), total('tokens_cache_read'), total('tokens_cache_write')];
+    const answered = () => model.requests.filter(({ side }) => !side).length;
+    let forItself = 0;
     function serverHasItAll(): Promise<void> {
-      const answers = model.requests.filter(({ side }) => !side).length;
+      const answers = answered() - forItself;
       return expect.poll(totals).toEqual([USAGE.input, USAGE.output, USAGE.cacheRead, cacheWrite].map(each => each * answers));
     }
 
@@ -77,7 +79,11 @@ test.for(TOOLS)(
     await serverHasItAll();
     await turn(resume(id!), 'Delegate');
     await serverHasItAll();
-    for (const command of compact) await turn(resume(id!), command);
+    for (const command of compact) {
+      const before = answered();
+      await turn(resume(id!), command);
+      forItself += answered() - before; // no part of the conversation
+    }
     await serverHasItAll();
 
     collector.stop();

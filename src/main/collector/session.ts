@@ -74,8 +74,6 @@ export interface AgentSession extends SessionTotals {
   /** The files that its totals were counted from, with the conversation that was read last at the end. */
   files: string[];
   title: string | null;
-  /** The user has named it, and the tool's own titles no longer count. */
-  titleIsCustom: boolean;
   /** The head of its transcript is complete and holds no title. */
   titleTried: boolean;
 }
@@ -128,7 +126,6 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
   dirty: true,
   files: [],
   title: null,
-  titleIsCustom: false,
   titleTried: false,
 });
 
@@ -203,10 +200,8 @@ export function refreshStatus(session: AgentSession, now: number): void {
   const status = resolveStatus(session, now);
   if (status === session.status) return;
   session.status = status;
-  // The server keeps the status with the highest number. The time of what has happened stands above what the server has, also
-  // after the state file was lost. The time of reading would not do: another computer, which gets a copy of the transcripts,
-  // reads later and never hears of a question to the user.
-  session.seq = Math.max(session.seq + 1, Math.min(session.phaseAt ?? now, now));
+  // The server keeps the status with the highest number. A time stands above what it has, also after the state file was lost.
+  session.seq = Math.max(session.seq + 1, now);
   session.pendingEvents.push({
     session_uuid: session.uuid,
     seq: session.seq,

@@ -7,21 +7,14 @@ import { timeOf } from './sources/values.js';
 
 const STATE_VERSION = 1;
 
-/** What no transcript tells: a launch has linked the session, and is over. */
-export type KeptLinks = Pick<AgentSession, 'taskRef' | 'spinoffRef'>;
-
 export interface CollectorState {
   /** For a transcript's path, the bytes that are read. For "db:<cli>", the time of that tool's databases when they were read. */
   offsets: Map<string, number>;
   /** By `sessionKey`, in the order in which they were first seen. */
   sessions: Map<string, AgentSession>;
-  /** By `sessionKey`, for sessions that have left the state and may be resumed. */
-  keptLinks: Map<string, KeptLinks>;
 }
 
-const DATABASE_OFFSET_PREFIX = 'db:';
-export const databaseOffsetKey = (cli: string): string => DATABASE_OFFSET_PREFIX + cli;
-export const isDatabaseOffset = (key: string): boolean => key.startsWith(DATABASE_OFFSET_PREFIX);
+export const databaseOffsetKey = (cli: string): string => `db:${cli}`;
 
 export const sessionKey = (cli: string, externalId: string): string => `${cli}:${externalId}`;
 
@@ -54,7 +47,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
 
 /** A file that is missing, damaged or of another version gives a fresh start. */
 function loadState(path: string): CollectorState {
-  const state: CollectorState = { offsets: new Map(), sessions: new Map(), keptLinks: new Map() };
+  const state: CollectorState = { offsets: new Map(), sessions: new Map() };
   let stored: Record<string, unknown> | null;
   try {
     stored = parseRecord(readFileSync(path, 'utf8'));
@@ -69,29 +62,35 @@ function loadState(path: string): CollectorState {
     const session = isRecord(entry) && usableSession(key, entry);
     if (session) state.sessions.set(key, session);
   }
-  for (const [key, entry] of Object.entries(recordOf(stored['keptLinks']))) {
-    const { taskRef, spinoffRef } = recordOf(entry);
-    state.keptLinks.set(key, { taskRef: textOf(taskRef) || null, spinoffRef: textOf(spinoffRef) || null });
-  }
   return state;
+}
+
+const entries = new WeakMap<AgentSession, Buffer>();
+/** For a session that becomes clean. While it stays so, nothing in it changes. */
+export const forgetEntry = (session: AgentSession): unknown => entries.delete(session);
+
+/** There are thousands after a year, and most never change again. */
+function entryOf([key, session]: [string, AgentSession]): Buffer {
+  const known = session.dirty ? undefined : entries.get(session);
+  const entry = known ?? Buffer.from(`,${JSON.stringify(key)}:${JSON.stringify(session)}`);
+  entries.set(session, entry);
+  return entry;
 }
 
 export function openStateFile(path: string) {
   const state = loadState(path);
-  let written = '';
+  let written = Buffer.alloc(0);
   return {
     state,
     /** Throws when the file cannot be written. While nothing changes, the disk is left in peace. */
     save(): void {
-      const text = JSON.stringify({
-        version: STATE_VERSION,
-        offsets: Object.fromEntries(state.offsets),
-        sessions: Object.fromEntries(state.sessions),
-        keptLinks: Object.fromEntries(state.keptLinks),
-      });
-      if (text === written && existsSync(path)) return;
-      writeWhole(path, text);
-      written = text;
+      const offsets = JSON.stringify(Object.fromEntries(state.offsets));
+      const head = Buffer.from(`{"version":${STATE_VERSION},"offsets":${offsets},"sessions":{`);
+      const sessions = Buffer.concat([...state.sessions].map(entryOf)).subarray(1); // without the first comma
+      const content = Buffer.concat([head, sessions, Buffer.from('}}')]);
+      if (content.equals(written) && existsSync(path)) return;
+      writeWhole(path, content);
+      written = content;
     },
   };
 }

@@ -83,7 +83,7 @@ export function startTrackingRun({
   }
 
   listenForHooks().catch(e => warn('hook listener failed', e));
-  // The first scan waits too: after months it looks at thousands of files, just when the window is to open.
+  void runScan();
   const scanTimer = setInterval(() => void runScan(), intervals.scan);
   scheduleFlush(intervals.flush);
 

@@ -31,7 +31,7 @@ const textParts = (content: unknown, types: string[]): string[] =>
 export const contentText = (content: unknown): string =>
   typeof content === 'string' ? content : textParts(content, ['text', 'input_text']).join(' ');
 
-export const asTitle = (text: unknown): string => cut(textOf(text).replace(/\s+/g, ' ').trim(), TITLE_MAX_LENGTH);
+const asTitle = (text: unknown): string => cut(textOf(text).replace(/\s+/g, ' ').trim(), TITLE_MAX_LENGTH);
 
 function typedText({ type, isMeta, isSidechain, isCompactSummary, message, payload }: JsonRecord): string {
   if (type === 'user') {

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { MAX_EVENTS_PER_BATCH, MAX_SESSIONS_PER_BATCH } from './constants.js';
 import type { AgentSession, StatusEvent } from './session.js';
+import { forgetEntry } from './state-file.js';
 import { warn } from './warn.js';
 
 const DEFAULT_ORCHESTRATOR = 'terminal';
@@ -56,6 +57,7 @@ function noteSent(sessions: AgentSession[], batch: IngestBatch): void {
   for (const [i, session] of sessions.entries()) {
     session.pendingEvents = session.pendingEvents.filter(event => !sent.has(event));
     // A scan or a hook may have changed the session while the batch was on its way.
+    forgetEntry(session);
     session.dirty = session.pendingEvents.length > 0 || !isDeepStrictEqual(toSnapshot(session), batch.sessions[i]);
   }
 }

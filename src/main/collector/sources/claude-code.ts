@@ -1,18 +1,15 @@
 // Claude Code writes <project>/<id>.jsonl for a session, and agent-<n>.jsonl below <project>/<id>/subagents for each subagent.
-// What it asks the model for itself, to compact the conversation, stands there in a file of its own.
 import { basename, join, resolve, sep } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../../contract/agent-tools.js';
 import { isRecord, recordOf, textOf } from '../../../contract/values.js';
 import { MAIN_AGENT, workOn } from '../questions.js';
 import { addUsage, learn, PHASE_TOOL_WAIT, setPhase, touch, type AgentSession, type Phase, type Usage } from '../session.js';
-import { asTitle, contentText } from '../transcript-text.js';
+import { contentText } from '../transcript-text.js';
 import { entriesOf, statsOf } from './files.js';
 import type { Machine, TranscriptRef, TranscriptSource } from './source.js';
 import { countOf, timeOf, versionOf, type JsonRecord } from './values.js';
 
 const EXTENSION = '.jsonl';
-const OWN_CALLS_AGENT = 'model-calls';
-const OWN_CALLS_FILE = join(OWN_CALLS_AGENT, 'calls.jsonl.record');
 const INTERRUPTED = '[Request interrupted by user';
 /** Stands before a command that Claude Code has run itself, such as /compact or /clear, and not passed on to the model. */
 const LOCAL_COMMAND_CAVEAT = '<local-command-caveat>';
@@ -21,18 +18,8 @@ const COMMAND = '<command-name>';
 
 const foldersIn = (folder: string) => entriesOf(folder).flatMap(entry => (entry.isDirectory() ? folder + sep + entry.name : []));
 
-function subagentFiles(folder: string): string[] {
-  return entriesOf(folder).flatMap(entry => {
-    const path = folder + sep + entry.name;
-    // The agents of a workflow have a folder for each of its runs.
-    if (entry.name === 'workflows') return foldersIn(path).flatMap(subagentFiles);
-    return entry.name.startsWith('agent-') && entry.name.endsWith(EXTENSION) ? path : [];
-  });
-}
-
 function listTranscripts(root: string, since: number): TranscriptRef[] {
   const sessions: TranscriptRef[] = [];
-  const ownCalls: TranscriptRef[] = [];
   const subagents: TranscriptRef[] = [];
   function consider(list: TranscriptRef[], file: string, externalId: string, parentExternalId: string | null = null): void {
     const stats = statsOf(file);
@@ -44,12 +31,14 @@ function listTranscripts(root: string, since: number): TranscriptRef[] {
       const path = project + sep + name;
       if (entry.isDirectory()) {
         const folder = `${path}${sep}subagents`;
-        consider(ownCalls, join(folder, OWN_CALLS_FILE), name);
-        for (const file of subagentFiles(folder)) consider(subagents, file, `${name}:${basename(file, EXTENSION)}`, name);
+        for (const { name: file } of entriesOf(folder)) {
+          if (!file.startsWith('agent-') || !file.endsWith(EXTENSION)) continue;
+          consider(subagents, folder + sep + file, `${name}:${basename(file, EXTENSION)}`, name);
+        }
       } else if (entry.isFile() && name.endsWith(EXTENSION)) consider(sessions, path, basename(name, EXTENSION));
     }
   }
-  return [...sessions, ...ownCalls, ...subagents];
+  return [...sessions, ...subagents];
 }
 
 const usageOf = (usage: JsonRecord): Usage => ({
@@ -106,22 +95,9 @@ function applyUserRecord(session: AgentSession, record: JsonRecord, time: number
   }
 }
 
-/** Its prompt and its answer stand in further records, which do not belong to the conversation. */
-function applyOwnCall(session: AgentSession, { cwd, attachment }: JsonRecord): void {
-  learn(session, { cwd: session.cwd ?? textOf(cwd) });
-  const usage = recordOf(recordOf(attachment)['came'])['usage'];
-  if (isRecord(usage)) addUsage(session, usageOf(usage));
-}
-
 function applyRecord(session: AgentSession, record: JsonRecord): void {
-  if (record['agentId'] === OWN_CALLS_AGENT) return applyOwnCall(session, record);
   const { type, gitBranch } = record;
-  if (type === 'custom-title' && asTitle(record['customTitle'])) {
-    session.title = asTitle(record['customTitle']);
-    session.titleIsCustom = true;
-  } else if (type === 'ai-title' && !session.titleIsCustom) {
-    session.title = asTitle(record['aiTitle']) || session.title;
-  } else if (type === 'call-started' && session.phase === 'needs_attention') {
+  if (type === 'call-started' && session.phase === 'needs_attention') {
     const time = timeOf(record['timestamp']);
     if (!isOutdated(session, time)) workOn(session, MAIN_AGENT, time); // the user has allowed the call
   }

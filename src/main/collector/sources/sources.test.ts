@@ -43,11 +43,6 @@ describe('Claude Code', () => {
     ['a brief in a file is no title', [asked('Read your full brief in .quorvel/agent-brief-1.md')], { title: null }],
     ['the first typed prompt is the title', [asked('<command-name>'), asked(' Fix\n  it '), asked('More')], { title: 'Fix it' }],
     ['a summary is a better title', [asked('Fix it'), { type: 'summary', summary: 'Login' }], { title: 'Login' }],
-    [
-      "the user's own title is the best",
-      [asked('Fix it'), { type: 'custom-title', customTitle: 'Mine' }, { type: 'ai-title', aiTitle: 'Its' }],
-      { title: 'Mine' },
-    ],
   ])('%s', async (_, records, facts) => {
     const { engine, claude } = trackedHome();
     claude('s1', ...records);
@@ -55,23 +50,11 @@ describe('Claude Code', () => {
     expect([...engine.sessions.values()]).toMatchObject([facts]);
   });
 
-  test('what it asked the model for itself counts, and leaves title, last reply and phase to the conversation', async () => {
-    const { engine, claude, append } = trackedHome();
-    const conversation = claude('s1', asked('Fix it'), answered('m1', 5));
-    const call = (came: object) => ({ type: 'attachment', agentId: 'model-calls', attachment: { type: 'model_call', ...came } });
-    const prompt = asked('Summarise', { agentId: 'model-calls' });
-    const calls = '.claude/projects/shop/s1/subagents/model-calls/calls.jsonl.record';
-    const file = append(calls, jsonLines(call({}), prompt, call({ came: { usage: { output_tokens: 20 } } })));
-    await engine.scan();
-    const facts = { tokensOutput: 25, title: 'Fix it', phase: 'idle', files: [file, conversation] };
-    expect([...engine.sessions.values()]).toMatchObject([facts]);
-  });
-
-  test('subagents are found, also those of a workflow', async () => {
+  test('subagents are found', async () => {
     const { engine, claude } = trackedHome();
-    for (const name of ['agent-7f', 'workflows/run/agent-8', 'notes']) claude(`s1/subagents/${name}`, asked('Go'));
+    for (const name of ['agent-7f', 'notes']) claude(`s1/subagents/${name}`, asked('Go'));
     await engine.scan();
-    expect([...engine.sessions.keys()].sort()).toEqual(['claude_code:s1:agent-7f', 'claude_code:s1:agent-8']);
+    expect([...engine.sessions.keys()]).toEqual(['claude_code:s1:agent-7f']);
   });
 });
 
