@@ -44,24 +44,26 @@ test('a due automation runs its agent in a tab that nobody looks at, and finishe
   expect(await page.locator('.xterm:visible').count()).toBe(0);
 });
 
-test("the next run ends the last run's agent, at which nobody has looked, and its session can be resumed", async () => {
+test("the next run ends the last run's agent, but its output stays and its session can be resumed", async () => {
   await card('Hourly report').getByRole('button', { name: 'Run now' }).click();
   await page.locator('.xterm:visible').waitFor();
-  await expect.poll(openTabs).toHaveLength(3);
+  expect(await openTabs()).toHaveLength(4);
   await page.getByRole('tab', { name: 'Automations' }).click();
   const runs = card('Hourly report').getByRole('listitem');
   await expect.poll(() => runs.first().innerText(), SLOW).toMatch(/By hand.*Finished.*Terminal/s);
-  expect(await runs.last().innerText()).toMatch(/Scheduled.*Finished\s+Agent Board$/s);
+  await runs.last().getByRole('button', { name: 'Terminal' }).click();
+  await page.getByText('Exited (').waitFor();
+  await page.getByText('Written.').waitFor();
+  await page.getByRole('tab', { name: 'Automations' }).click();
   await runs.last().getByRole('button', { name: 'Agent Board' }).click();
   await page.getByRole('button', { name: 'Stop and close' }).waitFor();
-  await page.getByText('Written.').waitFor();
+  await page.getByTestId('context').getByText('Written.').waitFor();
   await page.getByRole('button', { name: 'Stop and close' }).click();
   await button('Automations').click();
 });
 
 test('an automation is made from a template and run by hand, and a quit interrupts its run', async () => {
   model.on(BRIEF, { wait: 600_000 });
-  await page.evaluate('qv.setAgentTracking(false)');
   await button('New automation').click();
   await page.getByRole('menuitem', { name: /^Daily standup summary/ }).click();
   await page.getByLabel('Time of day').fill('');
@@ -77,8 +79,6 @@ test('an automation is made from a template and run by hand, and a quit interrup
   await page.getByRole('menuitem', { name: /^Daily standup summary/ }).click();
   await button('Save').click();
   await card('Daily standup summary').getByText('Every 4 hours in Alpha. Next:').waitFor();
-  await button('Turn on').click(); // the tracking, which tells when a run has finished
-  await button('Turn on').waitFor({ state: 'detached' });
 
   await card('Daily standup summary').getByRole('button', { name: 'Run now' }).click();
   await page.locator('.xterm:visible').waitFor();

@@ -156,11 +156,16 @@ export function resizeTerminalSession(key: string, cols: number, rows: number): 
   window.qv.terminal.resize(session.ptyId, cols, rows);
 }
 
-export function killTerminalSession(key: string): void {
+/** The output stays. */
+export function endTerminalProgram(key: string): void {
   const id = ptyOf(key);
+  if (id !== null) window.qv.terminal.kill(id);
+}
+
+export function killTerminalSession(key: string): void {
+  endTerminalProgram(key);
   sessions.delete(key);
   listeners.delete(key);
-  if (id !== null) window.qv.terminal.kill(id);
 }
 
 /** Ends the programs in all panes of a tab. */

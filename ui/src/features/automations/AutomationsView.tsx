@@ -11,7 +11,6 @@ import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { toast } from '../../kit/toaster.js';
 import { ViewState } from '../../kit/view-state.js';
 import { View, ViewBody, ViewHeader } from '../../kit/view.js';
-import { TrackingOff } from '../../shared/agents/TrackingOff.js';
 import { useAutomationsState } from '../../stores/automations.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { newAutomationDraft } from './automation-draft.js';
@@ -80,10 +79,9 @@ export function AutomationsView() {
   const { state, error } = useAutomationsState();
   const [draft, setDraft] = useState<AutomationDraft | null>(null);
   const [deleting, setDeleting] = useState<Automation | null>(null);
-  // Folders are linked and tracking is switched on other screens, and the agents' lists of models change without a push.
+  // Folders are linked on other screens, and the agents' lists of models change without a push.
   const renewal = { freshFor: 0, reloadOn: draft !== null };
   const { value: folders = {} } = useAnswerInSight(() => window.qv.projectFolders(), [], renewal);
-  const { value: settings, reload: reloadSettings } = useAnswerInSight(() => window.qv.settings(), [], renewal);
   useAnswerInSight(loadAutomations, [], renewal); // its answer is the store's state
 
   const limits = state?.limits ?? DEFAULT_AUTOMATION_LIMITS;
@@ -113,11 +111,6 @@ export function AutomationsView() {
         Scheduled agent runs on your projects. They run while the app is open; a run missed while it was closed runs once when it
         opens.
       </p>
-      {settings?.agentTracking === false && count > 0 && (
-        <TrackingOff onTurnedOn={reloadSettings}>
-          a run ends only when you close its terminal. Until then the next ones are skipped.
-        </TrackingOff>
-      )}
       <ViewState
         value={state}
         error={error}

@@ -43,10 +43,12 @@ afterEach(() => {
 async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
   const state = { automations: [AUTOMATION], runs: { a1: runs } } as unknown as AutomationState;
   const reports: Record<string, RunReport> = {};
+  const killed: number[] = [];
   const { push } = fakeQv({
     'automations:list': () => state,
     'agents:sessions': () => ({ tracking: true, sessions }),
-    'term:create': () => ({ id: 1, pid: 10, name: 'Claude Code', cwd: '/code' }),
+    'term:create': ({ cols }) => ({ id: cols!, pid: 10, name: 'Claude Code', cwd: '/code' }),
+    'term:kill': id => void killed.push(id),
     'automations:report'(id, report) {
       reports[id] = report;
       return null;
@@ -54,7 +56,7 @@ async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
   });
   renderHook(useAutomationRunner);
   await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
-  return { state, reports, push };
+  return { state, reports, killed, push };
 }
 
 test.each<[Partial<WorkspaceSession>, RunReport['status']]>([
@@ -93,25 +95,27 @@ test('only a run by hand takes the front', async () => {
 
 test("a run ends the agents of its automation's earlier runs, but not one that is at work or that the user has looked at", async () => {
   const open = (id: string, params = {}) => useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params });
-  const unseen = { startHidden: 1, unseenRun: 1 } as const;
-  for (const id of ['over', 'at-work', 'untracked', 'restored', 'live', 'of-another']) open(id, unseen);
-  open('seen', { startHidden: 1 });
   const over = { status: 'finished', endedAt: 1 } as const;
-  const runs = [
-    run('r1', { ...over, tabId: 'over', sessionUuid: 's1' }),
-    run('r2', { ...over, tabId: 'at-work', sessionUuid: 's2' }),
-    run('r3', { ...over, tabId: 'untracked', sessionUuid: 's3' }),
-    run('r4', { ...over, tabId: 'restored', sessionUuid: 's4' }),
-    run('r5', { ...over, tabId: 'seen' }),
-    run('r6', { tabId: 'live' }),
-  ];
-  const { push } = await mount(runs, [session('s1', { status: 'needs_attention' }), session('s2', { midTurn: true })]);
-  for (const id of ['over', 'at-work', 'untracked']) void ensureTerminalSession(id, { toolId: 'claude' } as TerminalRequest);
+  const runs = ['idle', 'at-work', 'seen'].map(id => run(id, { ...over, tabId: id, sessionUuid: id }));
+  const sessions = [session('idle'), session('at-work', { midTurn: true }), session('seen')];
+  const { push, killed } = await mount(
+    [...runs, run('live', { tabId: 'live', sessionUuid: 'live' })],
+    [...sessions, session('live')],
+  );
+  for (const [i, id] of ['idle', 'at-work', 'seen', 'live'].entries()) {
+    open(id, { startHidden: 1, ...(id !== 'seen' && { unseenRun: 1 }) });
+    void ensureTerminalSession(id, { toolId: 'claude', cols: i } as TerminalRequest);
+  }
   const fire = { run: run('r7', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
   push('automations:fire', fire as AutomationFire);
   await vi.advanceTimersByTimeAsync(0);
-  const kept = useWorkbench.getState().tabs.map(({ id, title }) => (title === AUTOMATION.name ? 'new' : id));
-  expect(kept.slice(-6)).toEqual(['at-work', 'untracked', 'live', 'of-another', 'seen', 'new']);
+  expect(killed).toEqual([0]);
+  expect(
+    useWorkbench
+      .getState()
+      .tabs.slice(-5)
+      .map(({ title }) => title),
+  ).toEqual(['idle', 'at-work', 'seen', 'live', 'Standup']);
 });
 
 test("the last day's ended runs are inbox rows, which stay read", async () => {

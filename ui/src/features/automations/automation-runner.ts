@@ -10,7 +10,7 @@ import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
-import { isTerminalRunning, terminalEnd } from '../../stores/terminal-sessions.js';
+import { endTerminalProgram, terminalEnd } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
@@ -29,22 +29,16 @@ const FIRST_PROMPT_MS = 60_000;
 /** A report that fails is made again by the next watch. */
 const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.report(run.id, patch).catch(() => null);
 
-const isProgramRunning = (tabId: string | null) => tabId !== null && isTerminalRunning(tabId);
-
 /**
- * An agent waits in its tab when it has finished. Nobody would ever close those that run every hour, so the next run ends them.
- * A tab at which the user has looked stays. The session of any other can be resumed from the run's row, or in the tool itself.
+ * An agent waits in its tab when it has finished. Those of an hourly run would fill the memory, so the next run ends them. One that
+ * goes on by itself stays, such as when a command in the background has ended, and so does one at which the user has looked.
  */
-async function closeEarlierRuns(automationId: string): Promise<void> {
+async function endEarlierAgents(automationId: string): Promise<void> {
   const sessions = await localSessions();
-  const isIdle = ({ sessionUuid }: AutomationRun) => sessions.some(({ uuid, midTurn }) => uuid === sessionUuid && !midTurn);
-  // A finished agent can have gone on by itself, such as when a command in the background has ended. Without tracking nobody knows.
-  const isAtWork = (run: AutomationRun) => isProgramRunning(run.tabId) && !isIdle(run);
   const runs = useAutomationsState.getState().state?.runs[automationId] ?? [];
-  const over = runs.filter(run => !isLiveRun(run) && !isAtWork(run));
-  const { tabs, closeTab } = useWorkbench.getState();
-  for (const { id, kind, params } of tabs) {
-    if (kind === 'terminal' && params?.unseenRun === 1 && over.some(({ tabId }) => tabId === id)) closeTab(id);
+  const over = runs.filter(run => !isLiveRun(run) && sessions.some(({ uuid, midTurn }) => uuid === run.sessionUuid && !midTurn));
+  for (const { id, kind, params } of useWorkbench.getState().tabs) {
+    if (kind === 'terminal' && params?.unseenRun === 1 && over.some(({ tabId }) => tabId === id)) endTerminalProgram(id);
   }
 }
 
@@ -68,7 +62,7 @@ async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFir
   } catch (e) {
     await report(run, { status: 'failed', note: sentenceOf(e) || 'Could not open the agent terminal.' });
   }
-  await closeEarlierRuns(automation.id);
+  await endEarlierAgents(automation.id);
 }
 
 /** Null while the run's terminal is there and its agent has not exited. */
