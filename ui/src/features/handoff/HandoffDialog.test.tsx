@@ -2,7 +2,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
-import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { readTaskDetail, type TaskDetail } from '../../api/task-detail.js';
 import { KitProvider } from '../../kit/provider.js';
@@ -55,18 +54,4 @@ test('Enter chooses whom the typed name means, also before the server has answer
   fireEvent.change(search, { target: { value: 'bo' } });
   fireEvent.keyDown(search, { key: 'Enter' });
   expect(people.textContent).toBe('Bo Ray');
-});
-
-test("the task's branch and pull request are filled in once they are known, and leave alone what was typed", async () => {
-  let answer!: (state: BranchGithubState) => void;
-  fakeQv({
-    'taskgit:local-state': () => ({ repo: {}, branch: { name: 'alp-4-login' } }) as TaskLocalAnswer,
-    'taskgit:github-state': () => new Promise<BranchGithubState>(resolve => (answer = resolve)),
-  });
-  openDialog();
-  await screen.findByDisplayValue('alp-4-login');
-  fireEvent.change(screen.getByLabelText('Branch (optional)'), { target: { value: '' } });
-  answer({ pr: { url: 'https://github.test/pull/7' } } as BranchGithubState);
-  await screen.findByDisplayValue('https://github.test/pull/7');
-  expect(screen.queryByDisplayValue('alp-4-login')).toBeNull();
 });

@@ -1,4 +1,4 @@
-import { useMemo, useState, type ChangeEvent } from 'react';
+import { useState, type ChangeEvent } from 'react';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
 import { searchFor } from '#contract/text.js';
 import { createHandoff } from '../../api/handoffs.js';
@@ -20,7 +20,6 @@ import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { useSearch } from '../../shared/search/use-search.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { handoffInstruction } from './handoff-instruction.js';
-import { useTaskBranch } from './use-task-branch.js';
 
 const PERSON_SEARCH_DELAY_MS = 250;
 const MODES = [
@@ -107,9 +106,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
 
 function HandoffSheet({ task, agent, returnFocus, onClose }: HandoffSheetProps) {
   const draftKey = `handoff task ${task.source} ${task.id}`;
-  const known = useTaskBranch(task);
-  const untouched = useMemo(() => ({ ...NEW_HANDOFF, ...known }), [known]);
-  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, untouched);
+  const { value: form, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_HANDOFF);
   const { mode, state, person } = form;
   const change = (fields: Partial<HandoffForm>) => setValue(now => ({ ...now, ...fields }));
   const bound = (name: HandoffText) => ({

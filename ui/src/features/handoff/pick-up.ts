@@ -29,7 +29,8 @@ async function handoffAgentProfile(
   if (preferred) return preferred;
 
   const isQa = purpose === 'qa';
-  const own = isQa ? (await fetchTaskQaAgents([task.id]))[task.id] : await fetchTaskAgent(task.uniq_id);
+  const askForOwn = isQa ? fetchTaskQaAgents([task.id]).then(agents => agents[task.id]) : fetchTaskAgent(task.uniq_id);
+  const own = await askForOwn.catch(() => null);
   const profile = byId(own?.id) ?? usable.find(({ kind }) => (kind === QA_KIND) === isQa);
   if (!profile) throw new Error('No active agent profile with a CLI. Add one in Settings > Agents.');
   return profile;

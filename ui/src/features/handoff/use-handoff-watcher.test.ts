@@ -231,13 +231,12 @@ test('a handoff whose agent could not start stays unread', async () => {
   expect(useInbox.getState().items).toMatchObject([{ read: false }]);
 });
 
-test("while the server does not tell which agent is the task's own, no other takes its place", async () => {
+test("while the server does not tell which agent is the task's own, the first that fits takes its place", async () => {
   qaAgents = null;
   await pass(0);
   handOver('ready_for_qa');
   await pass(60_000);
-  expect(spinoffs).toEqual([]);
-  expect(useInbox.getState().items).toMatchObject([{ read: false }]);
+  expect(spinoffs).toMatchObject([{ agent_profile_id: 2 }]);
 });
 
 test('a merged pull request is told once, and its offer starts one deploy agent', async () => {

@@ -90,13 +90,7 @@ export function watchHandoffs(): () => void {
 
   // Each server has a poll of its own, so that a silent one holds back nothing of the other.
   const stopPolls = SOURCES.map(source => startPoll(() => poll(source), { every: HANDOFF_POLL_MS, first: 0 }));
-  // A handoff made on this machine may be to the user, who would else wait up to a minute for it.
-  const stopListening = window.qv.onAgentActivity(({ tool, ok }) => {
-    if (!ok || tool !== 'create_handoff') return;
-    for (const source of SOURCES) poll(source).catch(() => {}); // the next poll tries again
-  });
   return () => {
-    stopListening();
     stopped = true;
     for (const stop of stopPolls) stop();
     stopMergeChecks?.();
