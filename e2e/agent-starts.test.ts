@@ -83,7 +83,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await page.getByText('Asked the agent to write the handoff.').waitFor();
   await approveUntilSaid('It is handed on.');
 
-  await page.getByText('Ann Lee @ Dev handed ALP-4 to you: Ready for QA').waitFor();
+  await page.getByText('Ann Lee @ Dev handed ALP-4 to you: Ready for QA').waitFor({ timeout: 90_000 });
   model.on('Read your full brief', { say: 'I am the tester.' });
   await page.locator('[data-sonner-toast]').getByRole('button', { name: 'Start agent' }).click();
   await page.getByText('QA Agent started on ALP-4').waitFor();

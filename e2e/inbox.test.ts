@@ -54,7 +54,7 @@ test('a comment and a mention arrive, open their place, and stay away once they 
 });
 
 test.each([
-  ['desktop', 'Fix login', 'Read your full brief'],
+  ['desktop', 'Fix login', 'Work on Quorvel task #4 "Fix login"'],
   ['v4', 'Fix parcel map', 'Work on Quorvel task #4 "Fix parcel map"'],
 ])('an agent starts on the task of a row from the %s server', async (kind, title, prompt) => {
   const { world } = kind === 'v4' ? v4 : desktop;

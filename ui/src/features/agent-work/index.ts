@@ -4,6 +4,12 @@ export { usePeopleAtWork } from './at-work.js';
 export { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
-export { openToolForTask, startAgentOnTask, startAgentWithRequest, startAssignedAgent } from './start-on-task.js';
+export {
+  openToolForTask,
+  startAgentOnTask,
+  startAgentWithRequest,
+  startAssignedAgent,
+  startToolOnTask,
+} from './start-on-task.js';
 export { startOnce, taskStartKey, useIsStarting } from './start-once.js';
 export { taskStartPrompt } from './task-start-prompt.js';

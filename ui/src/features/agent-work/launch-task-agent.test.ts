@@ -13,7 +13,7 @@ import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { peopleAtWork } from './at-work.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
-import { startAgentOnTask, startAgentWithRequest, startAssignedAgent } from './start-on-task.js';
+import { startAgentOnTask, startAgentWithRequest, startAssignedAgent, startToolOnTask } from './start-on-task.js';
 import { dayLabel, threadDays } from './thread-days.js';
 
 const task = {
@@ -178,6 +178,9 @@ test("an agent tool starts with its profile's instructions, and without them onl
   };
   const start40 = () => startAgentOnTask(tool, { id: 40, source: 'qd' });
   expect((await after(start40, { handlers: halfThere })).params).toBeUndefined();
+
+  const light = await after(() => startToolOnTask(tool, { id: 40, source: 'qd' }), {});
+  expect(light).toMatchObject({ recorded: [], params: { prompt: expect.stringMatching(/^Work on Quorvel task #4/) as string } });
 
   const notes = { title: 'Review', request: () => 'Address these notes.', checkout: '/gone' };
   const { params } = await after(() => startAgentWithRequest(tool, { id: 40, source: 'qd' }, notes), {});

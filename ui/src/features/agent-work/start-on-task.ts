@@ -11,7 +11,7 @@ import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { TASK_AGENT_CHANGED_EVENT, assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
-import { userAsks } from '../../shared/tabs/user-asks.js';
+import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { withRules } from './agent-brief.js';
 import { AGENT_UNAVAILABLE, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
@@ -85,6 +85,21 @@ export const startAssignedAgent = (ref: TaskRef & Pick<TaskDetail, 'uniq_id'>): 
     return { task, profile };
   });
 
+async function openWithShortPrompt(tool: ToolRef, task: TaskDetail, asked: Asked): Promise<void> {
+  const folder = await agentWorkFolder(task);
+  const prompt = withRules(taskStartPrompt(task, tool.name), branchRuleIn(folder), null);
+  openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd: folder.path, prompt, asked });
+}
+
+/** The light start: the server records no agent, and none is assigned to the task. */
+export const startToolOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
+  putToWork(ref, async () => {
+    const asked = userAsks();
+    const task = await fetchTaskDetail(ref.id, ref.source);
+    await openWithShortPrompt(tool, task, asked);
+    return { task };
+  });
+
 /** An agent tool starts as the agent that the server knows for it. Where it knows none, a short prompt has to do. */
 export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
   putToWork(ref, async () => {
@@ -92,11 +107,7 @@ export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
     const { task, profiles } = await readForStart(ref);
     const profile = profileFor(tool.id, profiles);
     if (profile) await startProfile(task, profile, { asked, purpose: 'work' });
-    else {
-      const folder = await agentWorkFolder(task);
-      const prompt = withRules(taskStartPrompt(task, tool.name), branchRuleIn(folder), null);
-      openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd: folder.path, prompt, asked });
-    }
+    else await openWithShortPrompt(tool, task, asked);
     return { task, profile };
   });
 

@@ -5,7 +5,7 @@ import { Menu } from '../../kit/menu.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TabIcon } from '../../shared/tabs/TabIcon.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
-import { startAgentOnTask, taskStartKey, useIsStarting } from '../agent-work/index.js';
+import { startToolOnTask, taskStartKey, useIsStarting } from '../agent-work/index.js';
 import { startAgentFromInboxItem } from '../handoff/index.js';
 import { openAgentSession, openInboxTask } from './open-inbox-item.js';
 import { taskLabel } from './task-label.js';
@@ -19,7 +19,7 @@ function StartAgentMenu({ itemId, task }: { itemId: string; task: InboxTask }) {
 
   function start(tool: AgentTool): void {
     markRead(itemId);
-    void startAgentOnTask(tool, ref);
+    void startToolOnTask(tool, ref);
   }
 
   return (
