@@ -16,13 +16,10 @@ const COUNT_UNITS = [
   [1e3, 'K'],
 ] as const;
 
-/** From this share of the next unit on, a count would read "1000.0K". */
-const ROUNDS_TO_NEXT_COUNT_UNIT = 0.99995;
-
 /** "950", "1.5K". An average may have decimals, which say nothing here. */
 export function formatTokenCount(count: number): string {
   const whole = Math.round(count);
-  const unit = COUNT_UNITS.find(([size]) => whole >= size * ROUNDS_TO_NEXT_COUNT_UNIT);
+  const unit = COUNT_UNITS.find(([size]) => whole >= size);
   return unit ? `${(whole / unit[0]).toFixed(1)}${unit[1]}` : String(whole);
 }
 
