@@ -31,6 +31,7 @@ export type ChatImageType = (typeof CHAT_IMAGE_TYPES)[number];
 // The page tests a request against these limits before it sends it, and the main process tests it again.
 export const CHAT_ID_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
 export const MAX_PROMPT_CHARS = 20_000;
+export const WRONG_PROMPT_LENGTH = `Write a message of at most ${MAX_PROMPT_CHARS} characters.`;
 export const MAX_HISTORY_CHARS = 12_000;
 export const MAX_CHAT_IMAGES = 4;
 export const MAX_CHAT_IMAGE_BYTES = 5 * 1024 * 1024;

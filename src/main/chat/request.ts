@@ -8,6 +8,7 @@ import {
   isAcpCli,
   isChatCli,
   MAX_PROMPT_CHARS,
+  WRONG_PROMPT_LENGTH,
   type ChatAccess,
   type ChatCli,
 } from '../../contract/chat.js';
@@ -57,8 +58,7 @@ export function readRequest(sent: unknown): TurnRequest {
   const blocks = contextBlocks(context);
   const conversation = historyBlock(history);
   const message = textOf(text).trim() || (listOf(images).length > 0 ? IMAGE_ONLY_PROMPT : '');
-  if ((!message && !blocks) || message.length > MAX_PROMPT_CHARS)
-    throw new Error(`Write a message of at most ${MAX_PROMPT_CHARS} characters.`);
+  if ((!message && !blocks) || message.length > MAX_PROMPT_CHARS) throw new Error(WRONG_PROMPT_LENGTH);
   if (fork === true && !(agentHas(cli, 'forks') && textOf(resume))) throw new Error('Only a Claude Code session can be forked.');
   const problem = accessProblem(cli, textOf(access));
   if (problem) throw new Error(problem);

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { CornerDownLeft, MessagesSquare, X } from 'lucide-react';
-import { MAX_PROMPT_CHARS } from '#contract/chat.js';
+import { MAX_PROMPT_CHARS, WRONG_PROMPT_LENGTH } from '#contract/chat.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -11,7 +11,7 @@ import { useHomeChat } from '../../stores/chat/home-chat.js';
 import { sideDraft } from '../../stores/chat/thread-drafts.js';
 import { useDraft } from '../../stores/drafts.js';
 import { isPlainEnter } from './composer/keys.js';
-import { SendButton, StopButton, messageBox, messageText, TOO_LONG } from './composer/message-box.js';
+import { SendButton, StopButton, messageBox, messageText } from './composer/message-box.js';
 import { insertIntoMessage } from './composer/use-message-text.js';
 import { MessageList } from './timeline/MessageList.js';
 import { lastAnswerOf } from './timeline/reply.js';
@@ -34,7 +34,7 @@ export function SideChatPanel({ sideId, chatId, onClose }: SideChatPanelProps) {
 
   function send() {
     if (!text || !side || side.running) return;
-    if (text.length > MAX_PROMPT_CHARS) return void toast.error(TOO_LONG);
+    if (text.length > MAX_PROMPT_CHARS) return void toast.error(WRONG_PROMPT_LENGTH);
     sendTo(sideId, text);
     setTyped('');
   }

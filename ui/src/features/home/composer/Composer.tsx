@@ -1,6 +1,6 @@
 // The message box of the Home chat. While a reply runs, it queues a follow-up in place of sending.
 import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
-import { accessProblem, CHAT_EFFORTS, MAX_PROMPT_CHARS } from '#contract/chat.js';
+import { accessProblem, CHAT_EFFORTS, MAX_PROMPT_CHARS, WRONG_PROMPT_LENGTH } from '#contract/chat.js';
 import { cx } from '../../../kit/cx.js';
 import { toast } from '../../../kit/toaster.js';
 import { useContextChips } from '../../../stores/chat/context-chips.js';
@@ -16,7 +16,7 @@ import { ChoiceMenus } from './ChoiceMenus.js';
 import { ContextMeter } from './ContextMeter.js';
 import { FollowUpQueue } from './FollowUpQueue.js';
 import { isPlainEnter } from './keys.js';
-import { SendButton, StopButton, messageBox, messageText, TOO_LONG } from './message-box.js';
+import { SendButton, StopButton, messageBox, messageText } from './message-box.js';
 import { ModelPicker } from './ModelPicker.js';
 import { fillCommandTemplate, parseSlashCommand, type CommandAction, type CommandCall } from './slash-commands.js';
 import { COMPOSER_MENU_ID, SuggestionMenu, menuOptionId } from './SuggestionMenu.js';
@@ -94,7 +94,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
   /** Answers why it was refused. */
   function sendOrQueue(): string | null {
     const { cli, access, send, enqueue } = useHomeChat.getState();
-    if (draft.text.trim().length > MAX_PROMPT_CHARS) return TOO_LONG;
+    if (draft.text.trim().length > MAX_PROMPT_CHARS) return WRONG_PROMPT_LENGTH;
     if (attached.lost.length > 0) return 'Some images were not kept over the restart. Attach them again, or remove them.';
     const { problem, context } = checkContextChips(chips);
     const refusal = accessProblem(chat?.running ? chat.cli : cli, access) ?? problem;

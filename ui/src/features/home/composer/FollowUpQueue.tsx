@@ -1,6 +1,6 @@
 import { useEffect, useState, type KeyboardEvent } from 'react';
 import { Check, CornerDownRight, Image, Pencil, Play, X } from 'lucide-react';
-import { MAX_PROMPT_CHARS } from '#contract/chat.js';
+import { MAX_PROMPT_CHARS, WRONG_PROMPT_LENGTH } from '#contract/chat.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
 import { IconButton } from '../../../kit/icon-button.js';
@@ -12,7 +12,7 @@ import { followUpDraft } from '../../../stores/chat/thread-drafts.js';
 import { discardDraft, useDraft, useDrafts } from '../../../stores/drafts.js';
 import { onFirstClick } from '../first-click.js';
 import { isComposing, isPlainEnter } from './keys.js';
-import { focusMessageBox, TOO_LONG } from './message-box.js';
+import { focusMessageBox } from './message-box.js';
 
 interface QueuedEditorProps {
   draftKey: string;
@@ -27,7 +27,7 @@ interface QueuedEditorProps {
 function QueuedEditor({ draftKey, text, takesFocus, onFocus, onEnd }: QueuedEditorProps) {
   const [typed, setTyped] = useDraft(draftKey, text);
   function save() {
-    if (typed.trim().length > MAX_PROMPT_CHARS) toast.error(TOO_LONG);
+    if (typed.trim().length > MAX_PROMPT_CHARS) toast.error(WRONG_PROMPT_LENGTH);
     else onEnd(typed.trim());
   }
   function onKeyDown(event: KeyboardEvent) {

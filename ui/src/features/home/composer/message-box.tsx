@@ -1,12 +1,12 @@
 // The look that the composer and the side chat's box share.
 import { ArrowUp, Square } from 'lucide-react';
-import { MAX_PROMPT_CHARS } from '#contract/chat.js';
 import { Button } from '../../../kit/button.js';
 import { COMPOSER_MARK } from '../chat-choices.js';
 import { onFirstClick } from '../first-click.js';
 
 export const messageBox =
   'relative rounded-xl border border-faint bg-raised transition-colors has-[>textarea:focus]:border-muted-foreground';
+/** Its length is only tested on sending: a field that takes no more would cut a paste without a word. */
 export const messageText = 'block field-sizing-content max-h-[min(18rem,30vh)] w-full resize-none px-3 pt-2.5 outline-none';
 
 /** For an action whose button disappears with it, and the keyboard focus with that: what one does next is write. */
@@ -14,9 +14,6 @@ export const focusMessageBox = (inSideChat = false) =>
   document
     .querySelector<HTMLElement>(inSideChat ? '[aria-label="Side chat"] textarea' : `[${COMPOSER_MARK}]`)
     ?.focus({ preventScroll: true });
-
-/** Why a message is refused. A paste is never cut, or the end of it would be missing without a word. */
-export const TOO_LONG = `Write a message of at most ${MAX_PROMPT_CHARS} characters.`;
 
 export const SendButton = ({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) => (
   <Button
