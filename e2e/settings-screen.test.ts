@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { DEFAULT_SHELL_ID } from '../src/contract/terminal.js';
 import { logIn } from './log-in.js';
-import { app, button, desktop, openTabs, page, press, restartApp, startAnew, v4 } from './signed-in.js';
+import { app, button, desktop, openTabs, page, press, reloadPage, restartApp, startAnew, v4 } from './signed-in.js';
 
 const show = (section: string) =>
   page.getByRole('region', { name: 'Settings' }).getByRole('button', { name: section, exact: true }).click();
@@ -98,13 +98,11 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
   await button('Edit Night shift').waitFor();
   expect(stored()).toMatchObject({ cli: 'claude', model: expect.stringContaining('haiku'), instructions: null });
 
-  await show('General');
-  await show('Agents');
+  await reloadPage();
   await choose('Agent that picks up work', 'Night shift');
   await button('Remove Night shift').click();
   await button('Edit Night shift').waitFor({ state: 'detached' });
-  await show('General');
-  await show('Agents');
+  await reloadPage();
   await button('Add agent').click({ trial: true }); // the profiles have loaded
   await expect.poll(() => page.getByRole('combobox', { name: 'Agent that picks up work' }).innerText()).toBe("The task's agent");
 });

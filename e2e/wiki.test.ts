@@ -70,7 +70,8 @@ test('every kind of block is shown, and drawn again when the background becomes 
   Object.assign(firstPage(desktop), {
     frontmatter: [{ key: 'owner', value: 'Bo' }],
     content: `<p>{{ owner }} and {{ due }} <code>{{ owner }}</code></p>
-      <pre data-lang="typescript"><code>const a = 1;</code></pre>${formula('x^2')}${diagram('graph LR; Start-->End')}${diagram('?')}
+      <pre data-lang="typescript"><code>const a = 1;</code></pre>${formula('x^2 \\frac')}${formula('x^2')}
+      ${diagram('graph LR; Start-->End')}${diagram('?')}
       <div class="wkd-tabs"><div class="wkd-tab">First pane</div><div class="wkd-tab" data-title="More">Second pane</div></div>
       <div class="wkd-pageembed" data-doc="${other.id}"></div><div class="wkd-pageembed" data-doc="999"></div>
       <div class="wkd-include" data-doc="${other.id}" data-name="rule"></div>
@@ -81,6 +82,7 @@ test('every kind of block is shown, and drawn again when the background becomes 
   for (const part of [
     '.wkd-token',
     '.katex',
+    '.wkd-math-err',
     '.mm-body svg',
     '.mm-err',
     '.wkd-inc-body p',

@@ -58,9 +58,8 @@ export function startInboxFeed(signal: AbortSignal): void {
   async function pollSessions(): Promise<void> {
     const { sessions } = await answerOf(window.qv.agentSessions());
     renewResumeTargets(sessions);
+    if (unheard.size > 0) return; // a session's row names its task, so the tasks come first
     const myTasks = Object.values(useMyTaskStore.getState()).flatMap(tasksIn);
-    // A session's row names its task, so the tasks come first.
-    if (myTasks.length === 0 && unheard.size > 0) return;
     const unnamed = sessions.filter(session => feedAgentSession(session, lastMoments, myTasks));
     if (unnamed.length === 0) return;
     // Their rows stand already. They get their tasks' names once the projects with new tasks are read, from whichever server.

@@ -17,9 +17,6 @@ export const loadActiveProfiles = async (): Promise<AgentProfile[]> =>
 const NONE: readonly AgentProfile[] = [];
 const profiles = sharedLoad(loadActiveProfiles, { keepMs: FRESH_MS });
 
-/** After a profile was changed: the next screen asks again. */
-export const forgetAgentProfiles = profiles.forget;
-
 /**
  * Without those that are switched off; empty until they are known. They are asked for again when the user comes back, or a task
  * that stays open would offer no agents for the rest of the day after a failure, and never one that a colleague has added.

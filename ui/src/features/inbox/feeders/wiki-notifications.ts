@@ -12,8 +12,6 @@ const highestNoticeIds = new Map<Source, number>();
 
 const wikiTitleFromSummary = (summary: string) => /"([^"]+)"/.exec(summary)?.[1] ?? 'Wiki page';
 
-const isMention = ({ type }: WikiNotice) => type === 'mention';
-
 /** Null while the user has not connected the server. */
 async function noticesOf(source: Source): Promise<WikiNotice[] | null> {
   try {
@@ -25,19 +23,17 @@ async function noticesOf(source: Source): Promise<WikiNotice[] | null> {
 }
 
 export async function feedWikiNotifications(source: Source, signal: AbortSignal): Promise<void> {
-  const notices = await noticesOf(source);
-  if (!notices) return;
-  const unread = notices.filter(({ is_read }) => !is_read);
-  // A handoff mentions its receiver, and has a row of its own.
-  const handoffs = unread.some(isMention) ? await myOpenHandoffs(source).catch(() => []) : [];
-  const isHandoff = (notice: WikiNotice) =>
-    isMention(notice) && handoffs.some(({ from, pageId }) => from === notice.actor && pageId === notice.document_id);
+  const [notices, handoffs] = await Promise.all([noticesOf(source), myOpenHandoffs(source).catch(() => [])]);
   signal.throwIfAborted();
+  if (!notices) return;
+  // A handoff mentions its receiver, and has a row of its own.
+  const isHandoff = ({ type, actor, document_id }: WikiNotice) =>
+    type === 'mention' && handoffs.some(({ from, pageId }) => from === actor && pageId === document_id);
 
   const highest = highestNoticeIds.get(source);
-  for (const notice of unread.toReversed()) {
+  for (const notice of notices.toReversed()) {
     const { summary: title, actor, document_id: docId } = notice;
-    if (!docId || isHandoff(notice)) continue;
+    if (!docId || notice.is_read || isHandoff(notice)) continue;
     const id = `wikinote-${source}-${notice.id}`;
     const isNew = highest !== undefined && notice.id > highest;
     upsert(

@@ -10,7 +10,6 @@ import { IconButton } from '../../../kit/icon-button.js';
 import { RowsPlaceholder } from '../../../kit/placeholders.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { profileIconId } from '../../../shared/agents/agent-icons.js';
-import { forgetAgentProfiles } from '../../../shared/agents/agent-profiles.js';
 import { modelLabel } from '../../../shared/agents/models.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentLabel } from '../AgentLabel.js';
@@ -49,10 +48,6 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
 export function AgentProfilesSection() {
   const { value: agents, error, loading, reload } = useAnswerInSight(loadProfiles, []);
   const [editing, setEditing] = useState<{ profile: AgentProfile | null }>();
-  function changed(): void {
-    forgetAgentProfiles();
-    reload();
-  }
   return (
     <SettingsSection
       title="Assignable agents"
@@ -67,7 +62,7 @@ export function AgentProfilesSection() {
       )}
       {!agents && !error && <RowsPlaceholder rows={3} twoLines />}
       {agents?.active.map(profile => (
-        <ProfileRow key={profile.id} profile={profile} onEdit={() => setEditing({ profile })} onRemoved={changed} />
+        <ProfileRow key={profile.id} profile={profile} onEdit={() => setEditing({ profile })} onRemoved={reload} />
       ))}
       <SettingsRow label="Add a custom agent" hint="Name it, pick the CLI it runs on, and optionally a model and instructions.">
         <Button icon={<Plus />} disabled={!agents} onClick={() => setEditing({ profile: null })}>
@@ -78,7 +73,7 @@ export function AgentProfilesSection() {
         <AgentProfileDialog
           {...agents}
           profile={agents.active.find(({ id }) => id === editing.profile?.id) ?? editing.profile}
-          onChanged={changed}
+          onChanged={reload}
           onClose={() => setEditing(undefined)}
         />
       )}

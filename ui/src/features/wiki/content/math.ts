@@ -20,7 +20,6 @@ export async function renderWikiMath(container: HTMLElement, context: WikiRender
       const displayMode = formula.dataset['display'] === '1';
       typesetter.render(tex, formula, {
         displayMode,
-        throwOnError: false,
         errorColor: 'var(--destructive)',
         maxSize: MAX_SIZE,
         strict: false,

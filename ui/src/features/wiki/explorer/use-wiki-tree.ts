@@ -89,7 +89,6 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
         const failure = sentenceOf(e);
         toast.error(failure);
         setFailures(known => new Map([...known, [key, failure]]));
-        collapse(entry); // the next expansion tries again
       },
     );
   }
