@@ -71,11 +71,14 @@ test('a server that is silent holds back no project of the other, and takes none
   expect(state(), 'the latest project takes the place of the one that is gone').toMatchObject({ project, unlisted: [] });
 });
 
-test('an answer without a list is a failure, which takes no project away', async () => {
+test('an empty answer is a failure, which takes no project away, while one without a list has none', async () => {
   useWorkbench.getState().setProject(project);
-  for (const data of [null, {}, { all: null }]) {
+  const answer = (data: unknown) =>
     fakeQv({ 'api:request': async () => ({ ok: true, status: 200, data: { success: true, data } }) });
-    await refreshProjects(['qd']);
-    expect(useWorkbench.getState()).toMatchObject({ project, unlisted: ['qd'] });
-  }
+  answer(null);
+  await refreshProjects(['qd']);
+  expect(useWorkbench.getState()).toMatchObject({ project, unlisted: ['qd'] });
+  answer({ latest: null });
+  await refreshProjects(['qd']);
+  expect(useWorkbench.getState()).toMatchObject({ project: null, unlisted: [] });
 });
