@@ -70,11 +70,6 @@ test('the advice follows a branch from its first commit to its clean-up', async 
 
   repo.git('worktree', 'add', '--quiet', `${repo.folder}-cart`, 'cart');
   expect(advice(await overview()).at(-1)).toBe('Push cart: 1 commit not on origin/cart.');
-  repo.git('branch', '--no-track', 'notes', 'cart');
-  repo.git('worktree', 'add', '--quiet', '--no-track', '-b', 'task', `${repo.folder}-task`, 'cart');
-  const atWork = advice(await overview()).join();
-  expect(atWork).toContain('Push task and open a pull request: 3 commits ahead of main, no upstream yet.');
-  expect(atWork).not.toContain('notes');
 });
 
 test('a clone without origin, detached and in conflict, still has its overview', async () => {

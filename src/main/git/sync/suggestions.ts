@@ -6,9 +6,6 @@ export type OverviewFacts = Omit<RepoOverview, 'suggestions'>;
 
 const commits = (count: number) => counted(count, 'commit');
 const pushText = (branch: string, ahead: number, upstream: string) => `Push ${branch}: ${commits(ahead)} not on ${upstream}.`;
-const publishText = (branch: string, ahead: number, main: string) =>
-  `Push ${branch} and open a pull request: ${commits(ahead)} ahead of ${main}, no upstream yet.`;
-
 function currentSuggestions({ current, repo, branches, github }: OverviewFacts): SyncSuggestion[] {
   const { branch, upstream, gone, ahead, behind, aheadOfDefault, behindDefault, tree } = current;
   const main = repo.defaultBranch;
@@ -31,7 +28,11 @@ function currentSuggestions({ current, repo, branches, github }: OverviewFacts):
   if (aheadOfDefault) {
     const hasPullRequest = branches.some(row => row.name === branch && row.pr);
     // Without its upstream, a branch has most likely been merged.
-    if (!upstream && !gone) suggest(SUGGEST.PUSH_OPEN_PR, publishText(branch, aheadOfDefault, main));
+    if (!upstream && !gone)
+      suggest(
+        SUGGEST.PUSH_OPEN_PR,
+        `Push ${branch} and open a pull request: ${commits(aheadOfDefault)} ahead of ${main}, no upstream yet.`,
+      );
     else if (upstream && ahead === 0 && !hasPullRequest && github.available)
       suggest(SUGGEST.OPEN_PR, `Open a pull request for ${branch}: ${commits(aheadOfDefault)} ahead of ${main}, none open.`);
   }
@@ -53,17 +54,15 @@ function defaultSuggestions({ current, defaultBranch: { name, exists, behind }, 
 
 function branchSuggestions({ branches, current, repo }: OverviewFacts): SyncSuggestion[] {
   const main = repo.defaultBranch;
-  return branches.flatMap(({ name, upstream, ahead, gone, aheadOfDefault, worktree, pr }): SyncSuggestion[] => {
+  return branches.flatMap(({ name, upstream, ahead, gone, worktree, pr }): SyncSuggestion[] => {
     if (name === current.branch || name === main) return [];
     const merged = pr?.state === 'MERGED';
     if ((merged || gone) && !worktree) {
       const why = merged ? `pull request #${pr.number} is merged` : 'its upstream branch is gone';
       return [{ code: SUGGEST.DELETE_BRANCH, branch: name, text: `Delete local branch ${name}: ${why}.` }];
     }
-    if (upstream) return !gone && ahead ? [{ code: SUGGEST.PUSH, branch: name, text: pushText(name, ahead, upstream) }] : [];
-    // In a worktree of its own it is at work, as a task's branch is. Other branches may be local on purpose.
-    if (!worktree || !aheadOfDefault || pr) return [];
-    return [{ code: SUGGEST.PUSH_OPEN_PR, branch: name, text: publishText(name, aheadOfDefault, main) }];
+    if (!upstream || gone || !ahead) return [];
+    return [{ code: SUGGEST.PUSH, branch: name, text: pushText(name, ahead, upstream) }];
   });
 }
 

@@ -48,25 +48,17 @@ export function CurrentBranchCard({ overview }: { overview: RepoOverview }) {
       <p className="mt-0.5 wrap-anywhere text-muted-foreground">{withVisibleControls(currentBranchSummary(overview))}</p>
       <Facts className="mt-3 @max-[560px]:grid-cols-2">
         <Fact label={upstream ? `vs ${withVisibleControls(upstream)}` : 'Upstream'}>
+          <AheadBehindBadges stale={stale} ahead={current.ahead} behind={current.behind} base={upstream} none="No upstream" />
+        </Fact>
+        <Fact label={`vs ${base}`}>
           <AheadBehindBadges
             stale={stale}
-            ahead={current.ahead}
-            behind={current.behind}
-            base={upstream}
-            none={current.gone ? 'Gone' : 'No upstream'}
+            ahead={current.aheadOfDefault}
+            behind={current.behindDefault}
+            base={base}
+            none="Not on origin"
           />
         </Fact>
-        {upstream !== base && (
-          <Fact label={`vs ${base}`}>
-            <AheadBehindBadges
-              stale={stale}
-              ahead={current.aheadOfDefault}
-              behind={current.behindDefault}
-              base={base}
-              none="Not on origin"
-            />
-          </Fact>
-        )}
         <Fact label={<span title={`Local ${local.name} vs ${base}`}>Local {local.name}</span>}>
           <AheadBehindBadges
             stale={stale}

@@ -32,23 +32,16 @@ const PullRequestRow = ({ pr, age }: { pr: OverviewPullRequest; age: string }) =
   </li>
 );
 
-/** While GitHub gives no answer, those that were known stay under the reason. */
 export function PullRequestLists({ github, now }: { github: GithubOverview; now: number }) {
   const { available, account, reason } = github;
-  const isKnown = available || LISTS.some(({ member }) => github[member].length > 0);
   return (
     <SectionCard
       title="Pull requests"
       icon={<GitPullRequest />}
       actions={account && <span className="pr-1.5 text-sm">as {account}</span>}
-      flush={isKnown}
+      flush={available}
     >
-      {!available && (
-        <Callout strip={isKnown} className="wrap-anywhere">
-          {reason ?? 'GitHub is not available.'} Local branch data above is still current.
-        </Callout>
-      )}
-      {isKnown &&
+      {available ? (
         LISTS.map(({ title, member, time, empty }) => (
           <section key={member} aria-label={title} className="py-1 not-first:border-t">
             <h3 className="px-3 py-1 text-sm text-muted-foreground">
@@ -61,7 +54,12 @@ export function PullRequestLists({ github, now }: { github: GithubOverview; now:
               ))}
             </ul>
           </section>
-        ))}
+        ))
+      ) : (
+        <Callout className="wrap-anywhere">
+          {reason ?? 'GitHub is not available.'} Local branch data above is still current.
+        </Callout>
+      )}
     </SectionCard>
   );
 }

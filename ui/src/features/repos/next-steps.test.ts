@@ -35,11 +35,10 @@ test('steps are grouped by kind, the most urgent first, each with its command', 
     ['delete-branch', 'older'],
     ['push', 'renamed', 'origin/main'],
     ['push-open-pr', 'one'],
-    ['push-open-pr', 'two'],
   ]);
   expect(groups.map(({ title, items, groupCommand }) => [title, items.map(item => item.command), groupCommand])).toEqual([
     ['Update local main', ['git fetch origin main:main'], null],
-    ['Push and open pull requests', ['git push -u origin one', 'git push -u origin two'], null],
+    ['Push and open pull request', ['git push -u origin one'], null],
     ['Push 3 branches', ['git push', 'git push origin team/fix', null], null],
     ['Clean up 2 branches', ['git branch -d old', 'git branch -d older'], 'git branch -d old older'],
   ]);

@@ -68,7 +68,6 @@ function stepCommand({ code, branch }: SyncSuggestion, row: BranchRow | null, { 
 
 function stepDetail({ code, text }: SyncSuggestion, row: BranchRow | null): string {
   if (code === 'push' && row?.upstream) return `${commits(row.ahead)} not on ${row.upstream}`;
-  if (code === 'push-open-pr' && row?.aheadOfDefault) return `${commits(row.aheadOfDefault)}, no upstream yet`;
   if (code === 'delete-branch' && row) return row.pr?.state === 'MERGED' ? `#${row.pr.number} merged` : 'Upstream gone';
   return text;
 }
@@ -83,8 +82,6 @@ function nextStepHeading(code: SuggestionCode, count: number, main: string): Hea
       title: `Push ${branches}`,
       description: `${branches} have commits that are not on their upstream yet.`,
     };
-  if (count > 1 && code === 'push-open-pr')
-    return { tone: 'info', title: 'Push and open pull requests', description: `${branches} have commits but no upstream yet.` };
   if (count > 1 && code === 'delete-branch') {
     const description = `${branches} were merged or lost their upstream and can be deleted locally.`;
     return { tone: 'muted', title: `Clean up ${branches}`, description };

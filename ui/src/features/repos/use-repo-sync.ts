@@ -1,7 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { RepoOverview } from '#contract/reposync.js';
 import { useAnswer, useAnswerInSight } from '../../api/answer.js';
-import { keepAnswer, keptAnswer } from '../../api/kept-answers.js';
 import { readStored, writeStored } from '../../stores/stored-values.js';
 
 const PROJECT_KEY = 'qv.repoSync.project';
@@ -10,23 +8,6 @@ const PROJECT_KEY = 'qv.repoSync.project';
 function useLinkedRepos() {
   const { value, error, loading, reload } = useAnswerInSight(() => window.qv.repoSync.repos(), [], { freshFor: 0 });
   return { repos: error ? [] : (value ?? null), reposError: error, reposLoading: loading, reloadRepos: reload };
-}
-
-/** Where GitHub gives no answer, the pull requests that were known stay. */
-async function askOverview(projectKey: string, fetch: boolean): Promise<RepoOverview> {
-  const overview = await window.qv.repoSync.overview(projectKey, fetch);
-  const { root, remoteUrl } = overview.repo;
-  const { available, account, reason } = overview.github;
-  const keptUnder = `pull requests of ${root}`;
-  if (available) keepAnswer(keptUnder, overview);
-  const known = keptAnswer(keptUnder) as RepoOverview | undefined;
-  if (available || known?.repo.remoteUrl !== remoteUrl) return overview;
-  const requestOf = new Map(known.branches.map(({ name, pr }) => [name, pr]));
-  return {
-    ...overview,
-    github: { ...known.github, available, account, reason },
-    branches: overview.branches.map(row => ({ ...row, pr: requestOf.get(row.name) ?? null })),
-  };
 }
 
 export function useRepoSync() {
@@ -45,7 +26,10 @@ export function useRepoSync() {
   useEffect(() => {
     fetchNext.current = false;
   }, [selected, root]);
-  const answer = useAnswer(selected !== null && (() => askOverview(selected, fetchNext.current)), [selected, root]);
+  const answer = useAnswer(selected !== null && (() => window.qv.repoSync.overview(selected, fetchNext.current)), [
+    selected,
+    root,
+  ]);
 
   return {
     ...linked,
