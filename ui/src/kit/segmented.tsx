@@ -17,8 +17,6 @@ export interface SegmentedProps<Value extends string> extends Omit<ComponentProp
   options: readonly Segment<Value>[];
   value: Value;
   onChange: (value: Value) => void;
-  /** The chosen one was pressed again, which is news only where the app had chosen it and might still change it. */
-  onRepeat?: (value: Value) => void;
   disabled?: boolean;
 }
 
@@ -27,7 +25,6 @@ export function Segmented<Value extends string>({
   options,
   value,
   onChange,
-  onRepeat,
   disabled = false,
   className,
   ...props
@@ -37,7 +34,7 @@ export function Segmented<Value extends string>({
       type="single"
       value={value}
       disabled={disabled}
-      onValueChange={next => (next ? onChange(next as Value) : onRepeat?.(value))}
+      onValueChange={next => next && onChange(next as Value)}
       className={cx('inline-flex min-h-7 max-w-full flex-none flex-wrap rounded-md bg-selected p-0.5', className)}
       {...props}
     >

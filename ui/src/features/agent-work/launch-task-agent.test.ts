@@ -7,6 +7,7 @@ import type { AgentTool } from '#contract/tools.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import type { Source } from '../../api/source.js';
+import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import type { Tab } from '../../stores/tabs.js';
@@ -182,9 +183,9 @@ test("an agent tool starts with its profile's instructions, and without them onl
   const light = await after(() => startToolOnTask(tool, { id: 40, source: 'qd' }), {});
   expect(light).toMatchObject({ recorded: [], params: { prompt: expect.stringMatching(/^Work on Quorvel task #4/) as string } });
 
-  const notes = { title: 'Review', request: () => 'Address these notes.', checkout: '/gone' };
-  const { params } = await after(() => startAgentWithRequest(tool, { id: 40, source: 'qd' }, notes), {});
-  expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', prompt: expect.stringMatching(/^Address[^]*NEVER push/) as string });
+  const notes = { title: 'Review', prompt: 'Address these notes.', checkout: '/gone' };
+  const { params } = await after(() => startAgentWithRequest(tool, task as TaskDetail, notes), {});
+  expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', prompt: 'Address these notes.' });
 });
 
 test.each<[string, NonNullable<World['assigned']> | null, number[], RegExp]>([

@@ -125,8 +125,7 @@ export const openToolForTask = (tool: ToolRef & Pick<WorkspaceTool, 'mode'>, ref
 
 interface AgentRequest {
   title: string;
-  /** What the agent is to do, in place of the brief. */
-  request: (task: TaskDetail) => string;
+  prompt: string;
   /** Where the task's branch is checked out, as far as is known. */
   checkout: string | null;
   /** The terminal leads back to this task, if it is another than the one whose code the agent gets. */
@@ -134,11 +133,9 @@ interface AgentRequest {
 }
 
 /** Starts an agent tool with one request about a task. Fails with a sentence for the user, and then no tab has opened. */
-export async function startAgentWithRequest(tool: ToolRef, ref: TaskRef, options: AgentRequest): Promise<void> {
-  const { title, request, checkout, openFor } = options;
+export async function startAgentWithRequest(tool: ToolRef, task: TaskDetail, request: AgentRequest): Promise<void> {
+  const { title, prompt, checkout, openFor = task } = request;
   const asked = userAsks();
-  const { task, profiles } = await readForStart(ref);
-  const folder = await agentWorkFolder(task, { known: checkout, needsCode: true });
-  const prompt = withRules(request(task), branchRuleIn(folder), profileFor(tool.id, profiles)?.instructions);
-  openTaskTerminal(openFor ?? task, { title, toolId: tool.id, cwd: folder.path, prompt, asked });
+  const { path: cwd } = await agentWorkFolder(task, { known: checkout, needsCode: true });
+  openTaskTerminal(openFor, { title, toolId: tool.id, cwd, prompt, asked });
 }

@@ -37,9 +37,10 @@ beforeEach(() => {
   useDrafts.setState({ drafts: {} });
 });
 
-test('a note quotes the start of its line, and its own lines are indented', () => {
-  expect(formatReviewNotes([note('One\ntwo', `  ${'x'.repeat(299)}`)], 'Notes:')).toBe(
-    `Notes:\n\n1. a.ts:3\n   > ${'x'.repeat(298)}...\n   One\n   two`,
+test('a note quotes its path and the start of its line as they are, and its own lines are indented', () => {
+  const odd = newReviewNote({ path: 'a  b\nc', changeKey: 'I3', line: 3, code: 'if  (x)\r' }, 'Odd');
+  expect(formatReviewNotes([note('One\ntwo', `  ${'x'.repeat(299)}`), odd], 'Notes:')).toBe(
+    `Notes:\n\n1. a.ts:3\n   > ${'x'.repeat(298)}...\n   One\n   two\n2. a  b c:3\n   > if  (x)\n   Odd`,
   );
 });
 
@@ -69,7 +70,7 @@ test("an agent that takes a prompt gets the notes in the task's checkout", async
       cwd: '/work',
       taskId: 4,
       source: 'v4',
-      prompt: expect.stringMatching(/on v4 production: .*3\. a\.ts:3/s),
+      prompt: expect.stringMatching(/^Address .* on branch login for task #4 "Login"\. .*3\. a\.ts:3\n {3}> code\n {3}c+$/s),
     },
   });
 });

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { MessageSquarePlus, MessagesSquare } from 'lucide-react';
 import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
 import { counted } from '#contract/counted.js';
-import { sourceRule } from '#contract/data.js';
 import { promptData, promptName, PROMPT_DATA_RULE } from '#contract/prompt-data.js';
 import type { TaskIdentity } from '#contract/task.js';
 import { withVisibleControls } from '#contract/text.js';
@@ -57,12 +56,10 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
   const removeSent = () => setNotes(now => now.filter(note => !notes.includes(note)));
 
   async function sendToAgent(agent: AgentTool) {
-    const request = ({ title, source }: TaskDetail) => {
-      const header = `Address these code review notes on branch ${promptName(branch)} for task ${promptName(label)} ${promptData(title)}. Change only what the notes ask, then commit. This task is ${sourceRule(source)} ${PROMPT_DATA_RULE}`;
-      return formatReviewNotes(notes, header);
-    };
+    const header = `Address these code review notes on branch ${promptName(branch)} for task ${promptName(label)} ${promptData(identity.title)}. Change only what the notes ask, then commit. ${PROMPT_DATA_RULE}`;
+    const request = { title: `${agent.name} review ${label}`, prompt: formatReviewNotes(notes, header), checkout: cwd };
     const start = async () => {
-      await startAgentWithRequest(agent, task, { title: `${agent.name} review ${label}`, request, checkout: cwd });
+      await startAgentWithRequest(agent, task, request);
       removeSent();
     };
     if (await startAgent(start)) onLeave();

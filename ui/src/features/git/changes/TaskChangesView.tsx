@@ -35,26 +35,20 @@ const whyEmpty = ({ unavailable, mode, base }: TaskDiffResult): string =>
 export function TaskChangesView({ initialMode, ...review }: Review & { initialMode: DiffMode }) {
   const { task, identity, notes, onLeave } = review;
   const projectKey = task.project.uniq_id;
-  const [chosen, setChosen] = useState<DiffMode>();
+  const [mode, setMode] = useState(initialMode);
   const [layout, setLayout] = useStoredChoice(LAYOUT_KEY, DIFF_LAYOUT_OPTIONS, 'unified');
-  // A change of mode is a reload, so that the last answer stays in sight until the next is there.
-  const { value: answer, error, loading, reload } = useAnswer(compare, []);
-  const mode = chosen ?? answer?.mode ?? initialMode;
+  // A change of mode reloads, so that the last answer stays in sight until the next is there.
+  const {
+    value: answer,
+    error,
+    loading,
+    reload,
+  } = useAnswer(() => window.qv.taskGit.diff(projectKey, identity, mode), [], {
+    reloadOn: mode,
+  });
   const parsed = useMemo(() => parseDiffByPath(answer?.diff ?? ''), [answer]);
   const lineNotes = useLineNotes(review, parsed);
 
-  /** An agent may have written or committed since `initialMode` was found, so an empty comparison gives way to the other. */
-  async function compare(): Promise<TaskDiffResult> {
-    const diff = (compared: DiffMode) => window.qv.taskGit.diff(projectKey, identity, compared);
-    const wanted = await diff(mode);
-    if (chosen || wanted.files.length > 0) return wanted;
-    const other = await diff(mode === 'working' ? 'branch' : 'working').catch(() => wanted);
-    return other.files.length > 0 ? other : wanted;
-  }
-  function choose(next: DiffMode) {
-    setChosen(next);
-    if (next !== (chosen ?? answer?.mode)) reload();
-  }
   const preview = useCallback(
     (path: string) => {
       openRepoFilePreview({ projectKey, task: identity, path, mode });
@@ -82,7 +76,7 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2">
       <div className="flex flex-none flex-wrap items-center gap-2">
-        <Segmented aria-label="What to compare" options={DIFF_MODE_OPTIONS} value={mode} onChange={choose} onRepeat={choose} />
+        <Segmented aria-label="What to compare" options={DIFF_MODE_OPTIONS} value={mode} onChange={setMode} />
         <Segmented
           aria-label="Diff layout"
           className="ml-auto"

@@ -1,6 +1,5 @@
 // Notes on lines of a diff, and the text as which they go to the chat, an agent or the task.
 import { counted } from '#contract/counted.js';
-import { oneLine, promptName } from '#contract/prompt-data.js';
 import { shorten } from '#contract/text.js';
 
 export const MAX_REVIEW_NOTES = 50;
@@ -31,11 +30,15 @@ export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({
   text: text.trim(),
 });
 
+/** A path can hold a line break, and a line of code a carriage return. */
+const onOneLine = (text: string): string => text.replace(/[\r\n\u2028\u2029]+/g, ' ').trim();
+
 export function formatReviewNotes(notes: readonly ReviewNote[], header: string): string {
-  const entries = notes.flatMap(({ path, line, code, text }, at) => {
-    const quote = oneLine(shorten(code, MAX_QUOTED_CHARS));
-    return [`${at + 1}. ${promptName(path)}:${line}`, `   > ${quote}`, `   ${text.replaceAll('\n', '\n   ')}`];
-  });
+  const entries = notes.flatMap(({ path, line, code, text }, at) => [
+    `${at + 1}. ${onOneLine(path)}:${line}`,
+    `   > ${onOneLine(shorten(code, MAX_QUOTED_CHARS))}`,
+    `   ${text.replaceAll('\n', '\n   ')}`,
+  ]);
   return [header, '', ...entries].join('\n');
 }
 

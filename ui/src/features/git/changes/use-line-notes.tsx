@@ -28,6 +28,7 @@ function hasChanged({ path, line, code }: NotedLine, diff: Diff): boolean {
 export function useLineNotes({ task, notes, setNotes }: NoteList, diff: Diff) {
   const [halfNotes, setHalfNotes] = useDraft<readonly HalfNote[]>(`half-written notes task ${task.source} ${task.id}`, []);
   const [clicked, setClicked] = useState<NotedLine | null>(null);
+  const isFull = notes.length >= MAX_REVIEW_NOTES;
   const onLineClick = useCallback(
     (path: string, change: ChangeData) => {
       const line = { path, changeKey: getChangeKey(change), line: reviewLineOf(change), code: change.content };
@@ -47,10 +48,11 @@ export function useLineNotes({ task, notes, setNotes }: NoteList, diff: Diff) {
   );
   const save = useCallback(
     (half: HalfNote) => {
+      if (isFull) return;
       setNotes(now => [...now, newReviewNote(half, half.text)]);
       discard(half);
     },
-    [setNotes, discard],
+    [isFull, setNotes, discard],
   );
 
   const widgetsByPath = useMemo(() => {
@@ -88,5 +90,5 @@ export function useLineNotes({ task, notes, setNotes }: NoteList, diff: Diff) {
   const outdated = halfNotes
     .filter(half => half.text && hasChanged(half, diff))
     .map(half => ({ half, use: () => save(half), discard: () => discard(half) }));
-  return { widgetsByPath, onLineClick: notes.length < MAX_REVIEW_NOTES ? onLineClick : undefined, outdated };
+  return { widgetsByPath, onLineClick: isFull ? undefined : onLineClick, outdated };
 }

@@ -60,7 +60,7 @@ export async function sendFollowUp(
   ].join(' ');
   await startAgentWithRequest(agent, task, {
     title: `${agent.name} #${followUp.case_no}`,
-    request: () => prompt,
+    prompt,
     checkout,
     openFor: { ...followUp, project: task.project },
   });
