@@ -70,7 +70,8 @@ function useFileChoice(status: TaskStatusResult | undefined) {
     [all],
   );
   const chooseAll = (ticked: boolean) => setEdited({ of: all, files: ticked ? all : new Set() });
-  return { chosen, choose, chooseAll, allChosen: all.size > 0 && chosen.size >= all.size };
+  const reset = () => setEdited(undefined);
+  return { chosen, choose, chooseAll, reset, allChosen: all.size > 0 && chosen.size >= all.size };
 }
 
 function commitComment({ commit, branch, pushed }: CommitResult, message: string, files: number): string {
@@ -83,7 +84,7 @@ export function CommitDialog({ task, identity, commit, onDone, onClose }: Commit
   const projectKey = task.project.uniq_id;
   const answer = useAnswer(() => window.qv.taskGit.status(projectKey, identity), [projectKey, identity]);
   const { value: status, loading } = answer;
-  const { chosen, choose, chooseAll, allChosen } = useFileChoice(status);
+  const { chosen, choose, chooseAll, reset, allChosen } = useFileChoice(status);
   // A message belongs to the commit that it was written for, so after another one it is only offered.
   const draftKey = `@${status?.head} commit task ${task.source} ${task.id}`;
   const [typed, setTyped] = useDraft(draftKey, keyedTitle(identity));
@@ -126,6 +127,7 @@ export function CommitDialog({ task, identity, commit, onDone, onClose }: Commit
 
   function reload() {
     setFailure(null);
+    reset();
     answer.reload();
   }
 
