@@ -73,7 +73,8 @@ test('a linked folder gives the task its branch and worktree', async () => {
 
 test('the changes show in both layouts, and a note on a line reaches the task', async () => {
   worktree.write({ 'src/cart.ts': cart('round(items.length)'), 'README.md': '# Shop\n\nLater.\n', [ODD_NAME]: 'odd\n' });
-  await click(section, 'Changes'); // the section has not yet seen what was written
+  await click(section, 'Changes');
+  await dialog().getByRole('radio', { name: 'Uncommitted' }).click(); // the section has not yet seen what was written
   const card = dialog().getByRole('region', { name: 'src/cart.ts' });
   const changedRows = () => card.locator('tr', { hasText: 'items.length' }).count();
   await expect.poll(changedRows).toBe(2);

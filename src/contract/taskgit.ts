@@ -123,8 +123,6 @@ export interface BranchGithubState {
   pr: PullRequestView | null;
   /** Why the pull request could not be looked up. */
   prError: string | null;
-  /** Somebody has pushed to the pull request, and the branch on this computer lacks it. */
-  prHasMore: boolean;
 }
 
 /** `folder` is null when the project has no code folder that is there. Test `repo` to reach the rest of a state. */
@@ -199,6 +197,9 @@ const pullRequest = fields({ branch: text, base: text, title: text, body: text, 
 /** The first is the default. */
 export const MERGE_METHODS = ['squash', 'merge', 'rebase'] as const;
 export type MergeMethod = (typeof MERGE_METHODS)[number];
+
+/** The error for a merge of what the user has not seen. */
+export const NEW_COMMITS = 'The pull request has new commits. Look at them, then begin the merge anew.';
 
 export interface MergeInput {
   number: number;

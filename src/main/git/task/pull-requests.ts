@@ -1,6 +1,7 @@
 // Opens and merges pull requests through the user's own GitHub CLI.
 import {
   MERGE_METHODS,
+  NEW_COMMITS,
   type MergeInput,
   type MergeMethod,
   type PullRequestInput,
@@ -17,7 +18,6 @@ import { isPositiveInteger } from './naming.js';
 
 /** Older versions of gh do not know it. */
 const MATCH_HEAD = '--match-head-commit';
-const NEW_COMMITS = 'The pull request has new commits. Look at them, then begin the merge anew.';
 const COMMIT_ID = /^[0-9a-f]{40,64}$/;
 
 async function githubRepository(folder: string): Promise<RepositoryFacts> {

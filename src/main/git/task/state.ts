@@ -10,9 +10,8 @@ import type {
 } from '../../../contract/taskgit.js';
 import { ghState } from '../gh-state.js';
 import { pullRequestFor } from '../pull-request-view.js';
-import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef, refExists } from '../refs.js';
+import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef } from '../refs.js';
 import { repository, repositoryProblem, requireRepository } from '../repository.js';
-import { run } from '../run.js';
 import { countChanges } from '../status.js';
 import { findTaskBranch, refOf, shownCheckoutOf } from './branch.js';
 import { assertTask, newBranchFor, type TaskBranch } from './naming.js';
@@ -37,22 +36,14 @@ async function branchState(root: string, list: BranchList, branch: TaskBranch): 
   return { ...branch, worktree, ...(isUnfinished && { isUnfinished }), ...counts, changed: changes, lastCommit: commit };
 }
 
-/** The local branch, or origin's copy when there is none, has all of the pull request. */
-async function hasCommit(root: string, branch: string, commit: string): Promise<boolean> {
-  const ref = (await refExists(root, localRef(branch))) ? localRef(branch) : originRef(branch);
-  return (await run('git', root, ['merge-base', '--is-ancestor', commit, ref])).ok;
-}
-
-const NO_PULL_REQUEST = { pr: null, prError: null, prHasMore: false };
+const NO_PULL_REQUEST = { pr: null, prError: null };
 
 async function pullRequestState(repo: RepositoryFacts, head: string): Promise<Omit<BranchGithubState, 'gh'>> {
   try {
     const canAsk = repo.github && (await ghState()).authenticated;
-    const pr = canAsk ? await pullRequestFor(repo, head) : null;
-    const prHasMore = Boolean(pr?.headSha) && !(await hasCommit(repo.root, head, pr!.headSha!));
-    return { ...NO_PULL_REQUEST, pr, prHasMore };
+    return { pr: canAsk ? await pullRequestFor(repo, head) : null, prError: null };
   } catch (error) {
-    return { ...NO_PULL_REQUEST, prError: sentenceOf(error) };
+    return { pr: null, prError: sentenceOf(error) };
   }
 }
 

@@ -2,15 +2,16 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
-import type {
-  BranchGithubState,
-  ChangedFile,
-  DiffMode,
-  PullRequestView,
-  StatusEntry,
-  TaskBranchState,
-  TaskLocalAnswer,
-  TaskRepositoryState,
+import {
+  NEW_COMMITS,
+  type BranchGithubState,
+  type ChangedFile,
+  type DiffMode,
+  type PullRequestView,
+  type StatusEntry,
+  type TaskBranchState,
+  type TaskLocalAnswer,
+  type TaskRepositoryState,
 } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { TaskDetail } from '../../api/task-detail.js';
@@ -48,7 +49,6 @@ const github: BranchGithubState = {
   gh: { installed: true, authenticated: true, account: null },
   pr: null,
   prError: null,
-  prHasMore: false,
 };
 
 function show(handlers: Partial<AllHandlers>) {
@@ -107,12 +107,12 @@ test("one task's late answer never shows for the next", async () => {
   screen.getByText('No branch for this task yet.');
 });
 
-test('on coming back to a task, its branch is there before git has answered again', async () => {
+test('a task that was shown before starts with the loading state', async () => {
   show({ 'taskgit:local-state': () => stateWith() });
   await screen.findByText('WEB-4');
   cleanup();
   show({ 'taskgit:local-state': () => new Promise<never>(() => {}) });
-  screen.getByText('WEB-4');
+  expect(screen.queryByText('WEB-4')).toBeNull();
 });
 
 test('a failed push stays readable when an earlier reload ends after it', async () => {
@@ -130,47 +130,29 @@ test('a failed push stays readable when an earlier reload ends after it', async 
   screen.getByText('Refused.');
 });
 
-test('when the window comes back, the section shows what was merged elsewhere, and still what the last push was refused for', async () => {
+test('what was merged elsewhere shows after a Refresh, and neither a return to the window nor a failed push reads anything', async () => {
   let answer: BranchGithubState = { ...github, pr };
-  show({
-    'taskgit:local-state': () => stateWith({ branch: { ...branch, ahead: 1 } }),
-    'taskgit:github-state': () => answer,
-    'taskgit:push': () => Promise.reject(new Error('Refused.')),
-  });
+  const read = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, ahead: 1 } }));
+  const push = () => Promise.reject(new Error('Refused.'));
+  show({ 'taskgit:local-state': read, 'taskgit:github-state': () => answer, 'taskgit:push': push });
   await screen.findByRole('button', { name: 'Merge' });
-  await click('Push');
-  await screen.findByText('Refused.');
   answer = { ...github, pr: { ...pr, state: 'MERGED' } };
   fireEvent.focus(window);
+  await click('Push');
+  await screen.findByText('Refused.');
+  expect(read).toHaveBeenCalledTimes(1);
+  await click('Refresh');
   await screen.findByText('Merged');
-  expect(screen.queryByRole('button', { name: 'Merge' })).toBeNull();
-  screen.getByText('Refused.');
+  expect(screen.queryByText('Refused.')).toBeNull();
 });
 
-test('while GitHub does not answer, it is asked once however often the window comes back, and the known pull request stays', async () => {
-  const ask = vi.fn<AllHandlers['taskgit:github-state']>(() => ({ ...github, pr }));
-  const read = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith());
-  show({ 'taskgit:local-state': read, 'taskgit:github-state': ask });
-  await screen.findByRole('button', { name: 'Merge' });
-  let fail!: () => void;
-  ask.mockImplementation(() => new Promise(resolve => (fail = () => resolve({ ...github, prError: 'Down.' }))));
-  for (let i = 0; i < 3; i++) await act(async () => void fireEvent.focus(window));
-  expect([read.mock.calls.length, ask.mock.calls.length]).toEqual([4, 2]);
-  await act(async () => fail());
-  screen.getByText('Down.');
-  screen.getByRole('button', { name: 'Merge' });
-});
-
-test('a description that is being written stays when the pull request was opened elsewhere meanwhile', async () => {
-  let answer = github;
-  show({ 'taskgit:local-state': () => stateWith(), 'taskgit:github-state': () => answer });
-  await click('Create pull request');
-  fireEvent.change(await screen.findByLabelText('Description'), { target: { value: 'Half a sent' } });
-  answer = { ...github, pr };
-  await act(async () => void fireEvent.focus(window));
-  expect(screen.getByLabelText<HTMLTextAreaElement>('Description').value).toBe('Half a sent');
+test('the branch name that was typed is still there after Cancel', async () => {
+  show({ 'taskgit:local-state': () => stateWith({ branch: null }) });
+  await click('Create branch');
+  fireEvent.change(screen.getByLabelText('Branch name'), { target: { value: 'mine' } });
   await click('Cancel');
-  await screen.findByRole('button', { name: 'Merge' });
+  await click('Create branch');
+  screen.getByDisplayValue('mine');
 });
 
 test('what is done in one section of a task shows in the other', async () => {
@@ -219,16 +201,16 @@ test('a new pull request links to the task on its own server', async () => {
 });
 
 test('a merge takes what the pull request had when its dialog was opened, and a refusal shows what is new', async () => {
-  const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error('Head branch was modified.')));
+  const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error(NEW_COMMITS)));
   let answer: BranchGithubState = { ...github, pr: { ...pr, headSha: 'seen' } };
   show({ 'taskgit:local-state': () => stateWith(), 'taskgit:github-state': () => answer, 'taskgit:merge': merge });
   await click('Merge');
   const dialog = within(await screen.findByRole('dialog'));
-  answer = { ...github, pr: { ...pr, headSha: 'pushed' }, prHasMore: true };
+  answer = { ...github, pr: { ...pr, headSha: 'pushed', title: 'More' } };
   const mergeAgain = () => fireEvent.click(dialog.getByRole('button', { name: 'Merge' }));
   mergeAgain();
-  await dialog.findByText('Head branch was modified.');
-  await screen.findByText('It has newer commits than your branch.', { exact: false });
+  await dialog.findByText(NEW_COMMITS);
+  await screen.findByText('More');
   mergeAgain();
   await waitFor(() => expect(merge.mock.calls.map(([, { headSha }]) => headSha)).toEqual(['seen', 'seen']));
 });
@@ -267,6 +249,10 @@ test("the first files without a conflict are committed but no nested repository 
     'api:request': request,
   });
   await click('Commit');
+  const dialog = within(await screen.findByRole('dialog'));
+  fireEvent.click(await dialog.findByRole('checkbox', { name: 'a', checked: true }));
+  fireEvent.click(dialog.getByRole('button', { name: 'Refresh' }));
+  await dialog.findByRole('checkbox', { name: 'a', checked: true });
   fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: ' Subject\n\nBody ' } });
   fireEvent.click(screen.getByRole('checkbox', { name: 'Post the commit to the task as a comment' }));
   await click('Commit and push');
@@ -330,25 +316,19 @@ test('while a commit outlasts its dialog, none opens that would list its files',
   await screen.findByRole('dialog');
 });
 
-test('a comparison that is pressed while the first one loads is the one that shows, even if it is empty', async () => {
-  const waiting: (() => void)[] = [];
-  const diff: AllHandlers['taskgit:diff'] = (_project, _task, mode) => {
-    const files = mode === 'branch' ? [{ path: 'a.ts' } as ChangedFile] : [];
-    const answer = {
-      mode: mode as DiffMode,
-      files,
-      diff: '',
-      base: 'main',
-      branch: 'WEB-4',
-      unavailable: null,
-      truncated: false,
-    };
-    return new Promise(resolve => waiting.push(() => resolve(answer)));
-  };
+test('the comparison that was asked for shows, even if it is empty', async () => {
+  const diff: AllHandlers['taskgit:diff'] = (_project, _task, mode) => ({
+    mode: mode as DiffMode,
+    files: mode === 'branch' ? [{ path: 'a.ts' } as ChangedFile] : [],
+    diff: '',
+    base: 'main',
+    branch: 'WEB-4',
+    unavailable: null,
+    truncated: false,
+  });
   show({ 'taskgit:local-state': () => stateWith({ branch: { ...branch, changed: 1 } }), 'taskgit:diff': diff });
   await click('Changes');
-  fireEvent.click(await screen.findByRole('radio', { name: 'Uncommitted', checked: true }));
-  await waitFor(() => expect(waiting).toHaveLength(2));
-  await act(async () => waiting.forEach(answer => answer()));
   await screen.findByText('No uncommitted changes.');
+  fireEvent.click(screen.getByRole('radio', { name: 'Branch vs base' }));
+  await screen.findByText('1 file changed', { exact: false });
 });

@@ -11,18 +11,23 @@ import { toast } from '../../../kit/toaster.js';
 import { BranchSelect } from '../BranchSelect.js';
 import type { TaskGit } from './use-task-git.js';
 
-interface BranchFormProps {
+interface NewBranchProps {
   git: TaskGit;
   state: TaskRepositoryState;
+  compact: boolean;
 }
 
-function BranchForm({ git, state, onClose }: BranchFormProps & { onClose: () => void }) {
-  const [typed, setTyped] = useState(state.suggestedBranch);
-  const [base, setBase] = useState(state.repo.defaultBranch);
+/** For a task without a branch. */
+export function NewBranch({ git, state, compact }: NewBranchProps) {
+  const { suggestedBranch, repo } = state;
+  const [formOpen, setFormOpen] = useState(false);
+  const [typed, setTyped] = useState<string>();
+  const [base, setBase] = useState(repo.defaultBranch);
   const [worktree, setWorktree] = useState(true);
-  const name = typed.trim();
+  const name = (typed ?? suggestedBranch).trim();
   // Origin's default branch may have another name by now, which only the main process finds out.
-  const chosenBase = base === state.repo.defaultBranch ? undefined : base;
+  const chosenBase = base === repo.defaultBranch ? undefined : base;
+  const close = () => setFormOpen(false);
 
   async function create(event: SubmitEvent) {
     event.preventDefault();
@@ -31,14 +36,29 @@ function BranchForm({ git, state, onClose }: BranchFormProps & { onClose: () => 
       await window.qv.taskGit.createBranch(git.projectKey, git.identity, { base: chosenBase, name, worktree });
       toast.success(`Created ${name}`);
     });
-    if (created) onClose();
+    if (created) close();
   }
 
+  if (!formOpen)
+    return (
+      <div className={cx('flex gap-2', compact ? 'flex-col items-start' : 'flex-wrap items-center justify-between')}>
+        <p className="text-muted-foreground">No branch for this task yet.</p>
+        <Button size="sm" icon={<GitBranchPlus />} onClick={() => setFormOpen(true)}>
+          Create branch
+        </Button>
+      </div>
+    );
   return (
-    <form onSubmit={event => void create(event)} onKeyDown={closeOnEscape(onClose)} className="flex flex-col gap-2">
+    <form onSubmit={event => void create(event)} onKeyDown={closeOnEscape(close)} className="flex flex-col gap-2">
       <div className="grid grid-cols-1 gap-2 @min-[440px]:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
         <Field label="Branch name">
-          <TextField autoFocus className="w-full" spellCheck={false} value={typed} onChange={e => setTyped(e.target.value)} />
+          <TextField
+            autoFocus
+            className="w-full"
+            spellCheck={false}
+            value={typed ?? suggestedBranch}
+            onChange={e => setTyped(e.target.value)}
+          />
         </Field>
         <Field label="From">
           <BranchSelect state={state} value={base} onChange={setBase} />
@@ -51,24 +71,10 @@ function BranchForm({ git, state, onClose }: BranchFormProps & { onClose: () => 
         <Button type="submit" size="sm" kind="primary" busy={git.running === 'branch'} disabled={!name}>
           Create branch
         </Button>
-        <Button size="sm" kind="quiet" onClick={onClose}>
+        <Button size="sm" kind="quiet" onClick={close}>
           Cancel
         </Button>
       </div>
     </form>
-  );
-}
-
-/** For a task without a branch. */
-export function NewBranch({ git, state, compact }: BranchFormProps & { compact: boolean }) {
-  const [formOpen, setFormOpen] = useState(false);
-  if (formOpen) return <BranchForm git={git} state={state} onClose={() => setFormOpen(false)} />;
-  return (
-    <div className={cx('flex gap-2', compact ? 'flex-col items-start' : 'flex-wrap items-center justify-between')}>
-      <p className="text-muted-foreground">No branch for this task yet.</p>
-      <Button size="sm" icon={<GitBranchPlus />} onClick={() => setFormOpen(true)}>
-        Create branch
-      </Button>
-    </div>
   );
 }

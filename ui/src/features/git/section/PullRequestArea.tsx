@@ -22,13 +22,9 @@ interface PullRequestAreaProps {
   branch: TaskBranchState;
 }
 
-interface NewPullRequestProps extends PullRequestAreaProps {
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
-}
-
-function NewPullRequest({ git, state, branch, open, onOpenChange }: NewPullRequestProps) {
+function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
   const { task, projectKey, identity } = git;
+  const [open, setOpen] = useState(false);
 
   async function postLinkTo(pr: PullRequestView | null) {
     if (!pr) throw new Error('GitHub does not show the pull request yet.');
@@ -41,18 +37,18 @@ function NewPullRequest({ git, state, branch, open, onOpenChange }: NewPullReque
       if (postLink) await postLinkTo(pr).catch(() => toast.error('The pull request was created, but the task comment failed.'));
       toast.success('Pull request created');
     });
-    if (created) onOpenChange(false);
+    if (created) setOpen(false);
     return created;
   }
 
   return (
     <>
-      <Button size="sm" icon={<GitPullRequestCreate />} disabled={git.running !== null} onClick={() => onOpenChange(true)}>
+      <Button size="sm" icon={<GitPullRequestCreate />} disabled={git.running !== null} onClick={() => setOpen(true)}>
         Create pull request
       </Button>
       <PullRequestDialog
         open={open}
-        onOpenChange={onOpenChange}
+        onOpenChange={setOpen}
         draftKey={`pull request of ${branch.name} task ${task.source} ${task.id}`}
         state={state}
         task={identity}
@@ -69,11 +65,7 @@ function NewPullRequest({ git, state, branch, open, onOpenChange }: NewPullReque
 function PullRequestOrHint(props: PullRequestAreaProps) {
   const { git, state, branch } = props;
   const { github } = git;
-  const [isWriting, setIsWriting] = useState(false);
-  const newPullRequest = <NewPullRequest {...props} open={isWriting} onOpenChange={setIsWriting} />;
   const hint = 'text-muted-foreground';
-  // GitHub is asked again while somebody writes, and may know of a colleague's pull request by then, or not answer.
-  if (isWriting) return newPullRequest;
   if (!state.repo.github)
     return <p className={hint}>The origin remote is not on GitHub, so pull requests are not available here.</p>;
   if (!github) return <p className={hint}>Asking GitHub about the pull request...</p>;
@@ -91,9 +83,8 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
         </ShellButton>
       </>
     );
-  if (github.pr)
-    return <PullRequestCard key={github.pr.number} git={git} pr={github.pr} hasMore={github.prHasMore} branch={branch} />;
-  return newPullRequest;
+  if (github.pr) return <PullRequestCard key={github.pr.number} git={git} pr={github.pr} branch={branch} />;
+  return <NewPullRequest {...props} />;
 }
 
 /** The branch's pull request, the way to one, or why there is none. */

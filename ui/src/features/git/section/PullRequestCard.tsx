@@ -29,12 +29,10 @@ function Standing({ pr }: { pr: PullRequestView }) {
 interface PullRequestCardProps {
   git: TaskGit;
   pr: PullRequestView;
-  /** It has commits that the user's branch lacks. */
-  hasMore: boolean;
   branch: TaskBranchState;
 }
 
-export function PullRequestCard({ git, pr, hasMore, branch }: PullRequestCardProps) {
+export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
   const [merging, setMerging] = useState(false);
   // What is pushed while the user reads the dialog is not what they agree to.
   const [toMerge, setToMerge] = useState(pr);
@@ -68,9 +66,6 @@ export function PullRequestCard({ git, pr, hasMore, branch }: PullRequestCardPro
         </div>
         <p className="text-sm wrap-anywhere text-muted-foreground">{withVisibleControls(`${pr.head} into ${pr.base}`)}</p>
         <Standing pr={pr} />
-        {isOpen && hasMore && (
-          <p className="text-sm text-warning-text">It has newer commits than your branch. See them on GitHub before you merge.</p>
-        )}
       </div>
       {hasChecks(pr) && <PullRequestChecksPanel task={git.task} pr={pr} checkout={agentFolderOf(branch)} />}
       <div className="flex flex-wrap gap-1.5">
