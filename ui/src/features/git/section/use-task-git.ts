@@ -35,23 +35,21 @@ export function useTaskGit(task: TaskDetail) {
   const { begin } = useNewest();
 
   /** Resolves without GitHub, whose answer may take minutes. */
-  const load = useCallback(async () => {
+  const load = useCallback(() => {
     const isNewest = begin();
     const fail = (e: unknown) => isNewest() && setLoadError(sentenceOf(e));
     async function askGithub(branch: string) {
       const github = await window.qv.taskGit.githubState(projectKey, branch);
       if (isNewest()) setKnown({ branch, github });
     }
-    try {
-      const answer = await window.qv.taskGit.localState(projectKey, identity);
+    function show(answer: TaskLocalAnswer) {
       if (!isNewest()) return;
       setState(answer);
       setLoadError(null);
       if (answer.repo && answer.branch) askGithub(answer.branch.name).catch(fail);
-    } catch (e) {
-      fail(e);
     }
-    if (isNewest()) setLoading(false);
+    const read = window.qv.taskGit.localState(projectKey, identity).then(show, fail);
+    return read.then(() => isNewest() && setLoading(false));
   }, [begin, projectKey, identity]);
 
   useEffect(() => onPageEvent('qv:worktree-changed', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
