@@ -69,7 +69,7 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
 
     const items = () => world.checklistItems.where(item => world.checklistGroups.need(item.group_id).work_item_id === 4);
     const [, second, third] = items().map(item => item.label) as [string, string, string];
-    await page.getByRole('checkbox', { name: `Done: ${second}` }).click();
+    await page.getByRole('checkbox', { name: `Complete ${second}` }).click();
     await page.getByText('2 of 3 done').waitFor();
     await page.getByRole('button', { name: `Delete ${third}` }).click();
     await page.getByText('2 of 2 done').waitFor();
@@ -125,7 +125,7 @@ test('two panes show the same task after a change in one of them, and after that
     work_item_id: 4,
     source: 'qd',
   })) as { groups: { items: { id: number; is_completed: boolean }[] }[] };
-  const ticked = page.getByRole('checkbox', { name: /^Done: /, checked: true });
+  const ticked = page.getByRole('checkbox', { name: /^Complete /, checked: true });
   const before = await ticked.count();
   const item = groups.flatMap(({ items }) => items).find(({ is_completed }) => !is_completed)!;
   await agent.call('complete_checklist_item', { item_id: item.id, source: 'qd' });

@@ -5,7 +5,7 @@ import { app, button, desktop, hasFocus, page, press, reloadPage, startAnew } fr
 const ITEMS = { path: '/scrum/api/todos/*' };
 const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (is_completed ? `${label} ✓` : label)).join(', ');
 const box = () => page.getByRole('textbox', { name: 'New to-do' });
-const tick = (label: string) => page.getByRole('checkbox', { name: `Done: ${label}` });
+const tick = (label: string) => page.getByRole('checkbox', { name: `Mark ${label} as` });
 const rows = (section: string) =>
   page.getByRole('region', { name: section }).getByRole('checkbox').evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel!.split(' ')[1]).join(' ')); // prettier-ignore
 

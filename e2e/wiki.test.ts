@@ -188,8 +188,8 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await showPanel('Actions');
   await page.getByRole('textbox', { name: 'New action item' }).fill('Ask the depot');
   await button('Add').click();
-  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: false }).click();
-  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: true }).waitFor();
+  await page.getByRole('checkbox', { name: 'Mark as done', checked: false }).click();
+  await page.getByRole('checkbox', { name: 'Mark as open', checked: true }).waitFor();
   expect([...wiki.actions]).toMatchObject([{ text: 'Ask the depot', assignee_id: null, due_date: null, is_done: true }]);
   await button('Remove action item').click();
   await expect.poll(() => [...wiki.actions]).toEqual([]);
@@ -234,8 +234,8 @@ test('what a colleague has just resolved or ticked off stays so when the user cl
   await button('Show 1 resolved').waitFor();
   await showPanel('Actions');
   item.is_done = true;
-  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: false }).click();
-  await page.getByRole('checkbox', { name: 'Done: Ask the depot', checked: true }).waitFor();
+  await page.getByRole('checkbox', { name: 'Mark as done', checked: false }).click();
+  await page.getByRole('checkbox', { name: 'Mark as open', checked: true }).waitFor();
   expect([comment.is_resolved, item.is_done]).toEqual([true, true]);
 });
 

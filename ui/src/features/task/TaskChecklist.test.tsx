@@ -32,8 +32,8 @@ test('one change runs at a time; what was ticked stays so, and what the server r
   );
   expect(screen.queryByText('Before')).toBeNull(); // one group needs no heading
 
-  fireEvent.click(screen.getByRole('checkbox', { name: 'Done: Plan' }));
-  fireEvent.click(screen.getByRole('checkbox', { name: 'Done: Build' }));
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Plan' }));
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Build' }));
   fireEvent.click(screen.getByRole('button', { name: 'Delete Build' }));
   await vi.waitFor(() =>
     expect(sent.map(({ request }) => request)).toEqual([

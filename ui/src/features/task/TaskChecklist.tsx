@@ -124,7 +124,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
                 <span className="relative mt-[7px] mr-2 flex">
                   {/* The checkbox stays mounted under the spinner, or it would lose the focus. */}
                   <Checkbox
-                    aria-label={`Done: ${label}`}
+                    aria-label={`Complete ${label}`}
                     checked={is_completed}
                     disabled={readOnly}
                     aria-disabled={busy !== null || undefined}

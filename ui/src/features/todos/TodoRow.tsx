@@ -34,7 +34,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
   return (
     <li className="group/todo flex items-start gap-1 rounded-md px-2 py-0.5 hover:bg-hover">
       <Checkbox
-        aria-label={`Done: ${label}`}
+        aria-label={`Mark ${label} as ${is_completed ? 'not done' : 'done'}`}
         checked={is_completed}
         aria-disabled={sending} // it keeps the focus
         className="mt-[7px]"
@@ -49,6 +49,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         // With several lines of text, the checkbox lines up with the first.
         className={cx('flex-1 hover:bg-transparent [button&]:py-[3px]', is_completed && 'text-muted-foreground line-through')}
       />
+      <TodoTime item={item} now={now} />
       <IconButton
         size="sm"
         label="Delete"
@@ -57,7 +58,6 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         onClick={() => void remove(item)}
         className="mt-0.5 opacity-0 group-hover/todo:opacity-100 focus-visible:opacity-100"
       />
-      <TodoTime item={item} now={now} />
     </li>
   );
 }

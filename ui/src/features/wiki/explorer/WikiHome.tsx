@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useId, type ReactNode } from 'react';
 import type { Source } from '../../../api/source.js';
 import { setWikiActionItemDone } from '../../../api/wiki-teamwork.js';
 import { Badge } from '../../../kit/badge.js';
@@ -35,6 +35,7 @@ const HomeSection = ({ title, empty, incomplete, children }: HomeSectionProps) =
 
 function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction) => void }) {
   const [saving, save] = useSaving();
+  const textId = useId();
   const title = item.doc_title || 'Wiki page';
   const tick = () =>
     save(async () => {
@@ -43,9 +44,15 @@ function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction
     });
   return (
     <div data-row className="flex items-start gap-2 border-b px-3 py-1.5 last:border-b-0">
-      <Checkbox className="mt-[3px]" aria-label={`Done: ${item.text}`} checked={saving} onCheckedChange={tick} />
+      <Checkbox
+        className="mt-[3px]"
+        aria-label="Mark as done"
+        aria-describedby={textId}
+        checked={saving}
+        onCheckedChange={tick}
+      />
       <div className="min-w-0 flex-1">
-        <p dir="auto" className="select-text">
+        <p id={textId} dir="auto" className="select-text">
           {item.text}
         </p>
         <button

@@ -1,4 +1,4 @@
-import { useEffect, type FormEvent } from 'react';
+import { useEffect, useId, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
@@ -30,17 +30,19 @@ interface ActionRowProps {
 
 function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onDone, onRemoved }: ActionRowProps) {
   const [, save] = useSaving();
+  const textId = useId();
   const facts = dotted(assignee, due_date && `Due ${formatDueDate(due_date)}`);
   return (
     <li className="group flex items-start gap-2 px-3 py-1.5 hover:bg-hover">
       <Checkbox
         className="mt-[3px]"
-        aria-label={`Done: ${text}`}
+        aria-label={is_done ? 'Mark as open' : 'Mark as done'}
+        aria-describedby={textId}
         checked={is_done}
         onCheckedChange={() => save(() => setWikiActionItemDone(id, !is_done, source).then(() => onDone(!is_done)))}
       />
       <div className="min-w-0 flex-1 select-text">
-        <p dir="auto" className={is_done ? 'text-muted-foreground line-through' : undefined}>
+        <p id={textId} dir="auto" className={is_done ? 'text-muted-foreground line-through' : undefined}>
           {text}
         </p>
         {facts && <p className="text-sm text-muted-foreground">{facts}</p>}
