@@ -40,15 +40,17 @@ describe.each([
       await page.getByText(`#4 is over ${to}.`).waitFor({ state: 'attached' });
       await page.mouse.up();
     };
+    const server = source === 'v4' ? v4 : desktop;
+    server.refuse([4], 'You may only read this task.');
+    await drag('New');
+    await page.getByText('Could not move #4: You may only read this task.').waitFor();
+    await expect.poll(cards).toBe('5 7 | 4 3 | 8'); // it is at the top until the next reload
+    expect(stored()).toBe(2);
+
+    server.world.refusals.clear();
     await drag('Done');
     await expect.poll(stored).toBe(3);
     await expect.poll(cards).toBe('5 7 | 3 | 4 8');
-
-    (source === 'v4' ? v4 : desktop).refuse([4], 'You may only read this task.');
-    await drag('New');
-    await page.getByText('Could not move #4: You may only read this task.').waitFor();
-    await expect.poll(cards).toBe('5 7 | 3 | 4 8');
-    expect(stored()).toBe(3);
   });
 });
 

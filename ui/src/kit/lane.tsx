@@ -13,8 +13,6 @@ export interface LaneProps extends Omit<ComponentProps<'section'>, 'title'> {
   title: ReactNode;
   /** A dot or an icon before the title. */
   mark?: ReactNode;
-  /** Follows the title, as a Tally does. */
-  beside?: ReactNode;
   count?: ReactNode;
   /** A dragged card would land here. */
   over?: boolean;
@@ -22,7 +20,7 @@ export interface LaneProps extends Omit<ComponentProps<'section'>, 'title'> {
   empty?: ReactNode;
 }
 
-export const Lane = ({ title, mark, beside, count, over, empty, className, children, ...props }: LaneProps) => (
+export const Lane = ({ title, mark, count, over, empty, className, children, ...props }: LaneProps) => (
   <section
     aria-label={typeof title === 'string' ? title : undefined}
     className={cx(
@@ -37,7 +35,6 @@ export const Lane = ({ title, mark, beside, count, over, empty, className, child
       <h2 dir="auto" className="truncate font-medium">
         {title}
       </h2>
-      {beside}
       <span className="ml-auto flex-none text-sm text-muted-foreground tabular-nums">{count}</span>
     </header>
     <ScrollArea className="flex-1" viewportClassName="[&>div]:flex! [&>div]:flex-col [&>div]:gap-2 [&>div]:px-2 [&>div]:pb-2">

@@ -7,9 +7,6 @@ import { cx } from './cx.js';
  */
 export type TickKind = 'asks' | 'failed' | 'works' | 'rests' | 'done';
 
-/** Most urgent first. */
-export const tickOrder: readonly TickKind[] = ['asks', 'failed', 'works', 'rests', 'done'];
-
 const bar = 'w-[3px] flex-none rounded-[1px]';
 
 export function Tick({ kind, label, className, ...props }: ComponentProps<'span'> & { kind: TickKind; label?: string }) {
@@ -37,36 +34,6 @@ export function Tick({ kind, label, className, ...props }: ComponentProps<'span'
       )}
       {kind === 'rests' && <i className={cx(bar, 'my-auto h-[5px] bg-faint')} />}
       {kind === 'done' && <i className={cx(bar, 'my-auto h-[5px] bg-ok')} />}
-    </span>
-  );
-}
-
-export interface TallyProps extends ComponentProps<'span'> {
-  ticks: readonly TickKind[];
-  /** What the ticks amount to, in words: "1 needs attention, 2 working". */
-  label: string;
-  max?: number;
-}
-
-/** The ticks of a folded or hidden list, shown on its heading. Ticks at rest are left out. */
-export function Tally({ ticks, label, max = 8, className, ...props }: TallyProps) {
-  const awake = ticks.filter(kind => kind !== 'rests' && kind !== 'done');
-  if (awake.length === 0) return null;
-  const sorted = awake.toSorted((a, b) => tickOrder.indexOf(a) - tickOrder.indexOf(b));
-  return (
-    <span
-      role="img"
-      aria-label={label}
-      title={label}
-      className={cx('inline-flex h-3.5 flex-none items-center gap-[3px]', className)}
-      {...props}
-    >
-      {sorted.slice(0, max).map((kind, index) => (
-        <Tick key={index} kind={kind} />
-      ))}
-      {sorted.length > max && (
-        <span className="pl-0.5 text-xs leading-none text-muted-foreground tabular-nums">+{sorted.length - max}</span>
-      )}
     </span>
   );
 }

@@ -5,9 +5,8 @@ import { CLOSED_LEGEND } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { Card } from '../../kit/lane.js';
 import { MemberAvatar, memberName } from '../../shared/tasks/MemberAvatar.js';
-import { formatDueDate, isPast } from '../../shared/format/dates.js';
+import { formatDueDate, localDay } from '../../shared/format/dates.js';
 import { useToday } from '../../shared/format/use-today.js';
-import { tickOf } from '../../shared/agents/session-ticks.js';
 import { PriorityBadge, StoryPointsBadge, TaskTypeBadge } from '../../shared/tasks/task-badges.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { CardAgentSession } from './card-agents.js';
@@ -19,8 +18,6 @@ export interface CardProps {
   sessions: readonly CardAgentSession[] | undefined;
 }
 
-const asks = ({ sessions }: CardProps) => sessions?.some(({ status }) => tickOf(status) === 'asks');
-
 interface FaceProps extends CardProps {
   /** The button that opens the card. */
   buttonRef?: Ref<HTMLButtonElement>;
@@ -30,7 +27,8 @@ interface FaceProps extends CardProps {
 const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps) => {
   const { case_no, title, type_short_name, type_name, priority, due_date, story_point, legend } = task;
   const today = useToday();
-  const overdue = legend !== CLOSED_LEGEND && isPast(due_date, today);
+  const dueDay = localDay(due_date);
+  const urgent = legend !== CLOSED_LEGEND && dueDay !== null && dueDay.getTime() <= today;
   function open(): void {
     const { setResumeTarget, setQuickTask } = useWorkbench.getState();
     setResumeTarget(null); // it would keep the details pane; its session runs on
@@ -57,12 +55,12 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
       {sessions && <TaskAgentsChip task={task} sessions={sessions} />}
       <div className="flex min-w-0 items-center gap-1.5">
         <PriorityBadge priority={priority} />
-        {story_point ? <StoryPointsBadge points={story_point} shortName={type_short_name} /> : null}
         {due_date && (
-          <span className={cx('truncate text-sm', overdue ? 'text-destructive' : 'text-muted-foreground')}>
+          <span className={cx('truncate text-sm', urgent ? 'text-destructive' : 'text-muted-foreground')}>
             {formatDueDate(due_date)}
           </span>
         )}
+        {story_point ? <StoryPointsBadge points={story_point} shortName={type_short_name} /> : null}
         {member && (
           <MemberAvatar member={member} source={task.source} title={memberName(member)} className="relative z-10 ml-auto" />
         )}
@@ -78,7 +76,7 @@ export const BoardCard = memo((props: CardProps) => {
     data: { card: props },
   });
   return (
-    <Card ref={setNodeRef} {...listeners} asks={asks(props)} drag={isDragging ? 'left' : undefined}>
+    <Card ref={setNodeRef} {...listeners} drag={isDragging ? 'left' : undefined}>
       <Face {...props} buttonRef={setActivatorNodeRef} describedBy={attributes['aria-describedby']} />
     </Card>
   );
@@ -86,7 +84,7 @@ export const BoardCard = memo((props: CardProps) => {
 
 /** The copy of a card that follows the pointer during a drag. */
 export const DraggedCard = (props: CardProps) => (
-  <Card asks={asks(props)} drag="held">
+  <Card drag="held">
     <Face {...props} />
   </Card>
 );

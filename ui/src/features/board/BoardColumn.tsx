@@ -3,8 +3,6 @@ import type { Member } from '../../api/backlog.js';
 import { Button } from '../../kit/button.js';
 import { Dot } from '../../kit/badge.js';
 import { Lane } from '../../kit/lane.js';
-import { Tally } from '../../kit/tick.js';
-import { tallyLabel, tickOf } from '../../shared/agents/session-ticks.js';
 import { BoardCard } from './BoardCard.js';
 import { pointsOf, pointsText, type BoardColumn as Column, type StatusGroup } from './board-page.js';
 import type { CardAgents } from './card-agents.js';
@@ -20,13 +18,11 @@ export interface BoardColumnProps {
 export function BoardColumn({ column, members, agents, loadingGroup, onLoadMore }: BoardColumnProps) {
   const { status, group, tasks, offersMore } = column;
   const { setNodeRef, isOver } = useDroppable({ id: status.id });
-  const ticks = tasks.flatMap(({ id }) => agents.get(id) ?? []).map(session => tickOf(session.status));
   return (
     <Lane
       ref={setNodeRef}
       title={status.name}
       mark={<Dot color={`#${status.color}`} />}
-      beside={<Tally ticks={ticks} label={tallyLabel(ticks)} />}
       count={`${tasks.length} · ${pointsText(pointsOf(tasks))}`}
       over={isOver}
       empty={tasks.length === 0 && 'No tasks'}

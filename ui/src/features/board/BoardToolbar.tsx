@@ -3,7 +3,7 @@ import type { Sprint } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { SearchField, searchInRow } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
-import { FoldingFilters, ViewHeader } from '../../kit/view.js';
+import { ViewHeader } from '../../kit/view.js';
 import { ALL, type BoardFilters } from './board-page.js';
 
 export interface BoardToolbarProps {
@@ -25,7 +25,6 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
     { value: ALL, label: 'All assignees' },
     ...assignees.map(({ value, label }) => ({ value: String(value), label })),
   ];
-  const narrowing = [filters.sprint !== ALL, filters.assignee !== ALL, filters.hideClosed];
   return (
     <ViewHeader
       role="toolbar"
@@ -33,35 +32,33 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
       title="Board"
       status={totals && <span className="@max-[400px]:hidden">{totals}</span>}
     >
+      <Select
+        aria-label="Sprint"
+        placeholder="Sprint"
+        title={sprintOptions.find(({ value }) => value === filters.sprint)?.label}
+        className="w-40"
+        value={filters.sprint}
+        onChange={sprint => onChange({ sprint })}
+        options={sprintOptions}
+      />
       <SearchField
         label="Search tasks"
         className={searchInRow}
         value={filters.search}
         onChange={search => onChange({ search })}
       />
-      <FoldingFilters below={760} active={narrowing.filter(Boolean).length}>
-        <Select
-          aria-label="Sprint"
-          placeholder="Sprint"
-          title={sprintOptions.find(({ value }) => value === filters.sprint)?.label}
-          className="w-40"
-          value={filters.sprint}
-          onChange={sprint => onChange({ sprint })}
-          options={sprintOptions}
-        />
-        <Select
-          aria-label="Assignee"
-          placeholder="Assignee"
-          title={assigneeOptions.find(({ value }) => value === filters.assignee)?.label}
-          className="w-32"
-          value={filters.assignee}
-          onChange={assignee => onChange({ assignee })}
-          options={assigneeOptions}
-        />
-        <Button kind="quiet" aria-pressed={filters.hideClosed} onClick={() => onChange({ hideClosed: !filters.hideClosed })}>
-          Hide closed
-        </Button>
-      </FoldingFilters>
+      <Select
+        aria-label="Assignee"
+        placeholder="Assignee"
+        title={assigneeOptions.find(({ value }) => value === filters.assignee)?.label}
+        className="w-32"
+        value={filters.assignee}
+        onChange={assignee => onChange({ assignee })}
+        options={assigneeOptions}
+      />
+      <Button kind="quiet" aria-pressed={filters.hideClosed} onClick={() => onChange({ hideClosed: !filters.hideClosed })}>
+        Hide closed
+      </Button>
     </ViewHeader>
   );
 }

@@ -1,16 +1,13 @@
 import { useState } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
 import { Button } from '../../kit/button.js';
-import { cx } from '../../kit/cx.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
-import { Tick } from '../../kit/tick.js';
-import { AgentIcon } from '../../shared/agents/AgentIcon.js';
-import { SessionStatusTick } from '../../shared/agents/SessionStatus.js';
+import { SessionStatusDot } from '../../shared/agents/SessionStatus.js';
 import { canResumeSession, resumeSession } from '../../shared/agents/agent-sessions.js';
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
-import { knownStatus, tickOf } from '../../shared/agents/session-ticks.js';
+import { knownStatus } from '../../shared/agents/session-ticks.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { CardAgentSession } from './card-agents.js';
 
@@ -31,7 +28,7 @@ function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSessi
   };
   return (
     <li className="flex items-center gap-2.5 rounded-md px-2 py-1">
-      <SessionStatusTick status={status} />
+      <SessionStatusDot status={status} />
       <span className="min-w-0 flex-1">
         <span className="block truncate">
           <bdi>{userName}</bdi> · {agentSourceName(cli)}
@@ -76,9 +73,8 @@ export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions
           aria-label={`Agents on this task: ${label}`}
           className="-ml-1 flex h-6 min-w-0 items-center gap-1.5 rounded-md px-1 text-sm hover:bg-hover data-[state=open]:bg-selected"
         >
-          <Tick kind={tickOf(first.status)} />
-          <AgentIcon id={first.cli} className="size-3.5 text-muted-foreground" />
-          <span className={cx('truncate', tickOf(first.status) === 'rests' && 'text-muted-foreground')}>{label}</span>
+          <SessionStatusDot status={first.status} />
+          <span className="truncate">{label}</span>
           {sessions.length > 1 && <span className="text-muted-foreground">{sessions.length}</span>}
         </PopoverTrigger>
         <PopoverContent aria-label="Agents on this task" className="w-80 p-1">

@@ -136,8 +136,10 @@ export const pointsOf = (tasks: readonly BacklogTask[]): number =>
 /** "1 pt", "13 pts" */
 export const pointsText = (points: number): string => counted(points, 'pt');
 
-const hasTask = ({ tasksByStatus }: BoardPage, id: number) =>
-  Object.values(tasksByStatus).some(tasks => tasks.some(task => task.id === id));
+export const taskOn = ({ tasksByStatus }: BoardPage, id: number): BacklogTask | undefined =>
+  Object.values(tasksByStatus)
+    .flat()
+    .find(task => task.id === id);
 
 export const inStatus = (task: BacklogTask, status: TaskStatus): BacklogTask => ({ ...task, ...statusFields(status) });
 
@@ -147,7 +149,7 @@ export const inStatus = (task: BacklogTask, status: TaskStatus): BacklogTask => 
  */
 export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
   const status = currentStatus(task, page.statuses);
-  if (!status || !hasTask(page, task.id)) return page;
+  if (!status || !taskOn(page, task.id)) return page;
   const others = Object.entries(page.tasksByStatus).map(([name, tasks]) => [name, tasks.filter(({ id }) => id !== task.id)]);
   const tasksByStatus = Object.fromEntries(others) as BoardPage['tasksByStatus'];
   return { ...page, tasksByStatus: { ...tasksByStatus, [status.name]: [task, ...(tasksByStatus[status.name] ?? [])] } };
@@ -157,7 +159,7 @@ export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
 export function addTasks(page: BoardPage, more: BoardPage): BoardPage {
   const tasksByStatus = { ...page.tasksByStatus };
   for (const { name } of page.statuses) {
-    const fresh = (more.tasksByStatus[name] ?? []).filter(({ id }) => !hasTask(page, id));
+    const fresh = (more.tasksByStatus[name] ?? []).filter(({ id }) => !taskOn(page, id));
     tasksByStatus[name] = [...(tasksByStatus[name] ?? []), ...fresh];
   }
   return { ...page, tasksByStatus, offsets: more.offsets, hasMore: more.hasMore };

@@ -7,7 +7,7 @@ import { sentenceOf } from '../../api/sentence.js';
 import { sourceOf } from '../../api/source.js';
 import { notifyTaskUpdated, setTaskStatus, type TaskStatus } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
-import { addTasks, fetchBoardAsFar, fetchSprintBoard, inStatus, placeTask } from './board-page.js';
+import { addTasks, fetchBoardAsFar, fetchSprintBoard, inStatus, placeTask, taskOn } from './board-page.js';
 import type { BoardFilters, BoardPage, StatusGroup } from './board-page.js';
 
 interface Board {
@@ -68,6 +68,10 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
       patch(now => now); // an answer that is on its way may be from before the move
       notifyTaskUpdated(task.id, source);
     } catch (e) {
+      setBoard(now => {
+        const back = now?.project.source === source && taskOn(now.page, task.id);
+        return back ? { ...now, page: placeTask(now.page, back) } : now;
+      });
       toast.error(`Could not move #${task.case_no}: ${sentenceOf(e)}`);
     }
     setMoves(now => now.filter(other => other.card !== card));

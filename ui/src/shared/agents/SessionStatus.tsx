@@ -2,9 +2,8 @@
 import { CircleAlert, CircleCheck, CircleX, LoaderCircle } from 'lucide-react';
 import { Dot } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
-import { Tick } from '../../kit/tick.js';
 import { sessionStatusLabels } from '../format/labels.js';
-import { knownStatus, tickOf } from './session-ticks.js';
+import { knownStatus } from './session-ticks.js';
 
 interface StatusProps {
   status: string;
@@ -12,11 +11,6 @@ interface StatusProps {
 }
 
 const lookOf = (status: string) => sessionStatusLabels[knownStatus(status)];
-
-/** At the left edge of the row or the tab that the session works on. */
-export const SessionStatusTick = ({ status, ...props }: StatusProps) => (
-  <Tick kind={tickOf(status)} label={lookOf(status).label} {...props} />
-);
 
 export const SessionStatusDot = ({ status, ...props }: StatusProps) => (
   <Dot tone={lookOf(status).tone} title={lookOf(status).label} {...props} />
