@@ -20,7 +20,6 @@ import { profileIconId } from '../../shared/agents/agent-icons.js';
 import { canResumeSession, isLiveStatus, resumeSession } from '../../shared/agents/agent-sessions.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TASK_AGENT_CHANGED_EVENT, TASK_AGENT_NO_RIGHTS_MESSAGE } from '../../shared/agents/task-agents.js';
-import { noteThread } from './at-work.js';
 import { SpinoffDialog } from './SpinoffDialog.js';
 import { dayLabel, threadDays, type ThreadEntry } from './thread-days.js';
 import { SessionRow, SpinoffRow } from './ThreadRows.js';
@@ -36,7 +35,6 @@ interface AiThreadProps {
 
 async function loadThread(uniqId: string) {
   const [thread, local] = await Promise.all([fetchTaskThread(uniqId), window.qv.agentSessions().catch(() => null)]);
-  noteThread(uniqId, thread);
   const localSessions = new Map<string, SessionSummary>(local?.sessions.map(session => [session.uuid, session]));
   return { thread, days: threadDays(thread, Date.now()), localSessions, localFailed: local === null };
 }

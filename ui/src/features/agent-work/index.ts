@@ -1,6 +1,5 @@
 export type { DefectBrief } from './agent-brief.js';
 export { AiThread } from './AiThread.js';
-export { usePeopleAtWork } from './at-work.js';
 export { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
@@ -8,7 +7,7 @@ export {
   openToolForTask,
   startAgentOnTask,
   startAgentWithRequest,
-  startAssignedAgent,
+  startProfileOnTask,
   startToolOnTask,
 } from './start-on-task.js';
 export { startOnce, taskStartKey, useIsStarting } from './start-once.js';

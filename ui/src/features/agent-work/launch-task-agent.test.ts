@@ -3,7 +3,6 @@ import { expect, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import type { ApiRequest } from '#contract/data.js';
 import { NOT_A_REPOSITORY } from '#contract/taskgit.js';
-import type { AgentTool } from '#contract/tools.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import type { Source } from '../../api/source.js';
@@ -12,9 +11,8 @@ import { toast } from '../../kit/toaster.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import type { Tab } from '../../stores/tabs.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { peopleAtWork } from './at-work.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
-import { startAgentOnTask, startAgentWithRequest, startAssignedAgent, startToolOnTask } from './start-on-task.js';
+import { startAgentOnTask, startAgentWithRequest, startProfileOnTask, startToolOnTask } from './start-on-task.js';
 import { dayLabel, threadDays } from './thread-days.js';
 
 const task = {
@@ -33,7 +31,7 @@ const NO_ANSWER = 'Timed out.';
 interface World {
   profiles?: object[] | null;
   /** The agent that has the task. */
-  assigned?: object | null | typeof NO_ANSWER;
+  assigned?: object | null;
   handlers?: Partial<AllHandlers>;
 }
 
@@ -188,36 +186,10 @@ test("an agent tool starts with its profile's instructions, and without them onl
   expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', prompt: 'Address these notes.' });
 });
 
-test.each<[string, NonNullable<World['assigned']> | null, number[], RegExp]>([
-  ['starts', { id: 2 }, [2], /^Other started on ALP-4$/],
-  ['is not known', NO_ANSWER, [], /^Timed out\.$/],
-  ['was taken away', null, [], /^This task has no agent any more/],
-  ['has no CLI here', { id: 3 }, [], /Away, whose CLI is not installed here/],
-])('whatever the screen showed, the agent that has the task now %s', async (_, assigned, started, said) => {
-  const profiles = [profile, { ...profile, id: 2, name: 'Other' }, { ...profile, id: 3, name: 'Away', cli: 'gemini' }];
-  const agents = [{ id: 'claude', installed: true }] as AgentTool[];
-  const handlers: Partial<AllHandlers> = { 'tools:list': () => ({ agents, shells: [], workspaces: [] }) };
-  const start = () => startAssignedAgent({ id: 40, source: 'qd', uniq_id: 'u' });
-  const { recorded } = await after(start, { profiles, assigned, handlers });
-  expect(recorded).toEqual(started.map(id => expect.objectContaining({ agent_profile_id: id }) as object));
-  expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(said) as string });
-});
-
-test('at work is whoever has an agent that was heard of in the last ten minutes, or has just started one', () => {
-  const now = Date.now();
-  const ago = (minutes: number) => new Date(now - minutes * 60_000).toISOString();
-  const sessions = [
-    { user_name: 'Bo', status: 'working', last_event_at: ago(9) },
-    { user_name: 'Bo', status: 'needs_attention', last_event_at: ago(1) },
-    { user_name: 'Gone', status: 'working', last_event_at: ago(11) },
-    { user_name: 'Idle', status: 'idle', last_event_at: ago(1) },
-  ] as ThreadSession[];
-  const spinoffs = [
-    { created_by_name: 'Ann', created: ago(1), session_ids: [] as number[] },
-    { created_by_name: 'Done', created: ago(1), session_ids: [1] },
-    { created_by_name: 'Never', created: ago(11), session_ids: [] as number[] },
-  ] as Spinoff[];
-  expect(peopleAtWork({ sessions, spinoffs }, now)).toEqual(['Bo', 'Ann']);
+test('the agent that the user has chosen by name starts, whoever has the task by now', async () => {
+  const start = () => startProfileOnTask(1, { id: 40, source: 'qd' });
+  const { recorded } = await after(start, { profiles: [{ ...profile, id: 2 }, profile], assigned: { id: 2 } });
+  expect(recorded).toMatchObject([{ agent_profile_id: 1 }]);
 });
 
 test("an agent on a merged task hears that it is not on the task's branch, and so does its user", async () => {

@@ -1,19 +1,16 @@
 // The user puts an agent, or a workspace app, to work on a task: the start, and what follows from it for the task.
 import type { WorkspaceTool } from '#contract/tools.js';
-import { fetchTaskAgent } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
-import { tellPage } from '../../api/page-events.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew, taskKeyOf } from '../../api/tasks.js';
-import { loadTools } from '../../api/tools.js';
 import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
-import { TASK_AGENT_CHANGED_EVENT, assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
+import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { withRules } from './agent-brief.js';
-import { AGENT_UNAVAILABLE, startProfile, type Started } from './launch-task-agent.js';
+import { launchTaskAgent, profileWithId, startProfile, type Started } from './launch-task-agent.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
 import { startOnce, taskStartKey } from './start-once.js';
 import { taskStartPrompt } from './task-start-prompt.js';
@@ -61,29 +58,9 @@ const putToWork = (ref: TaskRef, start: () => Promise<Started>): Promise<void> =
     }
   });
 
-/** The profile of the agent that has a task. Fails where that one cannot start. */
-async function startableProfile(assigned: AgentProfile | null, profiles: readonly AgentProfile[]): Promise<AgentProfile> {
-  if (!assigned) throw new Error('This task has no agent any more. Choose one with "Start agent".');
-  const profile = profiles.find(({ id }) => id === assigned.id);
-  if (!profile) throw new Error(AGENT_UNAVAILABLE);
-  const { agents } = await loadTools();
-  const isInstalled = agents.some(({ id, installed }) => installed && id === profile.cli);
-  if (!isInstalled) throw new Error(`This task's agent is now ${profile.name}, whose CLI is not installed here.`);
-  return profile;
-}
-
-/** Starts the agent that has the task at this moment: a colleague may have chosen another one since the screen asked. */
-export const startAssignedAgent = (ref: TaskRef & Pick<TaskDetail, 'uniq_id'>): Promise<void> =>
-  putToWork(ref, async () => {
-    const asked = userAsks();
-    const [{ task, profiles }, assigned] = await Promise.all([readForStart(ref), fetchTaskAgent(ref.uniq_id)]);
-    const profile = await startableProfile(assigned, profiles).catch((e: unknown) => {
-      tellPage(TASK_AGENT_CHANGED_EVENT, ref.uniq_id); // the screens still offered another one
-      throw e;
-    });
-    await startProfile(task, profile, { asked, purpose: 'work' });
-    return { task, profile };
-  });
+/** Starts the agent that the user has chosen by its name. */
+export const startProfileOnTask = (profileId: number, ref: TaskRef): Promise<void> =>
+  putToWork(ref, () => launchTaskAgent({ task: ref, choose: profileWithId(profileId), asked: userAsks(), purpose: 'work' }));
 
 async function openWithShortPrompt(tool: ToolRef, task: TaskDetail, asked: Asked): Promise<void> {
   const folder = await agentWorkFolder(task);

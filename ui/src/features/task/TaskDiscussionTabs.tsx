@@ -4,11 +4,9 @@ import type { Source } from '../../api/source.js';
 import { addTaskComment } from '../../api/tasks.js';
 import { Avatar, type AvatarProps } from '../../kit/avatar.js';
 import { Button } from '../../kit/button.js';
-import { KeyHint } from '../../kit/key-hint.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../kit/tabs.js';
 import { TextArea } from '../../kit/text-area.js';
 import { WrittenText } from '../../shared/markup/WrittenText.js';
-import { MOD_KEY_LABEL } from '../../shared/shortcuts/platform-keys.js';
 import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { formatCommentTime } from './task-dates.js';
@@ -89,15 +87,9 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
           placeholder="Add a comment"
           value={text}
           onChange={event => setText(event.target.value)}
-          onKeyDown={event => {
-            if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
-            event.preventDefault();
-            post();
-          }}
         />
         <UnsureNote shown={isUnsure} what="the comment" />
-        <div className="mt-2 flex items-center justify-end gap-3">
-          <KeyHint keys={`${MOD_KEY_LABEL}+Enter`} className="text-muted-foreground" />
+        <div className="mt-2 flex justify-end">
           <Button busy={isSending} disabled={!text.trim()} onClick={post}>
             Comment
           </Button>

@@ -10,7 +10,6 @@ import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
 import { FilePreviewBody, type FilePreviewBodyProps } from '../preview/index.js';
-import { formatBytes } from '../../shared/format/format-number.js';
 import { openAttachmentPreview } from '../../shared/tabs/open-preview.js';
 import { previewKindOf } from '../../shared/tabs/preview-kinds.js';
 
@@ -70,7 +69,6 @@ export function TaskFileRow({ file, source, compact = false, taskKey }: TaskFile
       <button type="button" title={`Open ${name}`} onClick={open} className="min-w-0 truncate rounded-sm hover:underline">
         {name}
       </button>
-      {!compact && size ? <span className="flex-none text-sm text-muted-foreground">{formatBytes(size)}</span> : null}
       <span className="ml-auto flex flex-none">
         {kind && (
           <IconButton

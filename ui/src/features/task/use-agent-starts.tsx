@@ -5,7 +5,7 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { profileIconId } from '../../shared/agents/agent-icons.js';
 import { useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
-import { openToolForTask, startAgentOnTask, startAssignedAgent } from '../agent-work/index.js';
+import { openToolForTask, startAgentOnTask, startProfileOnTask } from '../agent-work/index.js';
 import { modelLabel } from '../../shared/agents/models.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent, useTaskAgents } from '../../shared/agents/task-agents.js';
 import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/tool-entries.js';
@@ -25,7 +25,7 @@ export function useAgentStarts(task: TaskDetail) {
   const ready = installed.some(({ id }) => id === own?.cli);
   const refusal = mayStart ? undefined : TASK_AGENT_NO_RIGHTS_MESSAGE;
 
-  const start = () => void startAssignedAgent(task);
+  const start = () => own && void startProfileOnTask(own.id, task);
   const ownEntry = (profile: AgentProfile): CommandEntry => ({
     id: `assigned-${profile.id}`,
     label: `${isolated(profile.name)} (assigned)`,
