@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { CircleCheck, Rows3, Search } from 'lucide-react';
+import { CircleCheck, Search } from 'lucide-react';
 import { counted } from '#contract/counted.js';
 import { searchFor } from '#contract/text.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
@@ -9,7 +9,7 @@ import { ScrollArea } from '../../kit/scroll-area.js';
 import { SearchField } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
 import { ViewState } from '../../kit/view-state.js';
-import { FoldingFilters, View, ViewHeader } from '../../kit/view.js';
+import { StatusLine, View, ViewHeader } from '../../kit/view.js';
 import { refreshMyTasks } from '../../stores/my-tasks.js';
 import { useStoredChoice } from '../../stores/use-stored-choice.js';
 import { MY_WORK_GROUP_BY_OPTIONS, groupMyTasks, type MyWorkGroupBy } from './groups.js';
@@ -44,30 +44,26 @@ export function MyWorkView() {
         count={
           !nothingLoaded && <span className="@max-[560px]:sr-only">{counted(items.length, 'open task')} assigned to you</span>
         }
-        status={
-          loading && (
-            <span role="status">
-              {total > 0 ? `Loading ${answered} of ${total} projects...` : 'Waiting for the list of projects...'}
-            </span>
-          )
-        }
         actions={
           <>
+            <Select
+              aria-label="Group by"
+              prefix="Group by"
+              className="w-40"
+              value={groupBy}
+              onChange={value => setGroupBy(value as MyWorkGroupBy)}
+              options={MY_WORK_GROUP_BY_OPTIONS}
+            />
             <SearchField label="Search my tasks" className="w-44 @max-[400px]:w-32" value={typed} onChange={setTyped} />
-            <FoldingFilters below={700} label="Group" icon={<Rows3 />}>
-              <Select
-                aria-label="Group by"
-                prefix="Group by"
-                className="w-40"
-                value={groupBy}
-                onChange={value => setGroupBy(value as MyWorkGroupBy)}
-                options={MY_WORK_GROUP_BY_OPTIONS}
-              />
-            </FoldingFilters>
             <RefreshButton size="md" loading={loading} onRefresh={refreshMyTasks} />
           </>
         }
       />
+      {loading && total > 0 && (
+        <StatusLine role="status" className="flex-none border-b px-3 py-1.5">
+          Loading {answered} of {total} projects...
+        </StatusLine>
+      )}
       <ViewState
         value={nothingLoaded ? null : items}
         error={loadProblem(tasks)}
