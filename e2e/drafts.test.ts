@@ -7,6 +7,7 @@ import {
   button,
   desktop,
   findWorkbench,
+  goTo,
   openTask,
   page,
   reloadPage,
@@ -83,12 +84,18 @@ test('a text that is not saved yet waits for its writer on every way out', async
     }
   }
 
-  // Only Cancel and a save take them away.
+  // A save takes them away, and so does another project from a new task, but not Cancel.
   await showNewTask();
   await button('Cancel').click();
   await button('New task').click();
-  expect(await textIn(textbox('Title'))).toBe('');
+  expect(await textIn(textbox('Title'))).toBe('Half a task');
   await closeDialog();
+  for (const project of ['Beta', 'Alpha'] as const) {
+    await goTo(project);
+    await button('New task').click();
+    expect(await textIn(textbox('Title'))).toBe('');
+    await closeDialog();
+  }
   await showTask('Comments');
   await button('Comment').click();
   await expect.poll(() => textIn(textbox('Comment'))).toBe('');

@@ -2,8 +2,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { button, desktop, goTo, hasFocus, openTabs, page, press, reloadPage, startAnew, tabTo, v4 } from './signed-in.js';
 
-/** Beside the details pane the filters are folded behind one button. */
-const filter = (name: string) => page.getByRole('dialog', { name: 'Filters' }).getByRole('button', { name, exact: true });
+const filter = (name: string) => page.getByRole('toolbar', { name: 'Tasks' }).getByRole('button', { name, exact: true });
 const tick = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true }).click();
 const row = (title: string) => page.getByRole('row').filter({ hasText: title });
 const header = (name: string) => page.getByRole('columnheader', { name, exact: true });
@@ -66,7 +65,6 @@ describe.each([
 test('tasks are searched, filtered and grouped by the server', async () => {
   await page.getByRole('textbox', { name: 'Search tasks' }).pressSequentially('the');
   await expect.poll(listed).toBe('6 8 5 7');
-  await button('Filters').click();
   await filter('Assignee').click();
   await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
   await expect.poll(listed).toBe('8 5');
@@ -74,7 +72,6 @@ test('tasks are searched, filtered and grouped by the server', async () => {
   await filter('Hide closed').click();
   await expect.poll(listed).toBe('5');
   await filter('Hide closed').click();
-  await button('Filters 1').click();
   await choose('Group by', 'Status');
   await expect.poll(listed).toBe('5 8');
   await choose('Quick filter', 'Unassigned');
@@ -95,20 +92,18 @@ test('taking the ticks off all tasks leaves none on those that a search keeps ou
 });
 
 test('what another project does not know is no longer filtered by', async () => {
-  await button('Filters').click();
   await filter('Assignee').click();
   await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
   await page.getByRole('checkbox', { name: 'Cy Orr' }).click();
   await page.keyboard.press('Escape');
   await filter('Assignee 2').waitFor();
   await goTo('Beta');
-  await button('Filters 1').click();
   await filter('Assignee 1').waitFor();
 });
 
 test('a click shows a task beside the list, and a double click opens it, wherever its row has gone', async () => {
   await button('Hide details pane').click();
-  await page.setViewportSize({ width: 660, height: 900 });
+  await page.setViewportSize({ width: 900, height: 900 });
   const place = async () => (await page.getByText('Customer accounts').boundingBox())!;
   const { x, y } = await place();
   await page.mouse.click(x + 20, y + 5);

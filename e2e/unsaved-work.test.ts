@@ -94,7 +94,7 @@ test('a row of the spreadsheet stays while it is edited, although a reload would
   await tellOfChange();
   await app.xdotool('type', '--delay', 100, 'ought\n');
   await expect.poll(() => stored(6).title).toBe('Half a thought');
-  await page.getByText('No tasks yet.').waitFor();
+  await page.getByText('No tasks match the current filters.').waitFor();
 });
 
 test('a card that a reload takes out of the hand is still moved', async () => {

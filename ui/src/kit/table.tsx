@@ -10,7 +10,7 @@ export const Table = ({ className, ...props }: ComponentProps<'table'>) => (
 export const Row = ({ className, ...props }: ComponentProps<'tr'>) => (
   <tr
     className={cx(
-      'group/row h-8 not-aria-selected:hover:bg-hover aria-selected:bg-selected not-aria-selected:data-active:bg-hover [&:last-child>td]:border-b-0',
+      'h-8 not-aria-selected:hover:bg-hover aria-selected:bg-selected not-aria-selected:data-active:bg-hover [&:last-child>td]:border-b-0',
       className,
     )}
     {...props}

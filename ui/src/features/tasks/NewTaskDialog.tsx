@@ -1,4 +1,4 @@
-import { useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
 import type { ProjectDetail } from '../../api/projects.js';
 import type { NewTask } from '../../api/tasks.js';
@@ -12,6 +12,7 @@ import { useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useEntries } from '../../shared/fields/use-entries.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
+import { discardDraft } from '../../stores/drafts.js';
 import {
   DESCRIPTION_MAX,
   NEW_TASK_DEFAULTS,
@@ -41,12 +42,14 @@ interface SheetProps extends Omit<NewTaskDialogProps, 'open' | 'onOpenChange'> {
 
 const NO_LISTS = { types: [], members: [], sprints: [] };
 
+const draftKeyOf = ({ source, id }: ProjectDetail) => `new task project ${source} ${id}`;
+
 /** Mounted only while the dialog is open. */
 function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, project, lists }: SheetProps) {
-  const draftKey = `new task project ${project.source} ${project.id}`;
+  const draftKey = draftKeyOf(project);
   const agents = useAgentProfiles();
   const offered = (kept: NewTaskForm) => (lists ? withOfferedChoices(kept, { ...lists, agents }) : kept);
-  const { value, setValue, send, discard, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
+  const { value, setValue, send, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
   const { add, unsaved } = useEntries(draftKey, NEW_TASK_DEFAULTS, create);
   const title = useRef<HTMLInputElement>(null);
   const [tried, setTried] = useState(false);
@@ -100,7 +103,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
           <Checkbox checked={another} onCheckedChange={on => onAnother(on === true)} className="mr-auto">
             Create another
           </Checkbox>
-          <DialogCancel onClick={discard} />
+          <DialogCancel />
           <Button
             kind="primary"
             icon={<Plus />}
@@ -160,4 +163,15 @@ export function NewTaskDialog({ open, onOpenChange, ...props }: NewTaskDialogPro
       {open && <NewTaskSheet another={another} onAnother={setAnother} onClose={() => onOpenChange(false)} {...props} />}
     </Dialog>
   );
+}
+
+/** What was typed stays when the dialog closes. A change of the current project starts the form afresh. */
+export function useFormOfProject(project: ProjectDetail | null): void {
+  const key = project && draftKeyOf(project);
+  const last = useRef(key);
+  useEffect(() => {
+    if (!key || key === last.current) return;
+    if (last.current) discardDraft(last.current);
+    last.current = key;
+  }, [key]);
 }

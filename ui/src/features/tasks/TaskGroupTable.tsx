@@ -38,14 +38,12 @@ interface TaskRowProps {
   task: BacklogTask;
   columns: readonly ListColumn[];
   selected: boolean;
-  /** Whether any task is selected, in which case every row shows its checkbox. */
-  selecting: boolean;
   active: boolean;
   previewed: boolean;
   actions: TaskActions;
 }
 
-const TaskRow = memo(({ task, columns, selected, selecting, active, previewed, actions }: TaskRowProps) => (
+const TaskRow = memo(({ task, columns, selected, active, previewed, actions }: TaskRowProps) => (
   <Row
     id={taskRowId(task.id)}
     aria-label={task.title} // what is told of the marked row
@@ -66,7 +64,6 @@ const TaskRow = memo(({ task, columns, selected, selecting, active, previewed, a
             aria-label={`Select ${task.title}`}
             checked={selected}
             onCheckedChange={on => actions.onSelect([task], on === true)}
-            className={cx(!selecting && !active && 'opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100')}
           />
         </Cell>
       ) : (
@@ -119,7 +116,6 @@ export const TaskGroupTable = memo(({ group, columns, collapsed, from, to, selec
                   task={task}
                   columns={columns}
                   selected={selected.has(task.id)}
-                  selecting={selected.size > 0}
                   active={task.id === activeTaskId}
                   previewed={task.id === previewedTaskId}
                   actions={actions}

@@ -8,9 +8,9 @@ import { Table } from '../../kit/table.js';
 import { applyVisibleOrder } from './column-prefs.js';
 import { ColumnsMenu } from './ColumnsMenu.js';
 import { DraggableHeaderRow, type HeaderCell } from './DraggableHeaderRow.js';
-import { SELECT_COLUMN, TITLE_MIN_WIDTH, widthOf, type ListColumn } from './list-columns.js';
+import { SELECT_COLUMN, widthOf, type ListColumn } from './list-columns.js';
 import { ariaSort, nextSort, sortedBy, type TableSort } from './sort.js';
-import { ColumnWidths, ROW_HEIGHT, TaskGroupTable, taskRowId } from './TaskGroupTable.js';
+import { ColumnWidths, TaskGroupTable, taskRowId } from './TaskGroupTable.js';
 import type { TaskGroup } from './task-groups.js';
 import { useGroupRows } from './use-group-rows.js';
 import { useListColumns } from './use-list-columns.js';
@@ -28,9 +28,6 @@ export interface TaskListViewProps extends Pick<BacklogPage, 'members' | 'types'
   /** The element that scrolls. */
   viewport: RefObject<HTMLDivElement | null>;
 }
-
-/** The columns' headings, that of the group, and the last row of the page before. */
-const LINES_ABOVE_ROWS = 3;
 
 /** Whole pixels; 0 until it is known. */
 function useWidth(element: RefObject<HTMLElement | null>): number {
@@ -146,18 +143,7 @@ export function TaskListView(props: TaskListViewProps) {
 
   function press(event: KeyboardEvent<HTMLElement>) {
     if (event.defaultPrevented) return; // the columns menu has used the key
-    const leadsToTab = event.ctrlKey && event.key.startsWith('Page');
-    if (leadsToTab) return;
-    const page = Math.max(1, Math.floor(event.currentTarget.clientHeight / ROW_HEIGHT) - LINES_ABOVE_ROWS);
-    const steps: Record<string, number> = {
-      ArrowDown: 1,
-      ArrowUp: -1,
-      PageDown: page,
-      PageUp: -page,
-      End: Infinity,
-      Home: -Infinity,
-    };
-    const step = steps[event.key];
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
       event.preventDefault();
       const next = taskFrom(activeTaskId, step);
@@ -188,7 +174,7 @@ export function TaskListView(props: TaskListViewProps) {
         onMouseDown: event => event.detail > 1 && event.preventDefault(), // a double click opens, and marks no word
       }}
     >
-      <div style={{ minWidth: widthOf(visible, TITLE_MIN_WIDTH) }}>
+      <div style={{ minWidth: widthOf(visible) }}>
         <ListHeader {...props} layout={layout} />
         {ranges.map(({ group, from, to }) => (
           <TaskGroupTable

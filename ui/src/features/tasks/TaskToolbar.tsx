@@ -7,7 +7,7 @@ import { Button } from '../../kit/button.js';
 import { SearchField, searchInRow } from '../../kit/search-field.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Select } from '../../kit/select.js';
-import { FoldingFilters, ViewHeader, useNarrowerThan } from '../../kit/view.js';
+import { ViewHeader } from '../../kit/view.js';
 import { QUICK_FILTERS, type BacklogFilters, type ChosenValues } from './backlog-query.js';
 import { MultiSelectFilter, type FilterChoice } from './MultiSelectFilter.js';
 import { GROUP_BY_OPTIONS, type GroupBy } from './task-groups.js';
@@ -48,10 +48,6 @@ const VIEWS = [
   { value: 'spreadsheet', label: 'Spreadsheet', name: 'Spreadsheet view', icon: <Table2 /> },
 ] as const;
 
-/** Below these widths of the pane, in pixels, the filters go behind one button, and then the two selects as well. */
-const FILTERS_FOLD_BELOW = 1130;
-const SELECTS_FOLD_BELOW = 780;
-
 export interface TaskToolbarProps {
   choices: BacklogChoices;
   onChoose: Choose;
@@ -64,7 +60,6 @@ export interface TaskToolbarProps {
 
 export const TaskToolbar = memo(({ choices, onChoose, filterOptions, taskCount, onNewTask }: TaskToolbarProps) => {
   const { view, filters, groupBy, hideClosed } = choices;
-  const selectsFolded = useNarrowerThan(SELECTS_FOLD_BELOW);
   const onSearch = useCallback((search: string) => onChoose({ filters: { search } }), [onChoose]);
 
   const filter = (label: string, field: keyof ChosenValues, options: readonly FilterChoice[] = NO_OPTIONS) => (
@@ -75,34 +70,6 @@ export const TaskToolbar = memo(({ choices, onChoose, filterOptions, taskCount, 
       onChange={chosen => onChoose({ filters: { [field]: chosen } })}
     />
   );
-  const quickFilter = (
-    <Select
-      aria-label="Quick filter"
-      className="w-33"
-      value={filters.quick}
-      onChange={quick => onChoose({ filters: { quick: quick as BacklogFilters['quick'] } })}
-      options={QUICK_FILTERS}
-    />
-  );
-  const grouping = (
-    <Select
-      aria-label="Group by"
-      prefix="Group by"
-      className="w-40"
-      value={groupBy}
-      onChange={next => onChoose({ groupBy: next as GroupBy })}
-      options={GROUP_BY_OPTIONS}
-    />
-  );
-  const { status, assignee, priority, task_type, quick } = filters;
-  const narrowing = [
-    status.length,
-    assignee.length,
-    priority.length,
-    task_type.length,
-    hideClosed,
-    selectsFolded && quick !== 'All',
-  ];
   return (
     <ViewHeader
       role="toolbar"
@@ -115,31 +82,34 @@ export const TaskToolbar = memo(({ choices, onChoose, filterOptions, taskCount, 
         </Button>
       }
     >
-      <Segmented
-        aria-label="View"
-        className="@max-[1280px]:[&_span]:hidden"
-        value={view}
-        onChange={next => onChoose({ view: next })}
-        options={VIEWS}
+      <Segmented aria-label="View" value={view} onChange={next => onChoose({ view: next })} options={VIEWS} />
+      <Select
+        aria-label="Quick filter"
+        className="w-33"
+        value={filters.quick}
+        onChange={quick => onChoose({ filters: { quick: quick as BacklogFilters['quick'] } })}
+        options={QUICK_FILTERS}
       />
-      {!selectsFolded && quickFilter}
       <SearchBox
         search={filters.search}
         onSearch={onSearch}
         placeholder={taskCount === null ? 'Search tasks' : `Search ${counted(taskCount, 'task')}`}
       />
-      <FoldingFilters below={FILTERS_FOLD_BELOW} active={narrowing.filter(Boolean).length}>
-        {selectsFolded && quickFilter}
-        {selectsFolded && grouping}
-        {filter('Status', 'status', filterOptions?.status)}
-        {filter('Assignee', 'assignee', filterOptions?.assignee)}
-        {filter('Priority', 'priority', PRIORITY_OPTIONS)}
-        {filter('Type', 'task_type', filterOptions?.task_type)}
-        <Button kind="quiet" aria-pressed={hideClosed} onClick={() => onChoose({ hideClosed: !hideClosed })} className="px-2!">
-          Hide closed
-        </Button>
-      </FoldingFilters>
-      {!selectsFolded && grouping}
+      {filter('Status', 'status', filterOptions?.status)}
+      {filter('Assignee', 'assignee', filterOptions?.assignee)}
+      {filter('Priority', 'priority', PRIORITY_OPTIONS)}
+      {filter('Type', 'task_type', filterOptions?.task_type)}
+      <Select
+        aria-label="Group by"
+        prefix="Group by"
+        className="w-40"
+        value={groupBy}
+        onChange={next => onChoose({ groupBy: next as GroupBy })}
+        options={GROUP_BY_OPTIONS}
+      />
+      <Button kind="quiet" aria-pressed={hideClosed} onClick={() => onChoose({ hideClosed: !hideClosed })} className="px-2!">
+        Hide closed
+      </Button>
     </ViewHeader>
   );
 });

@@ -1,18 +1,16 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { ListTodo, SearchX } from 'lucide-react';
-import { isSameJson } from '../../api/answer.js';
 import { sourceOf } from '../../api/source.js';
-import { Button } from '../../kit/button.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { OpenEditors } from '../../kit/open-editors.js';
 import { ViewState } from '../../kit/view-state.js';
 import { View } from '../../kit/view.js';
 import { useProject } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { BACKLOG_PAGE_SIZE, DEFAULT_FILTERS, SHEET_PAGE_SIZE, knownFilters } from './backlog-query.js';
+import { BACKLOG_PAGE_SIZE, SHEET_PAGE_SIZE, knownFilters } from './backlog-query.js';
 import { BulkActionBar } from './BulkActionBar.js';
 import { holdRows } from './hold-rows.js';
-import { NewTaskDialog } from './NewTaskDialog.js';
+import { NewTaskDialog, useFormOfProject } from './NewTaskDialog.js';
 import { TaskSpreadsheet } from './sheet/TaskSpreadsheet.js';
 import { taskGroups } from './task-groups.js';
 import { TaskListView } from './TaskListView.js';
@@ -35,6 +33,7 @@ export function TasksView() {
   const layout = useTableLayout();
   const selection = useTaskSelection(project);
   const { selected, actions } = selection;
+  useFormOfProject(project);
   const [creating, setCreating] = useState(false);
   const newTask = useCallback(() => setCreating(true), []);
   const list = useRef<HTMLDivElement>(null);
@@ -52,16 +51,6 @@ export function TasksView() {
   const { types = [], members = [], statuses = [], sprints = [] } = data ?? {};
   const table = { groups, source, types, members, statuses, loadingMore, loadMore, ...layout };
 
-  const hasNone = backlog.total === 0 && !hideClosed && isSameJson(filters, DEFAULT_FILTERS);
-  const noMatch = <EmptyState icon={<SearchX />} title="No tasks match the current filters." />;
-  const noTasks = (
-    <EmptyState
-      icon={<ListTodo />}
-      title="No tasks yet."
-      hint="The tasks of this project appear here, also those that agents add."
-      action={<Button onClick={newTask}>Add the first task</Button>}
-    />
-  );
   if (!hasProject) return <EmptyState icon={<ListTodo />} title="Select a project to see its tasks." className="h-full" />;
   return (
     <View>
@@ -100,7 +89,7 @@ export function TasksView() {
         value={data}
         error={projectError ?? backlog.error}
         reload={projectError ? retry : reload}
-        empty={tasks.length === 0 && (hasNone ? noTasks : noMatch)}
+        empty={tasks.length === 0 && <EmptyState icon={<SearchX />} title="No tasks match the current filters." />}
       >
         {view === 'list' ? (
           <TaskListView {...table} {...selection} tasks={tasks} viewport={list} />

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { UserRound } from 'lucide-react';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import type { BacklogTask, Member } from '../../api/backlog.js';
 import type { Source } from '../../api/source.js';
@@ -38,28 +37,24 @@ export interface ListLookups {
   qaAgents: ReadonlyMap<number, TaskAgent | null>;
   /** In milliseconds. */
   now: number;
-  /** The pane has no room for the names of assignees. */
-  narrow?: boolean;
 }
 
 export const SELECT_COLUMN = 'select';
-/** Other columns are hidden until the title has this many pixels. */
-const TITLE_WIDTH = 288;
-/** When no more columns can be hidden, the title shrinks to this before the list scrolls sideways. */
-export const TITLE_MIN_WIDTH = 160;
+/** Other columns are hidden until the title has this many pixels. When none can go any more, the list scrolls sideways. */
+const TITLE_WIDTH = 240;
 /** Holds the columns menu in the header, and nothing in the rows. */
 export const TRAILING_WIDTH = 32;
 
 const dash = <span className="text-muted-foreground">-</span>;
 
-const Assignee = ({ member, source, narrow }: { member: Member | undefined; source: Source; narrow: boolean }) =>
+const Assignee = ({ member, source }: { member: Member | undefined; source: Source }) =>
   member ? (
     <span className="flex min-w-0 items-center gap-1.5">
       <MemberAvatar member={member} source={source} />
-      {!narrow && <span className="truncate">{memberName(member)}</span>}
+      <span className="truncate">{memberName(member)}</span>
     </span>
   ) : (
-    <span className="text-muted-foreground">{narrow ? '-' : 'Unassigned'}</span>
+    <span className="text-muted-foreground">Unassigned</span>
   );
 
 function DueDate({ due_date, legend, now }: BacklogTask & { now: number }) {
@@ -76,15 +71,7 @@ function Updated({ last_updated_at, now }: BacklogTask & { now: number }) {
 }
 
 /** In their default order. */
-export const buildListColumns = ({
-  members,
-  types,
-  statusColors,
-  agents,
-  qaAgents,
-  now,
-  narrow = false,
-}: ListLookups): ListColumn[] => [
+export const buildListColumns = ({ members, types, statusColors, agents, qaAgents, now }: ListLookups): ListColumn[] => [
   { id: SELECT_COLUMN, header: '', width: 32 },
   {
     id: 'key',
@@ -110,7 +97,7 @@ export const buildListColumns = ({
   {
     id: 'status',
     header: 'Status',
-    width: 108,
+    width: 124,
     cell: task => <StatusBadge name={task.status_name} color={statusColors.get(task.status_name)} />,
     tooltip: task => task.status_name,
     sortValue: task => task.status_name,
@@ -120,16 +107,16 @@ export const buildListColumns = ({
     header: 'Priority',
     option: 'Priority',
     givesWay: 7,
-    width: 88,
+    width: 108,
     cell: task => <PriorityBadge priority={task.priority} />,
     sortValue: task => task.priority,
   },
   {
     id: 'assignee',
-    header: narrow ? <UserRound role="img" aria-label="Assignee" /> : 'Assignee',
+    header: 'Assignee',
     option: 'Assignee',
-    width: narrow ? 40 : 124,
-    cell: task => <Assignee member={members.get(task.assign_to ?? 0)} source={task.source} narrow={narrow} />,
+    width: 136,
+    cell: task => <Assignee member={members.get(task.assign_to ?? 0)} source={task.source} />,
     tooltip(task) {
       const member = members.get(task.assign_to ?? 0);
       return member && memberName(member);
@@ -203,8 +190,8 @@ export const buildListColumns = ({
 
 type Sized = Pick<ListColumn, 'id' | 'width' | 'givesWay'>;
 
-export const widthOf = (columns: readonly Sized[], titleWidth = TITLE_WIDTH): number =>
-  columns.reduce((sum, { width = titleWidth }) => sum + width, TRAILING_WIDTH);
+export const widthOf = (columns: readonly Sized[]): number =>
+  columns.reduce((sum, { width = TITLE_WIDTH }) => sum + width, TRAILING_WIDTH);
 
 /** Leaves out the columns that the user has hidden, and then those that do not fit. While the width is unknown, all fit. */
 export function fitColumns<Column extends Sized>(columns: readonly Column[], hidden: readonly string[], available: number) {

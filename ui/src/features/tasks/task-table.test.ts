@@ -26,12 +26,12 @@ describe('the columns of the list', () => {
   });
 
   test.each([
-    [632, [], ''],
-    [631, [], 'updated'],
-    [552, [], 'updated'],
-    [551, [], 'updated type'],
+    [584, [], ''],
+    [583, [], 'updated'],
+    [504, [], 'updated'],
+    [503, [], 'updated type'],
     [100, [], 'updated type'],
-    [532, ['type'], ''],
+    [484, ['type'], ''],
     [0, [], ''], // not known yet
   ])('give way in %i pixels, with %j hidden by the user', (width, hidden: string[], gone) => {
     const columns = [

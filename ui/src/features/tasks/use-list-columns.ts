@@ -8,8 +8,6 @@ import { buildListColumns, fitColumns } from './list-columns.js';
 
 /** Room at the sides that the columns leave free. */
 const SIDE_ROOM = 26;
-/** In a pane narrower than this, in pixels, an assignee is shown by the avatar alone. */
-const NAMES_NEED = 670;
 
 interface Shown extends Pick<BacklogPage, 'members' | 'types' | 'statuses'> {
   source: Source;
@@ -26,7 +24,6 @@ export function useListColumns(
   const agents = useTaskAgents(ids, source);
   const qaAgents = useTaskQaAgents(ids, source);
   const now = useNow(60_000);
-  const narrow = paneWidth > 0 && paneWidth < NAMES_NEED;
   const all = useMemo(
     () =>
       buildListColumns({
@@ -36,9 +33,8 @@ export function useListColumns(
         agents,
         qaAgents,
         now,
-        narrow,
       }),
-    [members, types, statuses, agents, qaAgents, now, narrow],
+    [members, types, statuses, agents, qaAgents, now],
   );
   const columns = useMemo(() => {
     const byId = new Map(all.map(column => [column.id, column]));
