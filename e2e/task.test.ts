@@ -158,7 +158,7 @@ test('from the palette to a changed status and a written comment by keyboard alo
   await press('Right');
   await tabTo(page.getByRole('textbox', { name: 'Comment' }));
   await app.xdotool('type', 'No mouse needed');
-  await press('ctrl+Return');
+  await press('Tab', 'Return');
   await expect.poll(() => [...desktop.world.comments].at(-1)?.body).toBe('No mouse needed');
 });
 
