@@ -5,9 +5,8 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { SessionStatusDot } from '../../shared/agents/SessionStatus.js';
 import { canResumeSession, resumeSession } from '../../shared/agents/agent-sessions.js';
 import { formatAgo } from '../../shared/format/format-time.js';
-import { agentSourceName, sessionStatusLabels } from '../../shared/format/labels.js';
+import { agentSourceName, knownStatus, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
-import { knownStatus } from '../../shared/agents/session-ticks.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { CardAgentSession } from './card-agents.js';
 

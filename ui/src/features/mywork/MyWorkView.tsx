@@ -6,7 +6,7 @@ import type { MyTaskItem } from '../../api/my-tasks.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
-import { SearchField } from '../../kit/search-field.js';
+import { SearchField, searchInRow } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
 import { ViewState } from '../../kit/view-state.js';
 import { StatusLine, View, ViewHeader } from '../../kit/view.js';
@@ -44,21 +44,18 @@ export function MyWorkView() {
         count={
           !nothingLoaded && <span className="@max-[560px]:sr-only">{counted(items.length, 'open task')} assigned to you</span>
         }
-        actions={
-          <>
-            <Select
-              aria-label="Group by"
-              prefix="Group by"
-              className="w-40"
-              value={groupBy}
-              onChange={value => setGroupBy(value as MyWorkGroupBy)}
-              options={MY_WORK_GROUP_BY_OPTIONS}
-            />
-            <SearchField label="Search my tasks" className="w-44 @max-[400px]:w-32" value={typed} onChange={setTyped} />
-            <RefreshButton size="md" loading={loading} onRefresh={refreshMyTasks} />
-          </>
-        }
-      />
+        actions={<RefreshButton size="md" loading={loading} onRefresh={refreshMyTasks} />}
+      >
+        <Select
+          aria-label="Group by"
+          prefix="Group by"
+          className="w-40"
+          value={groupBy}
+          onChange={value => setGroupBy(value as MyWorkGroupBy)}
+          options={MY_WORK_GROUP_BY_OPTIONS}
+        />
+        <SearchField label="Search my tasks" className={searchInRow} value={typed} onChange={setTyped} />
+      </ViewHeader>
       {loading && total > 0 && (
         <StatusLine role="status" className="flex-none border-b px-3 py-1.5">
           Loading {answered} of {total} projects...

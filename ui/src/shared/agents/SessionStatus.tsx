@@ -1,9 +1,8 @@
-// The status of an agent's session, in each form that a screen needs. A status that this version does not know looks idle.
+// The status of an agent's session, in each form that a screen needs.
 import { CircleAlert, CircleCheck, CircleX, LoaderCircle } from 'lucide-react';
 import { Dot } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
-import { sessionStatusLabels } from '../format/labels.js';
-import { knownStatus } from './session-ticks.js';
+import { knownStatus, sessionStatusLabels } from '../format/labels.js';
 
 interface StatusProps {
   status: string;

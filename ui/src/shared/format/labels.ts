@@ -10,6 +10,10 @@ export const sessionStatusLabels: Record<SessionStatus, { label: string; tone: T
   done: { label: 'Done', tone: 'ok' },
 };
 
+/** A status that this version does not know looks idle. */
+export const knownStatus = (status: string): SessionStatus =>
+  Object.hasOwn(sessionStatusLabels, status) ? (status as SessionStatus) : 'idle';
+
 const agentSources: Record<string, string> = {
   claude_code: 'Claude Code',
   antigravity: 'Antigravity',
