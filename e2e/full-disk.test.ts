@@ -90,7 +90,7 @@ test('nothing that was saved is lost, and what is not saved is said', { timeout:
   await warning().waitFor();
   await setNotifications(false);
   await expect(saveCheckpoint()).rejects.toThrow(/no space left/i);
-  await expect(revertToCheckpoint()).rejects.toThrow(/no space left/i); // the commit below finds the agent's change
+  await expect(revertToCheckpoint()).rejects.toThrow(/no space left|out of diskspace/i); // the commit below finds the agent's change
   await failToCommit();
   await useTerminal();
   makeRoom();

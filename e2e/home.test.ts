@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { sayResult } from '../dev/agents/model/script.js';
 import { OPEN_TO_PAGES } from '../dev/pages.js';
+import { storedChats } from '../dev/stored-values.js';
 import { titleOf } from './app.js';
 import {
   app,
@@ -117,7 +118,7 @@ test("a wiki page is found, opened and read on the server of the thread's projec
 
 const chatWith = (...answers: string[]) => {
   const messages = answers.map((text, id) => ({ id: String(id), role: 'assistant', parts: [{ kind: 'text', text }] }));
-  return { 'qv.home.chats': JSON.stringify([{ id: 'stored', title: 'Stored', cli: 'claude', messages }]) };
+  return storedChats([{ id: 'stored', title: 'Stored', cli: 'claude', messages }]);
 };
 
 test('by keyboard: one key leads into the message box of a tab that was not in sight yet, and a thread is deleted', async () => {
@@ -133,7 +134,7 @@ test('by keyboard: one key leads into the message box of a tab that was not in s
 
 test('a double click deletes one thread, and does not stop the reply that it has asked for', async () => {
   const chats = ['One', 'Two'].map(title => ({ id: title, title, cli: 'claude', messages: [] }));
-  await startAnew({ 'qv.home.chats': JSON.stringify(chats) });
+  await startAnew(storedChats(chats));
   await button('One').hover();
   await button('Delete thread').dblclick({ delay: 50 });
   await button('Two').click();

@@ -1,10 +1,9 @@
 // What the page keeps outlives every end of the app.
-import { readlink, rm } from 'node:fs/promises';
+import { readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { app, button, openTabs, page, reloadPage, startAppAgain } from './signed-in.js';
+import { app, button, openTabs, page, startAppAgain } from './signed-in.js';
 
-const valuesFile = () => join(app.dataDir, 'page-values.jsonl');
 const threads = () => page.getByRole('complementary', { name: 'Threads' });
 
 async function startChat(words: string): Promise<void> {
@@ -39,18 +38,4 @@ test('a kill right after a change loses no chat and no tab', async () => {
     await button('Home').click();
     for (const chat of chats) await threads().getByText(chat).waitFor();
   }
-});
-
-test('what an earlier version left in the storage of the browser is taken over, and goes from there', async () => {
-  const state = { tabs: [{ id: 'board', kind: 'board', title: 'Board' }], activeTabId: 'board' };
-  await page.evaluate(json => localStorage.setItem('qv.workbench', json), JSON.stringify({ state, version: 0 }));
-  app.process.kill();
-  await app.ended();
-  await rm(valuesFile());
-  await startAppAgain();
-  expect(await openTabs()).toEqual(['Board']);
-  await expect.poll(() => page.evaluate(() => localStorage.length)).toBe(0);
-  await reloadPage();
-  await button('Home').waitFor();
-  expect(await openTabs()).toEqual(['Board']);
 });

@@ -9,9 +9,8 @@ import { startStandIn } from '../server/stand-in.js';
 import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
 import { withSignedInPage } from './signed-in-page.js';
-import { reloadWith } from '../stored-values.js';
+import { reloadWith, storedChats } from '../stored-values.js';
 
-export const CHATS_KEY = 'qv.home.chats';
 const CHATS = 50;
 const MESSAGES = 200;
 const STREAMS = 8;
@@ -70,7 +69,7 @@ async function timeOpening(page: Page): Promise<BenchRow[]> {
     look();
   });
   async function load(chats: typeof history): Promise<number> {
-    await reloadWith(page, { [CHATS_KEY]: chats.map(chat => JSON.stringify(chat)) });
+    await reloadWith(page, storedChats(chats));
     const shown = await page.waitForFunction(() => performance.getEntriesByName('threads')[0]?.startTime);
     await page.getByRole('region', { name: 'Overdue' }).waitFor();
     return (await shown.jsonValue())!;
@@ -109,10 +108,8 @@ async function timeManyStreams(page: Page, tool: ScriptedTool): Promise<BenchRow
   if ((await answering.count()) < STREAMS) throw new Error('A reply ended before the keys were measured.');
   await answering.first().waitFor({ state: 'detached', timeout: 120_000 });
 
-  const kept = (await page.evaluate(key => qvStored[key], CHATS_KEY)) as string[];
-  const stored = kept.map(chat => JSON.parse(chat) as (typeof history)[number]);
-  const replyOf = (stream: number) => stored.find(({ title }) => title === `Stream ${stream}`)?.messages[1]?.parts[0]?.text;
-  const whole = replies.filter((pieces, stream) => replyOf(stream) === pieces.join('')).length;
+  const stored = await page.evaluate(() => Object.values(qvStored));
+  const whole = replies.filter(pieces => stored.some(value => value.includes(JSON.stringify(pieces.join(''))))).length;
   return [
     { name: `Of ${STREAMS} replies at once, whole and in order`, unit: 'chats', app: whole, limit: { least: STREAMS } },
     { name: 'A key in the composer meanwhile', unit: 'ms', app: quantile(keys), limit: { most: 50 } },

@@ -10,9 +10,9 @@ import { checkoutAt } from '../github/checkout.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
 import { cleanEnvironment, startApp } from '../start-app.js';
-import { reloadWith } from '../stored-values.js';
+import { reloadWith, storedChats } from '../stored-values.js';
 import { exchange, projectFolder } from './collector.js';
-import { CHATS_KEY, history } from './home.js';
+import { history } from './home.js';
 import { quantile, type BenchRow } from './row.js';
 import { compare, measure, type Candidate } from './start.js';
 
@@ -91,7 +91,7 @@ export async function benchLongUse(): Promise<BenchRow[]> {
     await measure(used, async page => {
       await page.getByRole('button', { name: /^Alpha/ }).waitFor();
       const workbench = JSON.stringify({ state: { tabs, activeTabId: tabs.at(-1)!.id }, version: 0 });
-      await reloadWith(page, { 'qv.workbench': workbench, [CHATS_KEY]: history.map(chat => JSON.stringify(chat)) });
+      await reloadWith(page, { 'qv.workbench': workbench, ...storedChats(history) });
       return usable(page);
     });
     const { ms } = await compare(used, fresh, usable);

@@ -1,5 +1,4 @@
-import { flag, message, push, record, request, text } from './channel.js';
-import type { StoredValue, ValueChanges } from './value-changes.js';
+import { flag, message, push, request, text } from './channel.js';
 
 export interface FolderSize {
   path: string;
@@ -99,6 +98,9 @@ export interface CleanupReport {
   error: string | null;
 }
 
+/** By their keys, what the page keeps from one start to the next. Null removes a value. */
+export type ValueChanges = Record<string, string | null>;
+
 /** Among the page's values after each sign-in, until the page knows who has signed in. */
 export const NEW_SIGN_IN_KEY = 'qv.signed-in-anew';
 
@@ -111,10 +113,6 @@ export const storage = {
   setTemplate: request('storage:set-template', text).as<(text: string) => TemplateInfo>(),
   /** What one step of the page has changed. It is stored as a whole or not at all. */
   save: message('storage:save').as<(changes: ValueChanges) => void>(),
-  /** All values, in place of what the main process has. Answers whether the disk has them now. */
-  replace: request('storage:replace', record).as<(values: Record<string, StoredValue>) => boolean>(),
-  /** A change did not fit to what the main process has, so the page has to send all values. */
-  onMisfit: push('storage:misfit').of<undefined>(),
   /** The last moment to send changes. */
   onQuitting: push('storage:quitting').of<undefined>(),
   /** Why the settings or the page's values cannot be saved, as a sentence; null once they are. */

@@ -72,7 +72,8 @@ export function openMemory(dataDir: string) {
   const saver = createFileSaver();
   process.once('exit', saver.finish);
   const settings = openSettings(join(dataDir, 'settings.json'), saver);
-  return { saver, settings, firstPage: isSignedIn(settings) ? WORKBENCH_PAGE : SIGN_IN_PAGE };
+  const pageValues = openPageValues(join(dataDir, 'page-values.db'), saver);
+  return { saver, settings, pageValues, firstPage: isSignedIn(settings) ? WORKBENCH_PAGE : SIGN_IN_PAGE };
 }
 
 /** How this run of the app was started. */
@@ -97,7 +98,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
   // Settings
-  const { saver, settings } = memory;
+  const { saver, settings, pageValues } = memory;
   /** Read at each use, so that a change of server counts at once. */
   function serverOrigin(): string {
     try {
@@ -145,7 +146,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     stopAllChats: () => chat.stopAllChats(),
     killAllTerminals: () => void terminals.killAllTerminals(),
   });
-  const pageValues = openPageValues(join(app.dataDir, 'page-values.jsonl'), saver, () => void push('storage:misfit', undefined));
   app.serveScript('/page-values', pageValues.script);
   const windows = createWindows({
     windows: platform.windows,

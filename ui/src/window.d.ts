@@ -1,10 +1,9 @@
 import type { Qv } from '#contract/channels.js';
-import type { StoredValue } from '#contract/value-changes.js';
 
 declare global {
   interface Window {
     qv: Qv;
   }
   /** What was kept of earlier pages, by its keys. A script of the main process sets it before those of the page run. */
-  var qvStored: Record<string, StoredValue>;
+  var qvStored: Record<string, string>;
 }

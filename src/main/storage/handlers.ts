@@ -9,5 +9,4 @@ export const storageHandlers = (storage: Storage, pageValues: PageValues): Handl
   'storage:get-template': storage.getTemplate,
   'storage:set-template': storage.setTemplate,
   'storage:save': pageValues.save,
-  'storage:replace': pageValues.replace,
 });

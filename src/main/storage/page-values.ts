@@ -1,167 +1,119 @@
-// What the page keeps from one start to the next: its tabs, chats, inbox and choices. The page is given the values before its
-// own scripts run, and sends each change at once. The file has a line for each message of the page, so that what it wrote in one
-// step is there as a whole or not at all. The first line holds all values as they were when the file was last written anew.
-import { appendFileSync, closeSync, fstatSync, ftruncateSync, openSync, readFileSync, renameSync } from 'node:fs';
-import { open, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { changedValue, type StoredValue, type ValueChanges } from '../../contract/value-changes.js';
+// What the page keeps from one start to the next: its tabs, chats, drafts, inbox and choices, each under a key of its own. The page
+// is given all of them before its own scripts run, and sends each change at once.
+import { closeSync, openSync, rmSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import type * as Sqlite from '@photostructure/sqlite';
+import type { ValueChanges } from '../../contract/storage.js';
 import type { FileSaver } from '../../system/file-saver.js';
 import { putAside } from '../../system/put-aside.js';
 
-/** The next start has to go through all of them: about 250, while a reply streams in. */
-const MAX_CHANGES_BYTES = 100_000;
 /** A power cut takes no more than the changes of this time. */
 const SYNC_DELAY_MS = 500;
+/** The app may be started again while it is still ending. */
+const OTHER_RUN_MS = 10_000;
+/** No other program has the file, so the database needs no memory that it would share with them. */
+const SETUP = `
+  PRAGMA locking_mode = EXCLUSIVE;
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = NORMAL;
+  CREATE TABLE IF NOT EXISTS page_values (key TEXT NOT NULL UNIQUE, value TEXT NOT NULL)`;
 
-type Values = ReadonlyMap<string, StoredValue>;
+const require = createRequire(import.meta.url);
+const logOf = (file: string) => `${file}-wal`;
 
-/** Null when one of the changes was made from another value than this: then none of them counts. */
-function changed(values: Values, changes: ValueChanges): Values | null {
-  const next = new Map(values);
-  for (const [key, change] of Object.entries(changes)) {
-    const value = change === null ? null : changedValue(values.get(key), change);
-    if (value === undefined) return null;
-    if (value === null) next.delete(key);
-    else next.set(key, value);
-  }
-  return next;
-}
-
-/** The values as a JSON object, in pieces: at once, megabytes of chats would hold up the main process. */
-function* jsonOf(values: Values): Generator<string> {
-  let before = '{';
-  for (const [key, value] of values) {
-    const name = `${before}${JSON.stringify(key)}:`;
-    before = ',';
-    if (typeof value === 'string' || value.length === 0) {
-      yield name + JSON.stringify(value);
-      continue;
-    }
-    for (const [i, item] of value.entries()) yield (i === 0 ? `${name}[` : ',') + JSON.stringify(item);
-    yield ']';
-  }
-  yield before === ',' ? '}' : '{}';
-}
-
-function* firstLineOf(values: Values): Generator<string> {
-  yield* jsonOf(values);
-  yield '\n';
-}
-
-/** As many lines as can be read. `fault` says why the others cannot. */
-function read(file: string): { values: Values; size: number; changesSize: number; fault?: unknown } {
-  let values: Values = new Map();
+function connect(file: string): Sqlite.DatabaseSyncInstance {
+  const { DatabaseSync } = require('@photostructure/sqlite') as typeof Sqlite; // native, so it loads on first use
+  closeSync(openSync(file, 'a', 0o600)); // SQLite would let other users read it
+  const database = new DatabaseSync(file, { timeout: OTHER_RUN_MS });
   try {
-    const bytes = readFileSync(file);
-    const size = bytes.lastIndexOf('\n') + 1;
-    for (const line of bytes.toString('utf8', 0, size).split('\n').slice(0, -1)) {
-      const next = changed(values, JSON.parse(line) as ValueChanges);
-      if (!next) throw new Error('A change does not fit to what was there before it.');
-      values = next;
-    }
-    return { values, size, changesSize: size - bytes.indexOf('\n') - 1 };
-  } catch (fault) {
-    const isMissing = (fault as NodeJS.ErrnoException).code === 'ENOENT';
-    return { values, size: 0, changesSize: 0, ...(!isMissing && { fault }) };
+    database.exec(SETUP);
+    return database;
+  } catch (e) {
+    database.close();
+    throw e;
   }
 }
+
+/** SQLite's errors all have the same `code`. */
+const isError = (error: unknown, name: string): boolean => (error as { sqliteCodeName?: string }).sqliteCodeName === name;
 
 export type PageValues = ReturnType<typeof openPageValues>;
 
-/** `onMisfit`: a change was made from other values than these, so the page has to send all of its own. */
-export function openPageValues(file: string, saver: FileSaver, onMisfit: () => void) {
-  const found = read(file);
-  let { values, size, changesSize } = found;
-  let isUnreadable = 'fault' in found;
-  /** Lines that the disk has not taken yet. */
-  let unwritten = isUnreadable ? [...firstLineOf(values)].join('') : '';
-  /** Lines that have come since the file began to be written anew. */
-  let missed: string | null = null;
+export function openPageValues(file: string, saver: FileSaver) {
+  /** The value that was changed last comes last, as in the table. */
+  const values = new Map<string, string>();
+  let unsaved = new Map<string, string | null>();
+  let database: Sqlite.DatabaseSyncInstance | undefined;
   let syncing: NodeJS.Timeout | undefined;
 
+  function read(): void {
+    database = connect(file);
+    for (const { key, value } of database.prepare('SELECT key, value FROM page_values ORDER BY rowid').iterate())
+      values.set(String(key), String(value));
+  }
+
+  /** Whatever could be read goes into a new file. */
+  function startAnew(fault: unknown): void {
+    database?.close();
+    database = undefined;
+    console.warn(`[page-values] the file cannot be read to its end. It is now ${putAside(file)}`, fault);
+    rmSync(logOf(file), { force: true }); // or its changes would go into the new file
+    unsaved = new Map(values);
+    saver.keepTrying(file, write);
+  }
+
   function write(): void {
-    if (isUnreadable) console.warn(`[page-values] the file cannot be read to its end. It is now ${putAside(file)}`, found.fault);
-    isUnreadable = false;
-    const bytes = Buffer.from(unwritten);
-    const log = openSync(file, 'a', 0o600);
     try {
-      ftruncateSync(log, size); // behind that is a line that a kill or a full disk has cut off
-      appendFileSync(log, bytes);
-    } finally {
-      closeSync(log);
+      database ??= connect(file);
+      database.exec('BEGIN');
+      const put = database.prepare('INSERT OR REPLACE INTO page_values VALUES (?, ?)');
+      const remove = database.prepare('DELETE FROM page_values WHERE key = ?');
+      for (const [key, value] of unsaved) {
+        if (value === null) remove.run(key);
+        else put.run(key, value);
+      }
+      database.exec('COMMIT');
+    } catch (e) {
+      if (database?.isTransaction) database.exec('ROLLBACK');
+      throw isError(e, 'SQLITE_FULL') ? Object.assign(e as Error, { code: 'ENOSPC' }) : e; // as the saver knows a full disk
     }
-    unwritten = '';
-    size += bytes.length;
-    changesSize += bytes.length;
+    unsaved.clear();
     syncing ??= setTimeout(() => void sync(), SYNC_DELAY_MS).unref();
-    if (changesSize > MAX_CHANGES_BYTES && missed === null) void writeAnew();
   }
 
   async function sync(): Promise<void> {
     syncing = undefined;
     try {
-      const log = await open(file, 'r+');
+      const log = await open(logOf(file), 'r+');
       await log.datasync().finally(() => log.close());
     } catch (e) {
       console.warn('[page-values] the disk has not confirmed the latest changes', e);
     }
   }
 
-  /** The old file goes on taking changes until the new one has them all, and then gives way to it. */
-  async function writeAnew(): Promise<void> {
-    const line = firstLineOf(values);
-    missed = '';
-    const beside = `${file}.${process.pid}.new`;
-    changesSize = 0; // if this fails, the next attempt can wait
-    try {
-      const log = await open(beside, 'w', 0o600);
-      try {
-        await writeFile(log, line);
-        do {
-          const lines = missed;
-          missed = '';
-          await log.appendFile(lines);
-          await log.datasync();
-        } while (missed);
-        renameSync(beside, file);
-        size = fstatSync(log.fd).size;
-        unwritten = '';
-      } finally {
-        missed = null;
-        await log.close();
-      }
-    } catch (e) {
-      console.warn('[page-values] could not write the file anew', e);
-      await rm(beside, { force: true });
-    }
+  try {
+    read();
+  } catch (fault) {
+    if (isError(fault, 'SQLITE_BUSY')) throw new Error('Quorvel is still ending. Start it again in a moment.', { cause: fault });
+    startAnew(fault);
   }
-
-  function save(changes: ValueChanges): void {
-    const next = changed(values, changes);
-    if (!next) return onMisfit();
-    values = next;
-    const line = `${JSON.stringify(changes)}\n`;
-    unwritten += line;
-    if (missed !== null) missed += line;
-    saver.keepTrying(file, write);
-  }
-
-  if (isUnreadable) saver.keepTrying(file, write);
 
   return {
-    save,
-    /** Answers whether the disk has them now. */
-    replace(all: Record<string, StoredValue>): boolean {
-      save({ ...Object.fromEntries([...values.keys()].map(key => [key, null])), ...all });
-      if (unwritten) return false;
-      // Earlier versions kept a copy of the browser's storage, from which these values may have come.
-      void rm(join(dirname(file), 'page-storage'), { recursive: true, force: true });
-      return true;
+    /** They are stored as a whole or not at all. */
+    save(changes: ValueChanges): void {
+      for (const [key, value] of Object.entries(changes)) {
+        for (const map of [values, unsaved]) map.delete(key);
+        unsaved.set(key, value);
+        if (value !== null) values.set(key, value);
+      }
+      saver.keepTrying(file, write);
     },
     /** Hands the values to a page that starts. */
     *script(): Generator<string> {
-      yield 'qvStored = ';
-      yield* jsonOf(values);
+      yield 'qvStored = {';
+      for (const [key, value] of values) yield `${JSON.stringify(key)}:${JSON.stringify(value)},`;
+      yield '}';
     },
   };
 }

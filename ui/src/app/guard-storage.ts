@@ -2,7 +2,6 @@
 // the disk takes none.
 import { toast } from '../kit/toaster.js';
 import { flushChats } from '../stores/chat/home-chat.js';
-import { sendAllStored } from '../stores/stored-values.js';
 
 const NOT_SAVED_TOAST = 'not-saved';
 
@@ -27,7 +26,6 @@ function warnWhileUnsaved(): void {
 export function guardStorage(): void {
   if (!window.qv) return;
   warnWhileUnsaved();
-  window.qv.storage.onMisfit(sendAllStored);
   // What a page sends at "pagehide" no longer arrives.
   window.addEventListener('beforeunload', flushChats);
   window.qv.storage.onQuitting(flushChats);

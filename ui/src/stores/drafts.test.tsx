@@ -71,14 +71,15 @@ test('a deleted record takes its drafts along, and those of another server stay'
   expect(stored()).toEqual(['comment task v4 4', 'comment task qd 14']);
 });
 
-test('the oldest drafts go when all of them together are too long', () => {
+test('a very long text takes no other draft away', () => {
   const Field = ({ name }: { name: string }) => {
     const [text, setText] = useDraft(`note ${name}`, '');
     return <input aria-label={name} value={text} onChange={event => setText(event.target.value)} />;
   };
-  render(['a', 'b', 'c'].map(name => <Field key={name} name={name} />));
-  for (const name of ['a', 'b', 'a', 'c']) type(name, `${'.'.repeat(400_000)}${stored().length}`);
-  expect(stored()).toEqual(['note a', 'note c']);
+  render(['a', 'b'].map(name => <Field key={name} name={name} />));
+  type('a', 'short');
+  type('b', '.'.repeat(2_000_000));
+  expect(stored()).toEqual(['note a', 'note b']);
 });
 
 function Comment({ save }: { save: (text: string) => Promise<unknown> }) {

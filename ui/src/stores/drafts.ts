@@ -2,13 +2,13 @@
 // again after another tab, a reload, a quit or a crash. Only a save, Cancel, and the end of its record remove it.
 import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, type Dispatch, type SetStateAction } from 'react';
 import { create } from 'zustand';
-import { persist } from 'zustand/middleware';
 import { isRecord, recordOf } from '#contract/values.js';
 import { isSameJson } from '../api/answer.js';
-import { ownedIn } from './own-values.js';
+import { DRAFTS_KEY } from './own-values.js';
+import { readStoredJson, storedKeysOf, writeStored } from './stored-values.js';
 
-/** Of all drafts together. Beyond it the oldest are dropped. */
-const MAX_CHARS = 1_000_000;
+/** Beyond it the oldest are dropped. */
+const MAX_DRAFTS = 1000;
 
 export interface Draft {
   /** Of a form only the fields that were changed. The others follow the server, or whatever the app fills in. */
@@ -26,36 +26,48 @@ interface Drafts {
 
 const isDraft = (value: unknown): value is Draft => isRecord(value) && 'value' in value;
 
-export const useDrafts = create<Drafts>()(
-  persist<Drafts>(() => ({ drafts: {} }), {
-    name: 'qv.drafts',
-    storage: ownedIn(),
-    merge(stored, current) {
-      const kept = Object.entries(recordOf(recordOf(stored)['drafts'])).filter(([, draft]) => isDraft(draft));
-      // What was written before its owner was known is the newest.
-      return { drafts: { ...(Object.fromEntries(kept) as Drafts['drafts']), ...current.drafts } };
-    },
-  }),
-);
+function storedDrafts(): Drafts['drafts'] {
+  const found = storedKeysOf(DRAFTS_KEY).map(key => [key.slice(DRAFTS_KEY.length + 1), readStoredJson(key)] as const);
+  return Object.fromEntries(found.filter((entry): entry is [string, Draft] => isDraft(entry[1])));
+}
+
+export const useDrafts = create<Drafts>(() => ({ drafts: storedDrafts() }));
+
+useDrafts.subscribe(({ drafts }, { drafts: before }) => {
+  for (const key of Object.keys({ ...before, ...drafts })) {
+    if (drafts[key] === before[key]) continue;
+    writeStored(`${DRAFTS_KEY} ${key}`, drafts[key] ? JSON.stringify(drafts[key]) : null);
+  }
+});
+
+/** Texts follow each other; of anything else, the newer one counts. */
+function joined(older: unknown, newer: unknown): unknown {
+  if (typeof older === 'string' && typeof newer === 'string') return `${older}\n${newer}`;
+  if (!isRecord(older) || !isRecord(newer)) return newer;
+  const both = Object.keys(newer).filter(name => name in older);
+  return { ...older, ...newer, ...Object.fromEntries(both.map(name => [name, joined(older[name], newer[name])])) };
+}
+
+/** Call it once the stored drafts are the signed-in person's. Some of them may have been begun anew before that. */
+export function addStoredDrafts(): void {
+  const { drafts } = useDrafts.getState();
+  const stored = storedDrafts();
+  const begun = Object.entries(drafts).map(([key, draft]) => {
+    const older = stored[key];
+    return [key, older && !isSameJson(older, draft) ? { ...older, value: joined(older.value, draft.value) } : draft];
+  });
+  useDrafts.setState({ drafts: { ...stored, ...Object.fromEntries(begun) } });
+}
 
 /** Undefined when nothing was changed there. */
 export const draftOf = (key: string): Draft | undefined => useDrafts.getState().drafts[key];
-
-const sizes = new WeakMap<Draft, number>();
-function sizeOf(draft: Draft): number {
-  const size = sizes.get(draft) ?? JSON.stringify(draft).length;
-  sizes.set(draft, size);
-  return size;
-}
 
 /** The draft becomes the newest one. Without a draft the key is removed. */
 export function putDraft(key: string, draft: Draft | undefined): void {
   const { [key]: _, ...others } = useDrafts.getState().drafts;
   const all = Object.entries(others);
   if (draft) all.push([key, draft]);
-  let size = all.reduce((sum, [, one]) => sum + sizeOf(one), 0);
-  while (size > MAX_CHARS && all.length > 1) size -= sizeOf(all.shift()![1]);
-  useDrafts.setState({ drafts: Object.fromEntries(all) });
+  useDrafts.setState({ drafts: Object.fromEntries(all.slice(-MAX_DRAFTS)) });
 }
 
 /** The changed fields of a form, or any other value that was changed; undefined when nothing was. */

@@ -2,7 +2,8 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { numberOf, recordOf, textOf } from '#contract/values.js';
-import { ownedIn } from './own-values.js';
+import { HANDOFF_SETTINGS_KEY } from './own-values.js';
+import { persistedIn } from './stored-values.js';
 
 export const DEFAULT_DEPLOY_INSTRUCTIONS = `The pull request for this task is merged.
 Deploy it the way this project deploys: follow the release or deploy checklist page of the project wiki (find it with search_wiki for "deploy" or "release checklist"), run its checks, and stop to ask in a task comment before any step that the checklist marks as manual or risky.
@@ -35,9 +36,9 @@ type Store = HandoffSettings & { set: (change: Partial<HandoffSettings>) => void
 
 export const useHandoffSettings = create<Store>()(
   persist<Store, [], [], HandoffSettings>(set => ({ ...readSettings({}), set: change => set(change) }), {
-    name: 'qv.handoff.settings',
+    name: HANDOFF_SETTINGS_KEY,
     partialize: readSettings,
     merge: (stored, current) => ({ ...current, ...readSettings(stored) }),
-    storage: ownedIn(),
+    storage: persistedIn(),
   }),
 );

@@ -72,6 +72,10 @@ test('what somebody has begun to write waits for them, and never shows before it
   bo.write("Bo's words");
   expect((await signIn('ann@quorvel.test')).written()).toEqual(["Ann's words"]);
   expect((await signIn('bo@quorvel.test')).written()).toEqual(["Bo's words"]);
+
+  qvStored['qv.signed-in-anew'] = '1';
+  (await open(null)).write('and more');
+  expect((await signIn('bo@quorvel.test')).written()).toEqual(["Bo's words\nand more"]);
 });
 
 test('agents start by themselves only for the person who chose that', async () => {

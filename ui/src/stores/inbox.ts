@@ -5,7 +5,8 @@ import type { HandoffRecord } from '#contract/handoff-text.js';
 import { listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 import type { Source } from '../api/source.js';
 import { announce } from '../kit/announcer.js';
-import { ownedIn } from './own-values.js';
+import { INBOX_KEY } from './own-values.js';
+import { persistedIn } from './stored-values.js';
 import type { ResumeTarget } from './workbench.js';
 
 const INBOX_MAX = 200;
@@ -125,7 +126,7 @@ export const useInbox = create<Inbox>()(
       };
     },
     {
-      name: 'qv.inbox.v2',
+      name: INBOX_KEY,
       partialize: ({ items, cleared, droppedUntil, ownSince }) => ({ items, cleared, droppedUntil, ownSince }),
       merge(stored, current) {
         const { items, cleared, droppedUntil, ownSince } = recordOf(stored);
@@ -137,7 +138,7 @@ export const useInbox = create<Inbox>()(
           ownSince: numberOf(ownSince) ?? 0,
         };
       },
-      storage: ownedIn(),
+      storage: persistedIn(),
     },
   ),
 );

@@ -1,47 +1,66 @@
-// Values that belong to one person on one server, such as the inbox and what they have begun to write. After a sign-in nobody
-// knows yet whose the stored ones are, so until the server has said who signed in, they neither show nor change. What is written
-// meanwhile is kept with the sign-in, and goes with it if another one follows.
-import type { PersistStorage, StorageValue } from 'zustand/middleware';
+// What belongs to one person on one server, such as the inbox and what they have begun to write. After a sign-in nobody knows yet
+// who it is, so their predecessor's values are put aside at once, and come back when the server says that it is the same person.
+// What is written meanwhile is theirs.
 import { NEW_SIGN_IN_KEY } from '#contract/storage.js';
-import { listOf, recordOf, textOf } from '#contract/values.js';
-import {
-  persistedIn,
-  readStored,
-  readStoredJson,
-  readStoredList,
-  writeStored,
-  writeStoredJson,
-  writeStoredList,
-} from './stored-values.js';
+import { readStored, storedKeysOf, writeStored } from './stored-values.js';
 
-export const isOwnerKnown = (): boolean => readStored(NEW_SIGN_IN_KEY) === null;
+export const DRAFTS_KEY = 'qv.drafts';
+export const INBOX_KEY = 'qv.inbox.v2';
+export const CHATS_KEY = 'qv.home.chats';
+export const HANDOFF_SETTINGS_KEY = 'qv.handoff.settings';
+/** The rows, the drafts, the choices for handed-over work, and the snapshots and lists by which the polls recognise what is new. */
+const KEYS_OF_ACCOUNT = [
+  DRAFTS_KEY,
+  INBOX_KEY,
+  'qv.inbox.tasks',
+  'qv.inbox.ownChanges',
+  'qv.inbox.wiki',
+  'qv.handoff.seen',
+  'qv.handoff.seen.v4',
+  'qv.handoff.merged',
+  HANDOFF_SETTINGS_KEY,
+];
 
-/** Call it once the stored values are those of the signed-in person. The stores have to read them again afterwards. */
-export const ownerIsKnown = (): void => writeStored(NEW_SIGN_IN_KEY, null);
+const ACCOUNT_KEY = 'qv.inbox.account';
+const asideOf = (owner: string) => `qv.inbox.others ${owner} `;
+const emailOf = (account: string) => account.slice(account.indexOf(' ') + 1);
 
-/** By store, what was written since a sign-in whose person is not known yet. */
-const writtenSince = () => recordOf(readStoredJson(NEW_SIGN_IN_KEY));
-const writeSince = (name: string, value: unknown) => writeStoredJson(NEW_SIGN_IN_KEY, { ...writtenSince(), [name]: value });
+/** Chats are a person's own on every server. */
+const groupsOf = (account: string) => [
+  { owner: account, names: KEYS_OF_ACCOUNT },
+  { owner: emailOf(account), names: [CHATS_KEY] },
+];
 
-/** As `persistedIn`, for a store whose content belongs to one person. */
-export function ownedIn<Saved>(): PersistStorage<Saved> {
-  const storage = persistedIn<Saved>();
-  return {
-    getItem: name =>
-      isOwnerKnown() ? storage.getItem(name) : ((writtenSince()[name] as StorageValue<Saved> | undefined) ?? null),
-    setItem(name, value) {
-      if (isOwnerKnown()) storage.setItem(name, value);
-      else writeSince(name, value);
-    },
-    removeItem: name => (isOwnerKnown() ? storage.removeItem(name) : undefined),
-  };
+function move(names: readonly string[], from: string, to: string | null): void {
+  for (const name of names) {
+    for (const key of [from + name, ...storedKeysOf(from + name)]) {
+      const value = readStored(key);
+      if (value === null) continue;
+      if (to !== null) writeStored(to + key.slice(from.length), value);
+      writeStored(key, null);
+    }
+  }
 }
 
-/** As `readStoredList`, for a list that belongs to one person. */
-export const readOwnedList = (key: string): readonly string[] =>
-  isOwnerKnown() ? readStoredList(key) : listOf(writtenSince()[key]).map(textOf);
+const IS_NEW = '1';
+/** Whoever was signed in before, until the server has said who it is now. */
+const predecessor = () => readStored(NEW_SIGN_IN_KEY);
 
-export function writeOwnedList(key: string, items: readonly string[]): void {
-  if (isOwnerKnown()) writeStoredList(key, items);
-  else writeSince(key, items);
+export const isOwnerKnown = (): boolean => predecessor() === null;
+
+if (predecessor() === IS_NEW) {
+  const before = readStored(ACCOUNT_KEY);
+  for (const { owner, names } of groupsOf(before ?? '')) move(names, '', before === null ? null : asideOf(owner));
+  writeStored(ACCOUNT_KEY, null);
+  writeStored(NEW_SIGN_IN_KEY, before ?? '');
+}
+
+/** Answers whether somebody else was signed in before. The stores have to read their values again after a sign-in. */
+export function takeOver(account: string): { wasKnown: boolean; isSomebodyElse: boolean } {
+  const before = predecessor();
+  writeStored(ACCOUNT_KEY, account); // without a new sign-in, a new email is the same person's
+  if (before === null) return { wasKnown: true, isSomebodyElse: false };
+  for (const { owner, names } of groupsOf(account)) move(names, asideOf(owner), '');
+  writeStored(NEW_SIGN_IN_KEY, null);
+  return { wasKnown: false, isSomebodyElse: before !== '' && before !== account };
 }

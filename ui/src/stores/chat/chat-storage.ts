@@ -1,20 +1,25 @@
-import { parseRecord } from '#contract/values.js';
-import { readOwnedList, writeOwnedList } from '../own-values.js';
-import { readStoredJson, writeStoredJson } from '../stored-values.js';
+// Chats outlive the page. Each message has a key of its own, so that a reply that streams into a long thread is saved at once.
+import { listOf, recordOf, textOf } from '#contract/values.js';
+import { CHATS_KEY } from '../own-values.js';
+import { readStoredJson, writeStored, writeStoredJson } from '../stored-values.js';
 import { readChat, readChatPrefs } from './read-stored.js';
-import type { ChatPrefs, HomeChat } from './records.js';
+import type { ChatMessage, ChatPrefs, HomeChat } from './records.js';
 
-export const CHATS_KEY = 'qv.home.chats';
 const PREFS_KEY = 'qv.home.chatPrefs';
 const CHAT_SAVE_DELAY_MS = 750;
 
-/** A chat is replaced when it changes, so only the changed ones have to be turned into text again. */
-const storedForms = new WeakMap<HomeChat, string>();
+const keyOf = (chatId: string) => `${CHATS_KEY} ${chatId}`;
+const messageKeyOf = (chatId: string, messageId: string) => `${keyOf(chatId)} ${messageId}`;
+
+/** By their ids. Chats and messages are replaced when they change, so only the changed ones have to be turned into text again. */
+const saved = new Map<string, HomeChat>();
 
 export function loadChats(): HomeChat[] {
-  return readOwnedList(CHATS_KEY).flatMap(json => {
-    const chat = readChat(parseRecord(json));
-    if (chat) storedForms.set(chat, json);
+  return listOf(readStoredJson(CHATS_KEY)).flatMap(id => {
+    const stored = recordOf(readStoredJson(keyOf(textOf(id))));
+    const messages = listOf(stored['messages']).map(message => readStoredJson(messageKeyOf(textOf(id), textOf(message))));
+    const chat = readChat({ ...stored, messages });
+    if (chat) saved.set(chat.id, chat);
     return chat ?? [];
   });
 }
@@ -22,13 +27,25 @@ export const loadChatPrefs = (): ChatPrefs => readChatPrefs(readStoredJson(PREFS
 export const saveChatPrefs = ({ cli, model, effort, access, accounts }: ChatPrefs): void =>
   writeStoredJson(PREFS_KEY, { cli, model, effort, access, accounts });
 
-function storedForm(chat: HomeChat): string {
-  let json = storedForms.get(chat);
-  if (json === undefined) {
-    json = JSON.stringify({ ...chat, queue: chat.queue.map(item => ({ ...item, images: undefined, imagesLost: undefined })) });
-    storedForms.set(chat, json);
-  }
-  return json;
+function saveMessages(chatId: string, messages: readonly ChatMessage[]): void {
+  const before = saved.get(chatId)?.messages ?? [];
+  const [known, kept] = [new Set(before), new Set(messages.map(({ id }) => id))];
+  for (const message of messages.filter(one => !known.has(one))) writeStoredJson(messageKeyOf(chatId, message.id), message);
+  for (const { id } of before.filter(one => !kept.has(one.id))) writeStored(messageKeyOf(chatId, id), null);
+}
+
+function saveChat(chat: HomeChat): void {
+  saveMessages(chat.id, chat.messages);
+  const messages = chat.messages.map(({ id }) => id);
+  const queue = chat.queue.map(item => ({ ...item, images: undefined, imagesLost: undefined }));
+  writeStoredJson(keyOf(chat.id), { ...chat, messages, queue });
+  saved.set(chat.id, chat);
+}
+
+function removeChat(chatId: string): void {
+  saveMessages(chatId, []);
+  writeStored(keyOf(chatId), null);
+  saved.delete(chatId);
 }
 
 export type ChatSaver = ReturnType<typeof createChatSaver>;
@@ -41,7 +58,10 @@ export function createChatSaver(currentChats: () => readonly HomeChat[]) {
     clearTimeout(scheduled);
     scheduled = undefined;
     const kept = currentChats().filter(chat => !chat.side);
-    writeOwnedList(CHATS_KEY, kept.map(storedForm));
+    const ids = kept.map(({ id }) => id);
+    for (const chat of kept.filter(one => saved.get(one.id) !== one)) saveChat(chat);
+    for (const id of [...saved.keys()].filter(one => !ids.includes(one))) removeChat(id);
+    writeStoredJson(CHATS_KEY, ids);
   }
 
   return {

@@ -111,7 +111,7 @@ test('a restart stops the turn and expires its card, and a follow-up whose image
   store().enqueue('words');
   store().enqueue('look', [IMAGE], [...context]);
   writeDraft(messageDraft(active().id), 'By the way', '');
-  expect(readStored('qv.home.chats')).not.toContain(IMAGE.data);
+  expect(JSON.stringify(qvStored)).not.toContain(IMAGE.data);
   restart();
   expect(active()).toMatchObject({
     running: false,
@@ -153,7 +153,8 @@ test('neither a side chat nor a broken chat comes back, and the others do', () =
   store().sendTo(store().openSide(active().id)!, 'aside');
   const stored = JSON.parse(readStored('qv.home.chats')!) as unknown[];
   expect(stored).toHaveLength(1);
-  qvStored['qv.home.chats'] = JSON.stringify([null, { id: 'x', cli: 'claude', messages: 4 }, ...stored]);
+  qvStored['qv.home.chats'] = JSON.stringify([null, 'gone', 'broken', ...stored]);
+  qvStored['qv.home.chats broken'] = JSON.stringify({ id: 4, cli: 'claude', messages: 4 });
   expect(loadChats().map(({ title }) => title)).toEqual(['kept']);
 });
 

@@ -50,7 +50,7 @@ export const { flushChats } = saver;
 
 /** Call it once the stored chats are the signed-in person's. Those that they have begun before that stay on top. */
 export function addStoredChats(): void {
-  useHomeChat.setState(({ chats }) => ({ chats: [...chats, ...loadChats()] }));
+  useHomeChat.setState(({ chats }) => ({ chats: [...chats, ...loadChats().filter(({ id }) => !findChat({ chats }, id))] }));
   saver.saveChats();
 }
 
