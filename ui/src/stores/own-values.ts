@@ -48,15 +48,18 @@ const predecessor = () => readStored(NEW_SIGN_IN_KEY);
 
 export const isOwnerKnown = (): boolean => predecessor() === null;
 
-if (predecessor() === IS_NEW) {
+function putAsideAfterSignIn(): void {
+  if (predecessor() !== IS_NEW) return;
   const before = readStored(ACCOUNT_KEY);
   for (const { owner, names } of groupsOf(before ?? '')) move(names, '', before === null ? null : asideOf(owner));
   writeStored(ACCOUNT_KEY, null);
   writeStored(NEW_SIGN_IN_KEY, before ?? '');
 }
+putAsideAfterSignIn(); // before any store reads its values
 
 /** Answers whether somebody else was signed in before. The stores have to read their values again after a sign-in. */
 export function takeOver(account: string): { wasKnown: boolean; isSomebodyElse: boolean } {
+  putAsideAfterSignIn();
   const before = predecessor();
   writeStored(ACCOUNT_KEY, account); // without a new sign-in, a new email is the same person's
   if (before === null) return { wasKnown: true, isSomebodyElse: false };
