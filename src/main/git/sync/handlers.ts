@@ -92,7 +92,7 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
 
     async 'reposync:overview'(projectKey, fetch) {
       const { folder, missing } = await folders.resolveProjectFolder(projectKey);
-      if (!folder) throw new Error(missing ?? 'This project has no linked code folder. Link one in Settings, Code folders.');
+      if (!folder) throw new Error(missing ?? 'This project has no linked code folder. Link one in Settings, Folders.');
       const repo = await repository(folder);
       if (!repo) throw new Error((await repositoryProblem(folder)) ?? 'The linked folder is not a git repository.');
       const cached = overviews.get(repo.root);

@@ -283,9 +283,10 @@ test('a commit shows in the section before its dialog closes, and takes only its
   const post = screen.queryByRole('checkbox', { name: 'Post the commit to the task as a comment', checked: false });
   if (post) fireEvent.click(post); // else an earlier test has chosen it
   fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
-  await waitFor(() => expect([reads.length, comments.length]).toEqual([1, 1]));
+  await waitFor(() => expect(comments).toHaveLength(1));
   fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'The next one' } });
   await act(async () => comments[0]!());
+  await waitFor(() => expect(reads).toHaveLength(1));
   screen.getByRole('dialog');
   await act(async () => reads[0]!());
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());

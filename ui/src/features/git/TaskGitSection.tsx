@@ -50,7 +50,7 @@ function Section({ task, compact = false }: TaskGitSectionProps) {
     </>
   );
   return (
-    <SectionCard title="Git" icon={<GitBranch />} actions={actions}>
+    <SectionCard title="Git" icon={<GitBranch />} actions={actions} className="[&_h2]:uppercase">
       <div aria-busy={!git.state && git.loading} className="@container flex flex-col gap-2.5">
         <Content git={git} compact={compact} />
         {git.error && <InlineError message={git.error} className="wrap-anywhere" />}

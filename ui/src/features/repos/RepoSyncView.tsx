@@ -61,7 +61,7 @@ export function RepoSyncView() {
           title={reposError ?? 'No project has a linked code folder with a git repository.'}
           action={
             <div className="flex flex-wrap justify-center gap-2">
-              <Button onClick={() => openSettings('folders')}>Open Settings, Code folders</Button>
+              <Button onClick={() => openSettings('folders')}>Open Settings, Folders</Button>
               <Button kind="quiet" icon={<RefreshCw />} busy={reposLoading} onClick={reloadRepos}>
                 Check again
               </Button>

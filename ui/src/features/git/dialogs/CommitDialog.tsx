@@ -110,12 +110,11 @@ export function CommitDialog({ task, identity, commit, onDone, onClose }: Commit
       const result = await commit({ paths, removals, message, push: kind === 'push' });
       toast.success(`Committed ${result.commit}${result.pushed ? ' and pushed' : ''}`);
       if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`);
-      const isShown = onDone(); // need not wait for the task's server
       if (postToTask === '1')
         await addTaskComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
           toast.error('The commit was made, but the task comment failed.'),
         );
-      await isShown;
+      await onDone();
       if (draftOf(draftKey) === sent) discardDraft(draftKey); // else the next message has been begun
       if (isStillOpen()) onClose();
     } catch (e) {

@@ -130,7 +130,7 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
   return (
     <section aria-label="Checks" className="rounded-md bg-well py-1 pr-1 pl-2.5">
       <header className="flex items-center justify-between">
-        <h3 className="text-sm font-medium text-muted-foreground">Checks</h3>
+        <h3 className="text-xs font-medium text-muted-foreground uppercase">Checks</h3>
         <RefreshButton label="Refresh checks" loading={loading} onRefresh={reload} />
       </header>
       {content()}

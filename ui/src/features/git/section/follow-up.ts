@@ -2,7 +2,6 @@
 import { escapeHtml } from '#contract/escape-html.js';
 import { promptData, promptName } from '#contract/prompt-data.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
-import { cut } from '#contract/text.js';
 import type { AgentTool } from '#contract/tools.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { addTask, notifyTaskUpdated, type NewTask } from '../../../api/tasks.js';
@@ -22,7 +21,11 @@ export const checkKey = ({ workflow, name }: PullRequestCheck): string => JSON.s
 export const checkLabel = ({ workflow, name }: PullRequestCheck): string =>
   workflow && workflow !== name ? `${workflow} / ${name}` : name;
 
-const followUpTitle = (check: PullRequestCheck): string => cut(FOLLOW_UP_TITLE_PREFIX + checkLabel(check), MAX_TITLE_CHARS);
+/** The server counts an emoji as one character. */
+const followUpTitle = (check: PullRequestCheck): string =>
+  Array.from(FOLLOW_UP_TITLE_PREFIX + checkLabel(check))
+    .slice(0, MAX_TITLE_CHARS)
+    .join('');
 
 /** `name` comes in quotes. */
 const failureSentence = (name: string, number: number, url: string | null): string =>
