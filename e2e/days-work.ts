@@ -132,7 +132,7 @@ export async function handToSelfForQa(): Promise<void> {
   await click(dialog(), 'Hand off');
   await dialog().waitFor({ state: 'detached' });
   await showScreen('Inbox');
-  await handoffRow().waitFor();
+  await handoffRow().waitFor({ timeout: 90_000 }); // handoffs are asked for once a minute
 }
 
 export const handoffRow = () => page.getByRole('listitem').filter({ has: page.locator('[data-list-row]'), hasText: HANDOFF });
