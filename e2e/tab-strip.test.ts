@@ -111,39 +111,11 @@ test('the Tab key follows the panes from left to right', async () => {
   await expect.poll(at).toBe('Tasks');
 });
 
-test('keys lead from tab to tab, past the one at the side, and start no terminal on the way', async () => {
-  const kinds = ['home', 'terminal', 'board', 'tasks', 'web'];
-  const tabs = kinds.map(kind => ({ id: kind, kind, title: kind, params: {} }));
-  const state = { tabs, activeTabId: 'home', splitTabId: 'tasks' };
-  await startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
-  const terminal = page.locator('.xterm textarea');
-  const goes = async (key: string, to: string) => {
-    await press(key);
-    await expect.poll(() => selected()).toContain(to);
-  };
-  await press('ctrl+Tab', 'ctrl+Tab');
-  await expect.poll(() => selected()).toEqual(['Board', 'Tasks']);
-  await page.getByRole('heading', { name: 'Board' }).waitFor();
-  expect(await terminal.count()).toBe(0);
-
-  await goes('ctrl+Prior', 'terminal');
-  await expect.poll(() => hasFocus(terminal)).toBe(true);
-  await press('ctrl+Next'); // belongs to the program
-  await goes('ctrl+shift+Tab', 'Home');
-  await goes('ctrl+Prior', 'web');
-  await (await app.page(desktop.url)).locator('body').click();
-  await goes('ctrl+Prior', 'Board');
-  await goes('ctrl+Next', 'web');
-  await goes('ctrl+Tab', 'Home');
-  await page.getByRole('group', { name: 'Task list' }).focus(); // it has a use for these keys without Ctrl
-  await goes('ctrl+Prior', 'web');
-});
-
 test('a shortcut does not reach behind a dialog', async () => {
   await button('Tasks').click();
   await page.getByRole('button', { name: 'New task' }).click();
   await page.getByRole('dialog', { name: 'New task' }).waitFor();
-  await press('ctrl+w', 'ctrl+Tab');
+  await press('ctrl+w');
   await press('Escape');
   await page.getByRole('dialog', { name: 'New task' }).waitFor({ state: 'detached' });
   expect([await openTabs(), await selected()]).toEqual([['Home', 'Tasks'], ['Tasks']]);

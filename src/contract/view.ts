@@ -21,8 +21,6 @@ export interface ViewEvents {
   navigated: { url: string; inPage: boolean };
   ready: null;
   failed: { name: string; aborted: boolean; url: string; mainFrame: boolean };
-  /** A keyboard shortcut that the page has not used, such as "Ctrl+Shift+Tab". */
-  pressed: { keys: string };
 }
 
 /**

@@ -186,10 +186,7 @@ export class ChromiumView implements View {
         leave: url => void this.#mayGo(url, 'page'),
         close: () => void this.closeAsked.emit(),
         click: () => this.turns.noteClick(),
-        press: keys => {
-          this.window.pressed.emit(keys);
-          this.#tell('pressed', { keys });
-        },
+        press: key => void this.window.pressed.emit(key),
         focus: has => this.window.noteFocus(frame, has, this.page),
         menu: (m, replace) => {
           this.replaceWord = replace;

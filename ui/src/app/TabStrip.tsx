@@ -231,31 +231,18 @@ function NewTab() {
   );
 }
 
-/** Shows the tab that stands so many places further in the strip. The one beside the active tab is in sight already. */
-function stepThroughTabs(by: 1 | -1): void {
-  const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
-  const others = tabs.filter(tab => tab.id !== splitTabId);
-  const next = others.findIndex(tab => tab.id === activeTabId) + by;
-  chooseTab(others.at(next % others.length)!.id);
-}
-
 /** All open tabs, and the handle by which the window is moved. */
 export function TabStrip() {
   const sidebarHidden = useWorkbench(state => state.leftCollapsed);
   const detailsHidden = useWorkbench(state => state.rightCollapsed);
-  useEffect(() => {
-    const forget = [
+  useEffect(
+    () =>
       onShortcut('tabs.close', () => {
         const { activeTabId } = useWorkbench.getState();
         if (activeTabId !== HOME_TAB_ID) closeTab(activeTabId);
       }),
-      ...(['tabs.next', 'tabs.right'] as const).map(id => onShortcut(id, () => stepThroughTabs(1))),
-      ...(['tabs.previous', 'tabs.left'] as const).map(id => onShortcut(id, () => stepThroughTabs(-1))),
-    ];
-    return () => {
-      for (const stop of forget) stop();
-    };
-  }, []);
+    [],
+  );
   return (
     <header className="window-drag flex h-10 flex-none items-center border-b border-frame-border bg-frame text-frame-foreground">
       {sidebarHidden && (

@@ -1,5 +1,5 @@
 // The screen of each kind of tab, and what it gets from the tab's params. Each loads when the first tab of its kind opens.
-import { memo, useCallback, useEffect, useState, type ReactNode } from 'react';
+import { memo, useCallback, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
 import { sourceOf } from '../api/source.js';
@@ -35,9 +35,6 @@ export interface TabViewProps<Kind extends TabKind = TabKind> {
   serverOrigin: string;
 }
 
-/** On the way from tab to tab by keys, a tab is in sight for a shorter time. */
-const LOOKED_AT_MS = 300;
-
 /** Agents use these, or were started in them, whether or not the user has looked at them. */
 const isUsedUnseen = (tab: Tab) =>
   tab.kind === 'home' || showsDevServer(tab) || (tab.kind === 'terminal' && tab.params?.startHidden === 1);
@@ -45,14 +42,7 @@ const isUsedUnseen = (tab: Tab) =>
 /** A restored tab asks no server and starts no program before somebody has looked at it. Once built, it stays. */
 function useIsBuilt({ tab, active }: TabViewProps): boolean {
   const [isBuilt, setIsBuilt] = useState(active || isUsedUnseen(tab));
-  const isDue = active && !isBuilt;
-  const startsProgram = tab.kind === 'terminal';
-  if (isDue && !startsProgram) setIsBuilt(true);
-  useEffect(() => {
-    if (!isDue || !startsProgram) return;
-    const timer = setTimeout(() => setIsBuilt(true), LOOKED_AT_MS);
-    return () => clearTimeout(timer);
-  }, [isDue, startsProgram]);
+  if (active && !isBuilt) setIsBuilt(true);
   return isBuilt;
 }
 

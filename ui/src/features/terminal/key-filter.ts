@@ -39,17 +39,11 @@ function actionOf(event: KeyboardEvent, { canClose, onFind, onCopy, onCommand, o
   return isModShift(event, 'r') ? () => {} : undefined;
 }
 
-/** These commands of the workbench work inside a terminal too. */
-const isForWorkbench = (event: KeyboardEvent) =>
-  matchesBinding('tabs.next', event) ||
-  matchesBinding('tabs.previous', event) ||
-  (IS_MAC && matchesBinding('palette.open', event));
-
 /** Answers whether the key goes on to the terminal. */
 export function filterKey(event: KeyboardEvent, actions: KeyActions): boolean {
   if (event.type !== 'keydown') return true;
   const action = actionOf(event, actions);
-  if (!action) return !isForWorkbench(event);
+  if (!action) return !(IS_MAC && matchesBinding('palette.open', event));
   event.preventDefault();
   if (!event.repeat) action();
   return false;

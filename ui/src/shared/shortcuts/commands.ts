@@ -53,7 +53,6 @@ const goTo = GO_TO_VIEWS.map(
 );
 
 const general = { group: 'general', when: 'always' } as const;
-const betweenTabs = { ...general, fixed: true } as const;
 const terminal = { group: 'terminal', when: 'terminal' } as const;
 const inLists = { group: 'lists', when: 'idle', fixed: true } as const;
 const editing = { group: 'editing', when: 'always', fixed: true } as const;
@@ -62,10 +61,6 @@ const chat = { group: 'chat', when: 'always', fixed: true } as const;
 const rows = [
   { id: 'tabs.newMenu', label: 'New tab menu (terminals, agents, views)', ...general, binding: 'Mod+T' },
   { id: 'tabs.close', label: 'Close the current tab', ...general, binding: 'Mod+W' },
-  { id: 'tabs.next', label: 'Next tab (also from inside a terminal)', ...betweenTabs, binding: 'Mod+Tab' },
-  { id: 'tabs.previous', label: 'Previous tab (also from inside a terminal)', ...betweenTabs, binding: 'Mod+Shift+Tab' },
-  { id: 'tabs.right', label: 'Next tab', ...betweenTabs, binding: 'Mod+Pagedown', keys: [MOD_KEY_LABEL, 'Page Down'] },
-  { id: 'tabs.left', label: 'Previous tab', ...betweenTabs, binding: 'Mod+Pageup', keys: [MOD_KEY_LABEL, 'Page Up'] },
   {
     id: 'palette.open',
     label: 'Command palette (actions, tabs and tasks)',
@@ -92,7 +87,6 @@ const rows = [
   { id: 'list.next', label: 'Next task in the task list', ...inLists, binding: 'Down' },
   { id: 'list.openTask', label: 'Open the selected task', ...inLists, binding: 'Enter' },
   { id: 'list.openCard', label: 'Open the focused board card or chat thread', ...inLists, binding: 'Enter' },
-  { id: 'list.moveColumn', label: 'Move a column (on its heading)', ...inLists, keys: ['Shift', 'Left / Right'] },
   { id: 'edit.save', label: 'Save a field', ...editing, binding: 'Enter' },
   { id: 'edit.cancel', label: 'Cancel editing', ...editing, binding: 'Escape' },
   { id: 'edit.saveDescription', label: 'Save the description', ...editing, binding: 'Mod+Enter' },

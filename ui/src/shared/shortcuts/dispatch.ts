@@ -1,7 +1,7 @@
 // From a key press to the command that it runs.
 import { useWorkbench } from '../../stores/workbench.js';
 import { IS_MAC } from './platform-keys.js';
-import { canonicalBinding, eventMatches, isPlain, parseBinding, type KeyPress, type ParsedBinding } from './binding.js';
+import { eventMatches, isPlain, parseBinding, type KeyPress, type ParsedBinding } from './binding.js';
 import { SHORTCUTS, type ShortcutCommand, type ShortcutId } from './commands.js';
 import { bindingOf, isCustomBinding, singleKeyShortcutsOn } from './user-bindings.js';
 
@@ -91,16 +91,6 @@ export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boo
   event.preventDefault();
   if (inside(event, OPEN_MENU)) event.target!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   return runShortcut(command.id);
-}
-
-/** What an embedded page leaves to the workbench of the keys that it does not use itself. */
-const BESIDE_PAGES: readonly ShortcutId[] = ['tabs.next', 'tabs.previous', 'tabs.right', 'tabs.left'];
-
-/** `keys` are those that an embedded page has left unused. */
-export function takeFromPage(keys: string): void {
-  const binding = canonicalBinding(keys);
-  const command = BESIDE_PAGES.find(id => bindingOf(id) === binding);
-  if (command && !isDialogOpen()) runShortcut(command);
 }
 
 /** For screens that handle their keys themselves; where the command may fire is then up to them. */

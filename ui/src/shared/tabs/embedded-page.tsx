@@ -6,7 +6,6 @@ import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
-import { takeFromPage } from '../shortcuts/dispatch.js';
 import { openExternal } from './open-external.js';
 
 declare module 'react' {
@@ -66,7 +65,6 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
     on('navigated', detail => navigated(detail));
     on('ready', () => becameReady());
     on('failed', detail => failed(detail));
-    on('pressed', ({ keys }) => takeFromPage(keys));
     return () => listening.abort();
   }, []);
 
