@@ -43,7 +43,7 @@ test('each screen shows what was changed meanwhile, and asks once, when it comes
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await page.getByRole('heading', { name: 'Newer title', exact: true }).waitFor();
   await button(/^Alpha/).click();
-  await page.getByRole('option', { name: 'New project name' }).waitFor();
+  await page.getByRole('menuitemradio', { name: 'New project name' }).waitFor();
 });
 
 test('a restored tab asks the servers for nothing before its user has looked at it', async () => {

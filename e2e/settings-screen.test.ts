@@ -178,7 +178,7 @@ test('running work ends with the v4 connection or a reload only if the user agre
   await banner.waitFor({ state: 'detached' });
 
   await button(/^Alpha/).click();
-  await page.getByRole('option', { name: 'Vega' }).waitFor();
+  await page.getByRole('menuitemradio', { name: 'Vega' }).waitFor();
   expect(await running()).toBe(1);
 });
 

@@ -116,7 +116,7 @@ export function openTask(source: 'qd' | 'v4' = 'qd', ids: [string, string?] = ['
 
 export async function goTo(project: 'Alpha' | 'Beta' | 'Vega'): Promise<void> {
   await button(/^(Alpha|Beta|Vega)/).click();
-  await page.getByRole('option', { name: project }).click();
+  await page.getByRole('menuitemradio', { name: project }).click();
 }
 
 /** Picks an option of the select field with this name. */

@@ -111,7 +111,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await page.getByText('Created #10 Feed the cat').hover();
     // The other server knows no such task.
     await button(/^(Alpha|Vega)/).press('Enter');
-    await page.getByRole('option', { name: source === 'v4' ? 'Alpha' : 'Vega' }).click();
+    await page.getByRole('menuitemradio', { name: source === 'v4' ? 'Alpha' : 'Vega' }).press('Enter');
     await button('Open').click();
     await button('Edit Title: Feed the cat').waitFor();
 

@@ -177,7 +177,7 @@ test('a row of tabs that is too long scrolls with the wheel and to the active ta
 test('a project is created on the server that was chosen, and becomes the current one', async () => {
   const create = async (name: string) => {
     await button(/^Alpha/).click();
-    await page.getByRole('option', { name: 'New project' }).click();
+    await page.getByRole('menuitem', { name: 'New project' }).click();
     await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Project name');
     await page.keyboard.type(name);
   };
@@ -209,6 +209,13 @@ test('a project is created on the server that was chosen, and becomes the curren
   v4.fail({ path: '/projects/api/projects/action' }, { status: 409, error: 'That short name is taken.' });
   await page.getByLabel('Project name').press('Enter');
   await page.getByText('That short name is taken.').waitFor();
+  v4.reset();
+  v4.fail({ path: '/projects/api/projects/action' }, { status: 409, error: 'Still taken.' });
+  const description = page.getByLabel('Description');
+  await description.press('Shift+Enter');
+  await description.press('Enter');
+  await page.getByText('Still taken.').waitFor();
+  expect(await description.inputValue()).toBe('\n');
   v4.reset();
   await button('Create project').click();
   await page.getByText('Created Harbour maps').waitFor();

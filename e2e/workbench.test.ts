@@ -20,7 +20,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   await button('Hide details pane').click();
   await page.getByRole('tab', { name: 'Tasks' }).click();
   await page.getByRole('button', { name: /^Alpha/ }).click();
-  const v4Project = page.getByRole('option').filter({ hasText: 'v4' }).first();
+  const v4Project = page.getByRole('menuitemradio').filter({ hasText: 'v4' }).first();
   const name = (await v4Project.innerText()).split('\n')[0]!;
   await v4Project.click();
   await page.evaluate(() => window.qv.storage.save({ 'qv.theme': 'dark' }));
@@ -47,7 +47,7 @@ test('projects that could not be read at the start come when the list is opened'
   await page.keyboard.press('Escape');
   desktop.clearRules();
   await page.getByRole('button', { name: /^(Select a project|Alpha)/ }).click(); // it is also asked again now and then
-  await page.getByRole('option', { name: 'Alpha' }).waitFor();
+  await page.getByRole('menuitemradio', { name: 'Alpha' }).waitFor();
 });
 
 test('the lists of projects say when those of v4 are missing because its session has ended', async () => {
@@ -55,8 +55,7 @@ test('the lists of projects say when those of v4 are missing because its session
   v4.fail({ path: '/projects/api/projects/switcher' }, 'login');
   await reloadWith(page, { 'qv.workbench': null });
   await page.getByRole('button', { name: /^Alpha/ }).click();
-  const list = page.getByRole('dialog', { name: 'Projects' });
-  await list.getByText('Your v4 production session ended.').waitFor();
+  await page.getByRole('menu').getByText('Your v4 production session ended.').waitFor();
   await page.keyboard.press('Escape');
   await page.keyboard.press('s');
   await page.getByRole('button', { name: 'Code folders' }).click();

@@ -65,8 +65,11 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
     field.setSelectionRange(cursor, cursor);
     change({ ownShortName: field.value });
   }
+  /** Shift+Enter begins a new line, and an Enter may only end the word of an input method. */
   const submitByKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !problem) event.currentTarget.form?.requestSubmit();
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (!problem) event.currentTarget.form?.requestSubmit();
   };
 
   return (
