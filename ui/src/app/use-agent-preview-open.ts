@@ -3,24 +3,35 @@ import { toast } from '../kit/toaster.js';
 import { localPreviewUrl } from '../shared/tabs/preview-address.js';
 import { useWorkbench } from '../stores/workbench.js';
 
-/** Opens a preview when an agent wants to see a page of the dev server. It works there just as well in the background. */
+/** So long after a key press, the user may still be typing. */
+const TYPING_MS = 5000;
+
+/** Opens a preview when an agent wants to see a page of the dev server. In front, it would take what the user is typing elsewhere. */
 export function useAgentPreviewOpen(): void {
-  useEffect(
-    () =>
-      window.qv?.browserAgent.onOpen(({ url, requestId }) => {
-        const address = localPreviewUrl(String(url || ''));
-        if (!address) return; // the agent's tool gives up by itself
-        const { project, openTab, activateTab } = useWorkbench.getState();
-        const params = {
-          mode: 'web',
-          url: address,
-          projectKey: project?.uniqId,
-          source: project?.source,
-          ...(typeof requestId === 'string' && { agentRequest: requestId }),
-        };
-        const id = openTab({ kind: 'preview', title: 'Agent preview', params }, { inBackground: true });
-        toast.info('An agent opened a preview.', { action: { label: 'Show', onClick: () => activateTab(id) } });
-      }),
-    [],
-  );
+  useEffect(() => {
+    let pressedAt = -Infinity;
+    const noteKey = (event: KeyboardEvent) => (pressedAt = event.timeStamp);
+    window.addEventListener('keydown', noteKey, true);
+    // The keys that an embedded page gets are not heard here.
+    const mayType = () => performance.now() - pressedAt < TYPING_MS || document.activeElement?.matches('qv-view') === true;
+    const stop = window.qv?.browserAgent.onOpen(({ url, requestId }) => {
+      const address = localPreviewUrl(String(url || ''));
+      if (!address) return; // the agent's tool gives up by itself
+      const { project, openTab, activateTab } = useWorkbench.getState();
+      const params = {
+        mode: 'web',
+        url: address,
+        projectKey: project?.uniqId,
+        source: project?.source,
+        ...(typeof requestId === 'string' && { agentRequest: requestId }),
+      };
+      const inBackground = mayType();
+      const id = openTab({ kind: 'preview', title: 'Agent preview', params }, { inBackground });
+      if (inBackground) toast.info('An agent opened a preview.', { action: { label: 'Show', onClick: () => activateTab(id) } });
+    });
+    return () => {
+      window.removeEventListener('keydown', noteKey, true);
+      stop?.();
+    };
+  }, []);
 }
