@@ -99,7 +99,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
       {active && !contextHidden && (active.kind !== 'agents' || resuming) && (
         <>
           <SplitHandle />
-          <SplitPane id="context" defaultSize="26%" minSize="240px" maxSize="50%">
+          <SplitPane id="context" defaultSize="26%" minSize="18%" maxSize="45%">
             <aside aria-label="Details" data-follows-tab className="h-full">
               <ScrollArea
                 className="h-full"

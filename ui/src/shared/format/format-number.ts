@@ -1,10 +1,8 @@
 const BYTE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB', 'PB'];
-/** From this share of the next unit on, a size would read "1024 KB". */
-const ROUNDS_TO_NEXT_BYTE_UNIT = 1023.5 / 1024;
 
 export function formatBytes(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes <= 0) return '0 B';
-  const exponent = Math.floor(Math.log2(bytes / ROUNDS_TO_NEXT_BYTE_UNIT) / 10);
+  const exponent = Math.floor(Math.log2(bytes) / 10);
   const unit = Math.max(0, Math.min(exponent, BYTE_UNITS.length - 1));
   const value = bytes / 1024 ** unit;
   return `${unit === 0 || value >= 10 ? Math.round(value) : value.toFixed(1)} ${BYTE_UNITS[unit]!}`;

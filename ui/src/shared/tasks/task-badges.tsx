@@ -1,5 +1,5 @@
 // How a task's type, priority, status and size look, everywhere.
-import { createElement, type CSSProperties } from 'react';
+import { createElement } from 'react';
 import {
   Bookmark,
   Bug,
@@ -79,16 +79,7 @@ export function PriorityBars({ priority }: { priority: unknown }) {
   const name = `${label} priority`;
   return (
     <span title={name} className="inline-flex flex-none">
-      <svg
-        viewBox="0 0 8 9"
-        width="8"
-        height="9"
-        fill="currentColor"
-        role="img"
-        aria-label={name}
-        className="tinted-icon flex-none"
-        style={{ '--tint': color } as CSSProperties}
-      >
+      <svg viewBox="0 0 8 9" width="8" height="9" fill={color} role="img" aria-label={name} className="flex-none">
         <path d={barPaths.slice(0, bars).join('')} />
         <path d={barPaths.slice(bars).join('')} opacity="0.25" />
       </svg>
@@ -115,8 +106,7 @@ export function TaskTypeIcon({ shortName, name }: TaskTypeProps) {
   return createElement(icon, {
     role: 'img',
     'aria-label': name || shortName || 'Task',
-    className: 'tinted-icon',
-    style: { '--tint': color } as CSSProperties,
+    color,
   });
 }
 
