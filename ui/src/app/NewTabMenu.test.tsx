@@ -75,6 +75,8 @@ test('finds entries by the words that are typed, the best first', async () => {
     'Claude CodeClaude Code Inc.',
   ]);
   expect(await find('account home')).toEqual(['Codex (Home)Account']);
+  expect(await find('cl')).toEqual(['Claude CodeClaude Code Inc.']);
+  expect(await find('cdx')).toEqual(['CodexCodex Inc.', 'Codex (Work)Account', 'Codex (Home)Account']);
 });
 
 test('a terminal starts where the user works: beside the active one, else in the code of the project', async () => {

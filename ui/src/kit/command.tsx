@@ -1,18 +1,8 @@
 import type { ComponentProps } from 'react';
 import { Search } from 'lucide-react';
 import { Command as Cmdk } from 'cmdk';
-import { searchForm, searchForWords } from '#contract/text.js';
 import { cx } from './cx.js';
 import { menuIcon, menuRow, menuSeparator } from './menu-look.js';
-
-/**
- * Every word that is typed has to occur in the entry's keywords, of which the first is its label. The library's own search also
- * takes letters that lie far apart, and as it leaves the sections where they are, "cod" would choose the preview before "Codex".
- */
-function rank(_value: string, typed: string, keywords: string[] = []): number {
-  if (!searchForWords(typed.trim())(...keywords)) return 0;
-  return searchForm(keywords[0] ?? '').startsWith(searchForm(typed.trim())) ? 1 : 0.5;
-}
 
 /**
  * The library names the option that Enter takes only after an arrow key, and forgets it when a search brings other options. When a
@@ -43,7 +33,6 @@ export const Command = ({ className, ...props }: CommandProps) => (
   <Cmdk
     ref={tellMarkedOption}
     vimBindings={false}
-    filter={rank}
     className={cx('flex min-h-0 flex-col outline-none', className)}
     {...props}
   />

@@ -77,5 +77,5 @@ export async function openRunSession(run: RunFacts): Promise<void> {
   const session = matchRunSession(run, await localSessions());
   const target = session && liveResumeTarget(session);
   if (target) setResumeTarget(target);
-  else if (!session) toast('The agent session for this run is not on the Agent Board yet.');
+  else toast('The agent session for this run is not on the Agent Board yet.');
 }

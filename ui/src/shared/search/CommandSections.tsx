@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from 'react';
+import { searchForm, searchForWords } from '#contract/text.js';
 import {
   Command,
   CommandEmpty,
@@ -43,6 +44,26 @@ export interface CommandSectionsProps {
   className?: string;
 }
 
+/** Whether a word has these letters in their order: "codex" has "cdx". */
+function spells(word: string, letters: string): boolean {
+  let at = 0;
+  return [...letters].every(letter => (at = word.indexOf(letter, at) + 1) > 0);
+}
+
+/**
+ * An entry is found by words that it contains, and only if none does, by letters of one of its words. The library's own search
+ * takes letters from anywhere, and as it leaves the sections where they are, "cod" would choose the preview before "Codex".
+ */
+const searchIn = (entries: readonly CommandEntry[]) =>
+  function rank(_id: string, typed: string, texts: string[] = []): number {
+    const contains = searchForWords(typed.trim());
+    const letters = searchForm(typed.trim());
+    if (contains(...texts)) return searchForm(texts[0]!).startsWith(letters) ? 1 : 0.5;
+    if (entries.some(({ id, label, keywords = [] }) => contains(label, ...keywords, id))) return 0;
+    const words = searchForm(texts.join(' ')).split(/[^\p{L}\p{N}]/u);
+    return words.some(word => spells(word, letters)) ? 0.5 : 0;
+  };
+
 const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted, onSelect }: CommandEntry) => (
   <CommandItem value={id} keywords={[label, ...keywords, id]} disabled={disabled ?? false} onSelect={onSelect}>
     {icon}
@@ -64,7 +85,7 @@ export const CommandSections = ({
   onChosen,
   className = 'w-[380px]',
 }: CommandSectionsProps) => (
-  <Command shouldFilter={shouldFilter} label={placeholder} className={className}>
+  <Command shouldFilter={shouldFilter} filter={searchIn(sections.flat())} label={placeholder} className={className}>
     <CommandInput
       placeholder={placeholder}
       note={note}
