@@ -23,8 +23,6 @@ export interface LoginUsage {
   updatedAt: number | null;
   /** "unsupported" has no plan limits; "none" has nothing recorded. */
   status: 'none' | 'ok' | 'unsupported' | 'error';
-  /** The agent tool has not answered yet: the row is the last one, and a later call tells more. */
-  waiting?: true;
   /** Why the usage could not be read. */
   error?: string;
   /** The folder of the login, as it is shown. */

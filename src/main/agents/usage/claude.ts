@@ -1,7 +1,6 @@
 // The usage of one Claude Code login, and whose login it is.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { LoginUsage, UsageWindow } from '../../../contract/usage.js';
 import { listOf, parseRecord, recordOf, textOf } from '../../../contract/values.js';
@@ -10,12 +9,10 @@ import { probeClaude } from './claude-probe.js';
 import { MINUTES_5H, MINUTES_WEEK, usageWindow } from './windows.js';
 
 const CLAUDE_PROBE_TTL_MS = 30_000;
-/** So long one login may hold up the others. */
-const PATIENCE_MS = 2000;
 const CLAUDE_ACCOUNT_FILE = '.claude.json';
 
 type Login = Pick<LoginUsage, 'account' | 'organization' | 'plan'>;
-type Usage = Pick<LoginUsage, 'windows' | 'updatedAt' | 'status' | 'error' | 'waiting'>;
+type Usage = Pick<LoginUsage, 'windows' | 'updatedAt' | 'status' | 'error'>;
 
 /** Null when the folder holds no login. Only the profile is taken from the file. */
 export async function claudeLogin(folder: string, home: string): Promise<Login | null> {
@@ -43,7 +40,7 @@ function claudeWindows(answer: Record<string, unknown>, now: number): UsageWindo
 }
 
 export function createClaudeUsage({ env, home, now }: { env: NodeJS.ProcessEnv; home: string; now: () => number }) {
-  /** By folder. One that still runs is shared too; one that failed is dropped once that was told, so that a retry asks again. */
+  /** By folder. One that still runs is shared too; one that failed is dropped, so that a retry asks again. */
   const probes = new Map<string, { startedAt: number; answered: Promise<{ answer: Record<string, unknown>; at: number }> }>();
 
   function sharedProbe(path: string, folder: string, isDefault: boolean) {
@@ -53,26 +50,18 @@ export function createClaudeUsage({ env, home, now }: { env: NodeJS.ProcessEnv; 
     const account = isDefault ? {} : { CLAUDE_CONFIG_DIR: folder };
     const answered = probeClaude(path, { cwd: home, env: toolEnv(path, account, env) }).then(answer => ({ answer, at: now() }));
     probes.set(folder, { startedAt: now(), answered });
-    answered.catch(() => {}); // it is told to whoever asks next
+    answered.catch(() => probes.delete(folder));
     return answered;
   }
-
-  const lastUsage = new Map<string, Usage>();
 
   /** `path` is Claude Code's, and null when it is not installed. */
   return async function claudeUsage(path: string | null, folder: string, isDefault: boolean): Promise<Usage> {
     if (!path) return { windows: [], updatedAt: null, status: 'none' };
-    const probe = sharedProbe(path, folder, isDefault);
     try {
-      const answered = await Promise.race([probe, sleep(PATIENCE_MS, null, { ref: false })]);
-      if (!answered) return { ...(lastUsage.get(folder) ?? { windows: [], updatedAt: null, status: 'none' }), waiting: true };
-      const { answer, at } = answered;
+      const { answer, at } = await sharedProbe(path, folder, isDefault);
       const windows = claudeWindows(answer, now());
-      const usage: Usage = { windows, updatedAt: at, status: windows.length > 0 ? 'ok' : 'unsupported' };
-      lastUsage.set(folder, usage);
-      return usage;
+      return { windows, updatedAt: at, status: windows.length > 0 ? 'ok' : 'unsupported' };
     } catch (error) {
-      if (probes.get(folder)?.answered === probe) probes.delete(folder);
       return { windows: [], updatedAt: null, status: 'error', error: sentenceOf(error) };
     }
   };

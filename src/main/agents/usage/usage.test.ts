@@ -1,6 +1,5 @@
 import { chmodSync, lstatSync, mkdirSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { scriptedTool, type ToolStep } from '../../../../dev/agents/scripted-tool.js';
 import { newFolder, writeFiles } from '../../../../dev/test-folder.js';
@@ -11,20 +10,10 @@ import { retireClaudeRelay } from './retire-relay.js';
 
 const NOW = Date.UTC(2030, 0, 2);
 
-function askIn(home: string, variables = {}, now = () => NOW) {
+function usageIn(home: string, variables = {}, now = () => NOW) {
   const env = { HOME: home, PATH: '/usr/bin:/bin', ...variables };
   const providerUsage = createProviderUsage({ ...createDetection({ env, home, now }), listAccounts: () => [], env, home, now });
   return async (id: string) => (await providerUsage()).providers.filter(row => row.id === id);
-}
-
-/** Asks until every login has answered. */
-function usageIn(...given: Parameters<typeof askIn>) {
-  const ask = askIn(...given);
-  return async (id: string) => {
-    let rows = await ask(id);
-    while (rows.some(({ waiting }) => waiting)) rows = await ask(id);
-    return rows;
-  };
 }
 
 const reports = (response: object): ToolStep[] => [
@@ -73,16 +62,6 @@ test('an answer serves for 30 seconds, and a failure not at all', async () => {
   now += 1000;
   tool.play(...reports({ subtype: 'error', error: 'Signed out' }));
   expect(await rows('claude')).toMatchObject([{ status: 'error', error: 'Signed out' }]);
-});
-
-test('a login that does not answer holds up no other, and is told once it does', async () => {
-  const home = newFolder();
-  const ask = askIn(home);
-  const tool = scriptedTool(home, 'claude', { pause: 4000 }, { exit: 1 });
-  expect(await ask('claude')).toMatchObject([{ status: 'none', waiting: true }]);
-  await sleep(4000); // it fails while nobody waits for it
-  await expect.poll(() => ask('claude')).toMatchObject([{ status: 'error' }]);
-  expect(tool.starts()).toHaveLength(1);
 });
 
 test("Codex's last record in the file that changed last counts, and a home without one is left out", async () => {

@@ -39,7 +39,6 @@ test.each([
   [{ windows: [limit('5h', 10, { resetSinceUpdate: true }), limit('wk', 5)], plan: 'Max' }, 'Resets in 1h 1m, Max plan'],
   [{ windows: [limit('5h', 0, { resetSinceUpdate: true })] }, 'Usage recorded'],
   [{ status: 'unsupported' }, 'This login has no plan limits'],
-  [{ status: 'none', plan: 'Pro', waiting: true }, 'Waiting for Claude Code'],
   [{ status: 'error' }, 'Could not ask Claude Code'],
   [{ status: 'none', account: 'a@b.test', plan: 'Pro' }, 'Pro plan, usage not recorded'],
   [{ status: 'none', plan: 'Pro' }, 'No recent session'],

@@ -3,7 +3,6 @@ import { ChevronRight, RotateCw } from 'lucide-react';
 import { agentHas } from '#contract/agent-tools.js';
 import type { LoginUsage } from '#contract/usage.js';
 import { useAnswer } from '../../api/answer.js';
-import { usePoll } from '../../api/poll.js';
 import { useTools } from '../../api/tools.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -15,8 +14,6 @@ import { UsageBar } from './UsageBar.js';
 import { formatRecordedAgo, usageAccountLine, usageSummary } from './usage-text.js';
 
 const USAGE_REFRESH_MS = 60_000;
-/** While a login has not answered. */
-const USAGE_WAIT_MS = 2000;
 
 const DENSITIES = [
   { value: 'detailed', label: 'Detailed' },
@@ -80,8 +77,6 @@ function Login({ login, withHome, density, onOpen }: LoginProps) {
 /** How much of their plans the user's agents have used. It asks as long as it is in sight. */
 export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
   const { value, error, loading, reload } = useAnswer(() => window.qv.providerUsage(), [], { every: USAGE_REFRESH_MS });
-  const waits = value?.providers.some(({ waiting }) => waiting);
-  usePoll(reload, { every: waits ? USAGE_WAIT_MS : null });
   const tools = useTools();
   const [density, setDensity] = useStoredChoice('qv.usage.density', DENSITIES, 'detailed');
 

@@ -24,10 +24,9 @@ export function formatRecordedAgo(time: number): string {
 export const usageAccountLine = ({ account, organization, home }: LoginUsage, withHome: boolean): string =>
   [account, organization, withHome && home].filter(Boolean).join(' - ');
 
-export function usageSummary({ status, waiting, windows, account, plan }: LoginUsage): string {
+export function usageSummary({ status, windows, account, plan }: LoginUsage): string {
   if (status === 'unsupported') return 'This login has no plan limits';
   if (status === 'error') return 'Could not ask Claude Code';
-  if (status === 'none' && waiting) return 'Waiting for Claude Code';
   if (status === 'none') return account && plan ? `${plan} plan, usage not recorded` : 'No recent session';
   const next = windows.find(window => window.resetsAt && !window.resetSinceUpdate);
   const state = next ? `Resets in ${formatResetsIn(next.resetsAt!)}` : 'Usage recorded';
