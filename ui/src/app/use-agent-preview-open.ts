@@ -10,7 +10,7 @@ const TYPING_MS = 5000;
 export function useAgentPreviewOpen(): void {
   useEffect(() => {
     let pressedAt = -Infinity;
-    const noteKey = (event: KeyboardEvent) => (pressedAt = event.timeStamp);
+    const noteKey = () => (pressedAt = performance.now());
     window.addEventListener('keydown', noteKey, true);
     // The keys that an embedded page gets are not heard here.
     const mayType = () => performance.now() - pressedAt < TYPING_MS || document.activeElement?.matches('qv-view') === true;
