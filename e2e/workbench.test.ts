@@ -46,7 +46,7 @@ test('projects that could not be read at the start come when the list is opened'
   await page.getByText('Waiting for the desktop server.').waitFor();
   await page.keyboard.press('Escape');
   desktop.clearRules();
-  await page.getByRole('button', { name: /^(Select a project|Alpha)/ }).click(); // it is also asked again now and then
+  await page.getByRole('button', { name: 'Select a project' }).click();
   await page.getByRole('menuitemradio', { name: 'Alpha' }).waitFor();
 });
 

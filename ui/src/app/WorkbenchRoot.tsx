@@ -2,7 +2,6 @@
 import { useEffect, useRef } from 'react';
 import { X } from 'lucide-react';
 import { useAnswer } from '../api/answer.js';
-import { usePoll } from '../api/poll.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
 import { IconButton } from '../kit/icon-button.js';
 import { cx } from '../kit/cx.js';
@@ -14,7 +13,7 @@ import { lazyView } from '../shared/tabs/lazy-view.js';
 import { inboxClaim } from '../stores/inbox-account.js';
 import { useThemeMode } from '../stores/theme-mode.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
-import { refreshProjects, refreshUnlisted } from '../stores/use-project.js';
+import { refreshProjects } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { ContextPanel } from './context/ContextPanel.js';
 import { CommandPalette } from './palette/CommandPalette.js';
@@ -29,15 +28,10 @@ import { useGoToShortcuts } from './use-go-to-shortcuts.js';
 
 const BackgroundWork = lazyView(async () => (await import('./BackgroundWork.js')).BackgroundWork, null);
 
-const START_RETRY_MS = 10_000;
-
-/** What the frame needs from the start. A server that is out of reach is asked again now and then. */
+/** What the frame needs from the start. */
 function useStart() {
   const { value: info } = useAnswer(() => window.qv.info(), []);
-  const { value: profile, error, loading, reload } = useAnswer(fetchMyProfile, []);
-  const isListed = useWorkbench(state => state.unlisted.length === 0);
-  usePoll(() => loading || reload(), { every: error ? START_RETRY_MS : null });
-  usePoll(refreshUnlisted, { every: isListed ? null : START_RETRY_MS });
+  const { value: profile } = useAnswer(fetchMyProfile, []);
   useEffect(() => {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);

@@ -68,12 +68,12 @@ export async function refreshProjects(servers: readonly Source[] = SOURCES): Pro
   await Promise.all(servers.map(refreshFrom));
 }
 
-/** Asks the servers whose projects are missing. One that is slow to answer is not asked twice. */
-export const refreshUnlisted = (): Promise<void> =>
-  refreshProjects(useWorkbench.getState().unlisted.filter(source => !listings.has(source)));
-
-/** For a list that opens. It shows the projects that are known, and asks for those that are missing or may be old. */
+/**
+ * For a list that opens. It shows the projects that are known, and asks for those that are missing or may be old. A server that is
+ * slow to answer is not asked twice.
+ */
 export function renewProjects(): void {
   const isOld = Date.now() - listedAt >= FRESH_MS;
-  void (isOld ? refreshProjects() : refreshUnlisted());
+  const missing = useWorkbench.getState().unlisted.filter(source => !listings.has(source));
+  void refreshProjects(isOld ? SOURCES : missing);
 }

@@ -26,22 +26,14 @@ test.each([
   expect(newProjectProblem(name, shortName)).toBe(problem);
 });
 
-test('a new project becomes the current one, unless the user has chosen another one meanwhile', async () => {
-  const [alpha, beta] = ['a', 'b'].map(uniqId => ({ uniqId, name: uniqId, shortName: uniqId, source: 'qd' as const }));
+test('a new project becomes the current one, even if its server does not list it yet', async () => {
+  const alpha = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as const;
   const answer = async ({ path }: ApiRequest): Promise<ApiResult> => {
-    const data = path.endsWith('/action') ? { uniqId: 'new' } : { all: [alpha, beta] };
+    const data = path.endsWith('/action') ? { uniqId: 'new' } : { all: [alpha] };
     return { ok: true, status: 200, data: { success: true, data } };
   };
   fakeQv({ 'api:request': answer });
-  const { setProject } = useWorkbench.getState();
-  const current = () => useWorkbench.getState().project?.uniqId;
-  const asked = { name: 'New', shortName: 'N', description: '', source: 'qd' } as const;
-  setProject(alpha!);
-  await createProject(asked);
-  expect(current()).toBe('new');
-
-  const creating = createProject(asked);
-  setProject(beta!);
-  await creating;
-  expect(current()).toBe('b');
+  useWorkbench.getState().setProject(alpha);
+  await createProject({ name: 'New', shortName: 'N', description: '', source: 'qd' });
+  expect(useWorkbench.getState().project?.uniqId).toBe('new');
 });

@@ -34,13 +34,9 @@ export interface NewProject {
   source: Source;
 }
 
-/**
- * Creates the project and switches to it, unless the user has chosen another one meanwhile. Once the server has it, a failed
- * reload of the lists is not reported as a failure.
- */
+/** Creates the project and switches to it. Once the server has it, a failed reload of the lists is not reported as a failure. */
 export async function createProject(asked: NewProject): Promise<ProjectSummary> {
   const { source } = asked;
-  const before = useWorkbench.getState().project;
   const [name, shortName, description] = [asked.name.trim(), asked.shortName.trim(), asked.description.trim()];
   const answer = await requestApi({
     method: 'POST',
@@ -55,9 +51,8 @@ export async function createProject(asked: NewProject): Promise<ProjectSummary> 
     () => [...useWorkbench.getState().projects.filter(other => other.source === source), created],
   );
   const project = listed.find(other => other.uniqId === uniqId) ?? created;
-  const { project: current, setProjects, setProject } = useWorkbench.getState();
-  const hasChosen = current?.uniqId !== before?.uniqId || current?.source !== before?.source;
+  const { setProjects, setProject } = useWorkbench.getState();
   setProjects(source, listed);
-  if (!hasChosen) setProject(project);
+  setProject(project);
   return project;
 }
