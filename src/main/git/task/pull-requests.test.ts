@@ -178,9 +178,11 @@ test('GitHub is not asked while gh is signed out or missing, which is remembered
 
   const onlyGit = newFolder();
   symlinkSync(execFileSync('which', ['git'], { encoding: 'utf8' }).trim(), join(onlyGit, 'git'));
+  const path = process.env['PATH'];
   vi.stubEnv('PATH', onlyGit);
   letSignInGoStale();
   expect(await taskGitState(folder, task)).toMatchObject({ gh: { installed: false }, branch: { name: BRANCH }, prError: null });
+  vi.stubEnv('PATH', path);
   expect((await pullRequestChecks(folder, 1)).reason).toBe('Install the GitHub CLI (gh) to see checks.');
 });
 
