@@ -2,7 +2,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectAgent, type Agent } from '../dev/bridge.js';
@@ -244,10 +243,10 @@ test('a picked element is not clicked, and goes to the task or into a new one wi
   const state = { tabs: [{ id: 'shop', kind: 'preview', title: 'Preview', params }], activeTabId: 'shop' };
   await startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
   const shop = await app.page(url);
-  async function pick(name: string, where: Pick<Page, 'getByText'> = shop) {
+  async function pick(name: string) {
     await button('Pick element').click();
     await shop.waitForFunction('window.__qvPickCancel');
-    await where.getByText(name).click();
+    await shop.getByText(name).click();
   }
   const screenshots = () => desktop.world.files.where(file => file.name.startsWith('preview-screenshot-'));
 
@@ -257,16 +256,8 @@ test('a picked element is not clicked, and goes to the task or into a new one wi
   expect(shop.url()).toBe(url);
   expect(screenshots()).toMatchObject([{ task_id: 4 }]);
 
-  const picked = page.getByRole('toolbar', { name: 'Picked element' });
-  await shop.evaluate(() =>
-    document.body.append(
-      Object.assign(document.createElement('iframe'), { srcdoc: '<button onclick="remove()">Framed</button>' }),
-    ),
-  );
-  await pick('Framed', shop.frameLocator('iframe'));
-  await picked.getByText(/iframe.* > html > body > button$/).waitFor();
   await pick('Enter');
-  await picked.getByText('form#login > button').waitFor();
+  await page.getByRole('toolbar', { name: 'Picked element' }).getByText('form#login > button').waitFor();
   desktop.fail({ method: 'POST', path: '/scrum/api/tasks', times: 1 }, { status: 422, error: 'Not now.' });
   await button('Create task').click();
   await page.getByText('Not now.').waitFor();

@@ -2,7 +2,6 @@ import type { BoardSession } from '../../api/agent-board-records.js';
 import { Badge, type BadgeProps } from '../../kit/badge.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { formatClock } from '../../shared/format/format-time.js';
-import { agentSourceName } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
 
 /** "1h 1m", "12m" */
@@ -30,7 +29,7 @@ function AgentSessionCard({ session }: { session: BoardSession }) {
   return (
     <li>
       <p className="flex items-center gap-2">
-        <span className="min-w-0 flex-1 truncate font-medium">{agentSourceName(cli || provider || 'agent')}</span>
+        <span className="min-w-0 flex-1 truncate font-medium">{cli || provider || 'agent'}</span>
         <Badge tone={toneOf(status)} className="capitalize">
           {status.replaceAll('_', ' ')}
         </Badge>

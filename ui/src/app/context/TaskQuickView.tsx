@@ -73,13 +73,6 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
           <TaskDescription task={task} onTaskPatched={patch} />
         </div>
       </header>
-      {/* It stands at the bottom, but the Tab key gets there before all that can be changed. */}
-      <footer className="sticky bottom-0 z-1 order-last flex flex-none justify-end gap-2 border-t bg-background px-3 py-2">
-        <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
-          {isV4(task) ? 'Open in browser' : 'Web view'}
-        </Button>
-        <Button onClick={() => openTaskTab(task, source)}>Open</Button>
-      </footer>
       <SectionCard title="Details">
         <TaskProperties task={task} statuses={statuses} variant="stack" onTaskPatched={patch} />
       </SectionCard>
@@ -108,6 +101,12 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
           onCommentPosted={addComment}
         />
       </div>
+      <footer className="sticky bottom-0 z-1 flex flex-none justify-end gap-2 border-t bg-background px-3 py-2">
+        <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
+          {isV4(task) ? 'Open in browser' : 'Web view'}
+        </Button>
+        <Button onClick={() => openTaskTab(task, source)}>Open</Button>
+      </footer>
     </div>
   );
 }

@@ -25,11 +25,9 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
   const page = window as Window & { __qvPickCancel?: () => void };
   page.__qvPickCancel?.();
 
-  const frameOf = (element: Element): Element | null => element.ownerDocument.defaultView?.frameElement ?? null;
-
   function selectorOf(element: Element): string {
     const parts: string[] = [];
-    for (let at: Element | null = element; at && parts.length < 8; at = at.parentElement ?? frameOf(at)) {
+    for (let at: Element | null = element; at && parts.length < 8; at = at.parentElement) {
       const { localName } = at;
       const id = at.getAttribute('id'); // a form's `id` property is its field of that name, if it has one
       if (id) {
@@ -65,29 +63,9 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
     };
   }
 
-  /** In the viewport of the whole page, also for an element in a frame. */
-  function boxOf(element: Element): DOMRect {
-    const box = element.getBoundingClientRect();
-    const frame = frameOf(element);
-    if (!frame) return box;
-    const outer = boxOf(frame);
-    return new DOMRect(outer.x + frame.clientLeft + box.x, outer.y + frame.clientTop + box.y, box.width, box.height);
-  }
-
-  /** `instanceof` would not know the elements of frames. */
-  const isElement = (target: unknown): target is Element => (target as Node | null)?.nodeType === Node.ELEMENT_NODE;
-
-  // A frame swallows what happens over it, so the picker listens in there too. The frames of other sites let nobody in: they
-  // become transparent to the mouse meanwhile.
-  const documents = [document];
-  const closedFrames: Element[] = [];
-  for (const one of documents) {
-    for (const frame of one.querySelectorAll<HTMLIFrameElement>('iframe:not([inert])')) {
-      if (frame.contentDocument) documents.push(frame.contentDocument);
-      else closedFrames.push(frame);
-    }
-  }
-  for (const frame of closedFrames) frame.setAttribute('inert', '');
+  // A frame swallows what happens over it, so all of them become transparent to the mouse meanwhile.
+  const frames = document.querySelectorAll('iframe:not([inert])');
+  for (const frame of frames) frame.setAttribute('inert', '');
 
   return new Promise(resolve => {
     const box = document.documentElement.appendChild(document.createElement('div'));
@@ -100,9 +78,9 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
     function end(element: unknown) {
       listening.abort();
       box.remove();
-      for (const frame of closedFrames) frame.removeAttribute('inert');
+      for (const frame of frames) frame.removeAttribute('inert');
       delete page.__qvPickCancel;
-      resolve(isElement(element) ? describe(element) : null);
+      resolve(element instanceof Element ? describe(element) : null);
     }
     function swallow(event: Event) {
       event.preventDefault();
@@ -110,14 +88,13 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
     }
     // An agent's clicks are synthetic, and go on to the page.
     function on<Name extends keyof WindowEventMap>(name: Name, take: (event: WindowEventMap[Name]) => void) {
-      for (const { defaultView } of documents)
-        defaultView?.addEventListener(name, event => event.isTrusted && take(event), { capture: true, signal: listening.signal });
+      addEventListener(name, event => event.isTrusted && take(event), { capture: true, signal: listening.signal });
     }
 
     on('mousemove', ({ target }) => {
-      if (!isElement(target)) return;
+      if (!(target instanceof Element)) return;
       current = target;
-      const { x, y, width, height } = boxOf(target);
+      const { x, y, width, height } = target.getBoundingClientRect();
       Object.assign(box.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
     });
     for (const name of ['pointerdown', 'mousedown', 'pointerup', 'mouseup'] as const) on(name, swallow);
