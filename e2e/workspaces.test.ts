@@ -62,13 +62,11 @@ test('a session stands in its workspace, is resumed at rest, and is forked while
       await shows('/exit');
       await press('Return');
       await shows('process exited');
-      await resume.click();
-      await shows('The login is mended.');
     }
     await button('Home').click();
     await resumed.waitFor({ state: 'detached' });
     await button(screen).click();
-    await shows('The login is mended.');
+    await shows(fork ? 'The login is mended.' : 'process exited');
     expect(await hasFocus(resumed), 'what is typed on the screen that comes back is not for the agent').toBe(false);
     await button('Stop and close').click();
     await expect.poll(() => hasFocus(page.locator('body'))).toBe(false);

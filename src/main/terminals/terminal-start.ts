@@ -94,7 +94,7 @@ export async function prepareStart(request: TerminalRequest, options: StartOptio
   const account = agents.accountEnv(launch.kind === 'shell' ? null : toolId, request.account);
   if (!bridge && launch.kind !== 'shell' && toolset !== 'off')
     throw new Error('The Quorvel bridge is not running yet, so the agent would have no Quorvel tools. Try again in a moment.');
-  const added = { ...(bridge && bridgeVariables(bridge, request)), ...account, TERM_PROGRAM: 'Quorvel' };
+  const added = { ...(bridge && bridgeVariables(bridge, request)), ...account, COLORTERM: 'truecolor', TERM_PROGRAM: 'Quorvel' };
   const inherited = withoutBridgeVariables(launch.kind === 'shell' ? shellEnv : env);
   return { ...launch, cwd, env: toolEnv(launch.file, added, inherited) };
 }

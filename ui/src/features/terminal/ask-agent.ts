@@ -2,6 +2,9 @@
 import { isTerminalRunning, writeTerminalSession } from '../../stores/terminal-sessions.js';
 import type { TerminalPaneHandle } from './TerminalPane.js';
 
+/** Some agents take an Enter that comes right after a pasted text for a part of it. */
+const AFTER_PASTE_MS = 200;
+
 export interface AgentTerminal {
   sessionKey: string;
   cwd: string | undefined;
@@ -20,6 +23,7 @@ export async function askAgent(request: string, { sessionKey, cwd, pane }: Agent
   const line = await window.qv.agentPromptLine(request, cwd);
   if (!(await pane.paste(line)))
     throw new Error('The agent has not taken the text: it may be asking you something. Look at its terminal, then ask again.');
+  await new Promise(resolve => setTimeout(resolve, AFTER_PASTE_MS));
   checkNoQuestion(pane);
   writeTerminalSession(sessionKey, '\r');
 }
