@@ -4,6 +4,7 @@ import { basename, delimiter, isAbsolute, join } from 'node:path';
 import { AGENTS } from '../../contract/agent-tools.js';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { onPath } from '../../system/on-path.js';
+import { remembered } from '../../system/remembered.js';
 import { run } from '../../system/run.js';
 import { askInteractiveShell } from './interactive-shell.js';
 import { knownShells, knownWorkspaces } from './known-tools.js';
@@ -147,27 +148,21 @@ export interface DetectionOptions {
 
 export function createDetection(options: DetectionOptions) {
   const { env, now } = options;
-  /** `atOnce` lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
-  let last: { at: number; atOnce: Promise<Found>; all: Promise<Found> } | undefined;
-  const recent = () => (last && now() - last.at < CACHE_TTL_MS ? last : undefined);
-
+  /** Lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
+  const findAtOnce = remembered(CACHE_TTL_MS, () => findInstalled(commandsOf(env), env), now);
   /** A shell's start files leave out what a variable says is done, so it is asked without those that it has exported before. */
   let atStart: NodeJS.ProcessEnv | undefined;
   /** Asked once in each run of the app, and whenever the user looks again. */
-  let terminalFinds: Promise<Found> | undefined;
-  const askTerminal = () => (terminalFinds ??= findInTerminal(commandsOf(env), (atStart ??= { ...env }), options));
-
-  function look(force: boolean) {
-    if (force) terminalFinds = undefined;
-    const atOnce = findInstalled(commandsOf(env), env);
-    const all = Promise.all([askTerminal(), atOnce]).then(finds => new Map(finds.flatMap(found => [...found])));
-    return (last = { at: now(), atOnce, all });
-  }
+  const askTerminal = remembered(Infinity, () => findInTerminal(commandsOf(env), (atStart ??= { ...env }), options), now);
 
   /** With `force`, what was found before does not count. */
   async function detectTools(force = false): Promise<ToolCatalogue> {
-    const { all } = (force ? undefined : recent()) ?? look(force);
-    return catalogueOf(await all, env);
+    if (force) {
+      findAtOnce.forget();
+      askTerminal.forget();
+    }
+    const finds = await Promise.all([askTerminal(), findAtOnce()]);
+    return catalogueOf(new Map(finds.flatMap(found => [...found])), env);
   }
 
   /**
@@ -175,30 +170,20 @@ export function createDetection(options: DetectionOptions) {
    * a variable that only the user's shell exports, such as its key, and so waits for that shell.
    */
   async function catalogueWith(toolId: string): Promise<ToolCatalogue> {
-    const { atOnce, all } = recent() ?? look(false);
+    const isThere = (catalogue: ToolCatalogue) =>
+      Object.values(catalogue)
+        .flat()
+        .some(({ id, installed }: Tool) => id === toolId && installed);
     const isAgent = AGENTS.some(({ id }) => id === toolId);
-    for (const found of isAgent ? [all] : [atOnce, all]) {
-      const catalogue = catalogueOf(await found, env);
-      if (
-        Object.values(catalogue)
-          .flat()
-          .some(({ id, installed }: Tool) => id === toolId && installed)
-      )
-        return catalogue;
-    }
-    return detectTools(true); // the user may have installed it since
+    const atOnce = isAgent ? null : catalogueOf(await findAtOnce(), env);
+    if (atOnce && isThere(atOnce)) return atOnce;
+    const catalogue = await detectTools();
+    return isThere(catalogue) ? catalogue : detectTools(true); // the user may have installed it since
   }
 
   async function findAgent(id: string): Promise<Tool> {
-    const { name = id, bin } = AGENTS.find(agent => agent.id === id) ?? {};
-    // A catalogue that is not recent is not made anew for one agent: on Windows that takes a program for every known tool.
-    if (bin && !recent()) {
-      const [installed, inTerminal] = await Promise.all([findInstalled([bin], env), askTerminal()]);
-      const path = installed.get(bin) ?? inTerminal.get(bin);
-      if (path && existsSync(path)) return { id, name, installed: true, path };
-    }
     const known = (await catalogueWith(id)).agents.find(agent => agent.id === id);
-    return known ?? { id, name, installed: false, path: null };
+    return known ?? { id, name: id, installed: false, path: null };
   }
 
   return { detectTools, catalogueWith, findAgent };

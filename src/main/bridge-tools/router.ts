@@ -2,6 +2,7 @@
 import { sentenceOf } from '../../contract/channel.js';
 import { isSource, SOURCE_DESKTOP, SOURCE_V4, SOURCES, type Source } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
+import { remembered } from '../../system/remembered.js';
 import { within } from '../../system/signal.js';
 import type { V4Connection } from '../servers/data-source.js';
 import { isRefusal, NUMERIC_ID, type ToolClient } from './client.js';
@@ -47,22 +48,6 @@ function onlyOwner(what: string, ref: string, verdicts: Verdict[]): Source | und
   return NUMERIC_ID.test(ref) && verdicts.includes(undefined) ? undefined : SOURCES[verdicts.indexOf(true)];
 }
 
-/** An answer that is kept for a while after it came. Calls that arrive until then share one question. */
-function aged<T>(ttl: number, now: () => number, ask: () => Promise<T>) {
-  let kept: { value: Promise<T>; at: number } | undefined;
-  return {
-    get(): Promise<T> {
-      if (kept && now() - kept.at < ttl) return kept.value;
-      const own = { value: ask().finally(() => (own.at = now())), at: Infinity };
-      kept = own;
-      return own.value;
-    },
-    forget() {
-      kept = undefined;
-    },
-  };
-}
-
 async function soon<T>(answer: Promise<T>): Promise<T> {
   const came = await within(
     LOOK_UP_LIMIT_MS,
@@ -82,13 +67,15 @@ export function createRouter({
   v4Connection: () => Promise<V4Connection>;
   now?: () => number;
 }): ToolRouter {
-  const v4State = aged(V4_STATUS_TTL_MS, now, () =>
-    within<V4Connection, V4Connection>(LOOK_UP_LIMIT_MS, v4Connection(), { connected: true, trouble: TOO_LATE }),
+  const v4State = remembered(
+    V4_STATUS_TTL_MS,
+    () => within<V4Connection, V4Connection>(LOOK_UP_LIMIT_MS, v4Connection(), { connected: true, trouble: TOO_LATE }),
+    now,
   );
 
   /** The user can connect v4 or sign in to it at any moment, so a state that only waits for that is not kept. */
   async function v4Now(): Promise<V4Connection> {
-    const state = await v4State.get();
+    const state = await v4State();
     if (!state.connected || state.signedOut) v4State.forget();
     return state;
   }
@@ -102,14 +89,14 @@ export function createRouter({
     ]);
   }
 
-  const projects = aged(OWNERS_TTL_MS, now, async () =>
-    (await askBoth(client => soon(client.projectList()))).map(look =>
-      look.status === 'fulfilled' ? look.value : { rows: [], complete: isRefusal(look.reason) },
-    ),
-  );
+  async function askProjects() {
+    const looks = await askBoth(client => soon(client.projectList()));
+    return looks.map(look => (look.status === 'fulfilled' ? look.value : { rows: [], complete: isRefusal(look.reason) }));
+  }
+  const projects = remembered(OWNERS_TTL_MS, askProjects, now);
 
   async function projectOwner(ref: string): Promise<Source | undefined> {
-    const lists = await projects.get();
+    const lists = await projects();
     if (!NUMERIC_ID.test(ref)) return SOURCES[lists.findLastIndex(({ rows }) => rows.some(row => String(row.uniqId) === ref))];
     const verdicts = lists.map(
       ({ rows, complete }) => rows.some(row => Number(row.id) === Number(ref)) || (complete ? false : undefined),
@@ -117,23 +104,23 @@ export function createRouter({
     return onlyOwner('Project', ref, verdicts);
   }
 
-  let taskOwners = new Map<string, { owner: Source; at: number }>();
-  async function taskOwner(ref: string): Promise<Source | undefined> {
-    const owners = taskOwners; // an answer from before a new task must not outlive the forgetting
-    const kept = owners.get(ref);
-    if (kept && now() - kept.at < OWNERS_TTL_MS) return kept.owner;
-    owners.delete(ref);
+  async function askTaskOwner(ref: string): Promise<Source | undefined> {
     const looks = await askBoth(client => soon(client.task(ref)));
     const verdicts = looks.map(look => look.status === 'fulfilled' || (isRefusal(look.reason) ? false : undefined));
-    const owner = onlyOwner('Task', ref, verdicts);
-    if (owner) owners.set(ref, { owner, at: now() });
+    return onlyOwner('Task', ref, verdicts);
+  }
+  const taskOwners = remembered(OWNERS_TTL_MS, askTaskOwner, now);
+
+  async function taskOwner(ref: string): Promise<Source | undefined> {
+    const owner = await taskOwners(ref);
+    if (!owner) taskOwners.forget(ref);
     return owner;
   }
 
   /** A new record may have a number that only the other server had so far. */
   function forgetOwnersAfter({ name, kind }: Routed): void {
     if (name === 'create_project') projects.forget();
-    if (kind === 'create') taskOwners = new Map();
+    if (kind === 'create') taskOwners.forget();
   }
 
   /** What an input names by its id, as far as an owner can be looked up. */

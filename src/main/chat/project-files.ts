@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS, type ProjectFiles } from '../../contract/chat.js';
 import { cut, searchFor, searchForm } from '../../contract/text.js';
+import { remembered } from '../../system/remembered.js';
 import { runRaw } from '../git/run.js';
 
 const MAX_LISTED_FILES = 20_000;
@@ -10,7 +11,6 @@ const MAX_WALK_DEPTH = 8;
 const GIT_TIMEOUT_MS = 5000;
 const GIT_MAX_BUFFER = 16 * 1024 * 1024;
 const LISTING_TTL_MS = 30_000;
-const MAX_CACHED_FOLDERS = 10;
 /** Beside these, the walk enters no hidden folder. */
 const SKIPPED_DIRS = ['node_modules', 'vendor', 'dist', 'build', 'out', 'tmp', 'coverage', '__pycache__'];
 
@@ -51,18 +51,7 @@ function bestMatches(files: string[], typed: string): string[] {
 }
 
 export function createFileSearch(now: () => number) {
-  /** By folder, the oldest listing first. */
-  const cache = new Map<string, { at: number; files: Promise<string[]> }>();
-
-  function listing(folder: string): Promise<string[]> {
-    const kept = cache.get(folder);
-    if (kept && now() - kept.at < LISTING_TTL_MS) return kept.files;
-    const files = listFiles(folder);
-    cache.delete(folder);
-    cache.set(folder, { at: now(), files });
-    if (cache.size > MAX_CACHED_FOLDERS) cache.delete(cache.keys().next().value!);
-    return files;
-  }
+  const listing = remembered(LISTING_TTL_MS, listFiles, now);
 
   return async function searchProjectFiles(folder: string | null, query: string): Promise<ProjectFiles> {
     if (!folder) return { folder: false, files: [] };

@@ -1,9 +1,9 @@
 // Links a session to its task, or failing that to a project, and to the spin-off that it was launched for.
 import { resolve, sep } from 'node:path';
 import { realPath } from '../../system/real-path.js';
+import { remembered } from '../../system/remembered.js';
 import { worktreesFolder } from '../git/worktrees.js';
 import { LAUNCH_HINT_SKEW_MS, LAUNCH_HINT_WINDOW_MS } from './constants.js';
-import { cachedByFolder } from './folder-cache.js';
 import { learn, type AgentSession } from './session.js';
 import { currentBranch, resolveTaskRef } from './task-ref.js';
 
@@ -42,7 +42,7 @@ export function createLinks({
   sessions: ReadonlyMap<string, AgentSession>;
   projectFolders: () => Record<string, string>;
 }) {
-  const branchOf = cachedByFolder(BRANCH_CACHE_TTL_MS, now, currentBranch);
+  const branchOf = remembered(BRANCH_CACHE_TTL_MS, currentBranch, now);
   let hints: (LaunchHint & { at: number })[] = [];
 
   const isUnclaimed = ({ spinoffRef }: LaunchHint) =>

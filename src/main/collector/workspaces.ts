@@ -2,9 +2,9 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import type { LocalSessionList, WorkspaceSessions } from '../../contract/agents.js';
+import { remembered } from '../../system/remembered.js';
 import { run } from '../git/run.js';
 import { GIT_TIMEOUT_MS } from './constants.js';
-import { cachedByFolder } from './folder-cache.js';
 
 const REPO_CACHE_TTL_MS = 300_000;
 
@@ -18,7 +18,7 @@ async function repoFor(cwd: string): Promise<{ root: string; repo: string } | nu
 }
 
 export function createWorkspaces(listSessions: () => LocalSessionList, now: () => number) {
-  const cachedRepoFor = cachedByFolder(REPO_CACHE_TTL_MS, now, repoFor);
+  const cachedRepoFor = remembered(REPO_CACHE_TTL_MS, repoFor, now);
 
   return async function listWorkspaceSessions(): Promise<WorkspaceSessions> {
     const { tracking, sessions } = listSessions();

@@ -1,12 +1,11 @@
 // Whether the GitHub CLI is there and signed in. The sign-in is the CLI's own: the app never sees its token.
 import { tmpdir } from 'node:os';
 import type { GhCliState } from '../../contract/taskgit.js';
+import { remembered } from '../../system/remembered.js';
 import { NETWORK_TIMEOUT_MS, run, runRaw } from './run.js';
 
 /** `gh auth status` reaches the network. */
 const GH_AUTH_CACHE_MS = 60_000;
-
-let cached: { at: number; state: Promise<GhCliState> } | undefined;
 
 /** How the CLI says that nobody has signed in to github.com. */
 const NO_SIGN_IN = /not logged in|not found among authenticated/;
@@ -26,7 +25,4 @@ async function askGh(): Promise<GhCliState> {
   return { installed: true, authenticated: false, account: null, ...(!NO_SIGN_IN.test(printed) && { unconfirmed: true }) };
 }
 
-export function ghState(): Promise<GhCliState> {
-  if (!cached || Math.abs(Date.now() - cached.at) >= GH_AUTH_CACHE_MS) cached = { at: Date.now(), state: askGh() };
-  return cached.state;
-}
+export const ghState = remembered(GH_AUTH_CACHE_MS, askGh);

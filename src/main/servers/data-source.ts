@@ -10,6 +10,7 @@ import {
 } from '../../contract/data.js';
 import type { LiveStatus } from '../../contract/live.js';
 import type { Session, Sessions } from '../../platform/platform.js';
+import { remembered } from '../../system/remembered.js';
 import type { ApiRequestFunction, FilePart } from './api-bridge.js';
 import { PROFILE_PATH, type ConnectionOwner } from './connection-owner.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
@@ -59,7 +60,6 @@ export function createDataSource(options: {
   const { apiRequest, sessions, settings, liveServer, owner, now = Date.now } = options;
   let signedOut = () => {};
   let disconnections = 0;
-  let restore: { result: Promise<boolean>; startedAt: number } | null = null;
 
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
 
@@ -87,7 +87,7 @@ export function createDataSource(options: {
   };
 
   /** A session kept from an earlier version, before the flag existed, is adopted on the first call. */
-  async function restored(): Promise<boolean> {
+  async function restore(): Promise<boolean> {
     try {
       await liveStatus();
       return settings.get('v4Connected') === true;
@@ -96,11 +96,9 @@ export function createDataSource(options: {
     }
   }
 
-  async function v4Connected(): Promise<boolean> {
-    if (settings.get('v4Connected') === true) return true;
-    if (!restore || now() - restore.startedAt >= V4_RESTORE_RETRY_MS) restore = { startedAt: now(), result: restored() };
-    return restore.result;
-  }
+  const restored = remembered(V4_RESTORE_RETRY_MS, restore, now);
+
+  const v4Connected = async () => settings.get('v4Connected') === true || restored();
 
   return {
     liveStatus,
@@ -136,7 +134,7 @@ export function createDataSource(options: {
     },
     async signOutLive() {
       settings.set({ v4Connected: false });
-      restore = null;
+      restored.forget();
       disconnections++;
       await sessions.get(LIVE_SESSION_PARTITION).clear();
     },

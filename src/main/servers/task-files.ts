@@ -16,6 +16,7 @@ import {
 import { recordOf } from '../../contract/values.js';
 import type { Served } from '../../platform/platform.js';
 import { imageTypeOf } from '../../system/image-type.js';
+import { remembered } from '../../system/remembered.js';
 import { NOT_JSON, unreachableText } from './api-bridge.js';
 import { USER_AGENT_TOKEN } from './cookie-stores.js';
 import type { DataSource, FileServer } from './data-source.js';
@@ -142,26 +143,20 @@ export function createTaskFiles(options: {
   now?: () => number;
 }) {
   const { data, serverOrigin, onSignedOut, now = Date.now } = options;
-  const known = new Map<string, { at: number; limits: AttachmentLimits }>();
   const serverOf = (source: Source) => data.fileServer(serverOrigin(), source, onSignedOut);
 
-  async function attachmentLimits(source: Source): Promise<AttachmentLimits> {
-    const origin = serverOrigin();
-    const key = `${origin}|${source}`;
-    const kept = known.get(key);
-    if (kept && now() - kept.at < ATTACHMENT_LIMITS_TTL_MS) return kept.limits;
-
+  async function askLimits(origin: string, source: Source): Promise<AttachmentLimits> {
     const answer = await data.dataRequest(origin, { path: ATTACHMENT_LIMITS_PATH, source }, onSignedOut);
     const { blockedExtensions, maxFileSizeMb } = recordOf(answer.ok && recordOf(answer.data)['data']);
     if (!Array.isArray(blockedExtensions) || !(Number(maxFileSizeMb) > 0))
       throw new Error(answer.error || 'The server did not say which files it accepts.');
-    const limits = {
+    return {
       blockedExtensions: blockedExtensions.map(extension => String(extension).toLowerCase()),
       maxFileSizeMb: Number(maxFileSizeMb),
     };
-    known.set(key, { at: now(), limits });
-    return limits;
   }
+  const knownLimits = remembered(ATTACHMENT_LIMITS_TTL_MS, askLimits, now);
+  const attachmentLimits = (source: Source) => knownLimits(serverOrigin(), source);
 
   return {
     attachmentLimits,

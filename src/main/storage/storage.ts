@@ -3,6 +3,7 @@ import { stat, statfs } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import type { FolderSize, StorageUsage, VolumeInfo } from '../../contract/storage.js';
 import { isInside } from '../../system/inside.js';
+import { remembered } from '../../system/remembered.js';
 import type { Settings } from '../settings.js';
 import { createStorageCleanup } from './cleanup.js';
 import { dockerUsage } from './docker.js';
@@ -50,23 +51,27 @@ export function createStorage(options: {
   now?: () => number;
 }) {
   const { dataDir, logDir, now = Date.now } = options;
-  let last: StorageUsage | null = null;
+
+  async function scan(): Promise<StorageUsage> {
+    const [userData, install, logs, system, docker] = await Promise.all([
+      folderUsage(dataDir),
+      folderSize(options.installDir),
+      isInside(logDir, dataDir) ? null : folderSize(logDir),
+      systemVolumes(dataDir),
+      dockerUsage(),
+    ]);
+    const partial = userData.partial || install.partial || Boolean(logs?.partial);
+    return { scannedAt: now(), app: { userData, install, logs, partial }, system, docker };
+  }
+  const lastScan = remembered(CACHE_TTL_MS, scan, now);
 
   return {
     ...createStorageCleanup(options),
 
     /** Looks again only when the last answer is old, unless told to. */
     async storageUsage(force = false): Promise<StorageUsage> {
-      if (!force && last && now() - last.scannedAt < CACHE_TTL_MS) return last;
-      const [userData, install, logs, system, docker] = await Promise.all([
-        folderUsage(dataDir),
-        folderSize(options.installDir),
-        isInside(logDir, dataDir) ? null : folderSize(logDir),
-        systemVolumes(dataDir),
-        dockerUsage(),
-      ]);
-      const partial = userData.partial || install.partial || Boolean(logs?.partial);
-      return (last = { scannedAt: now(), app: { userData, install, logs, partial }, system, docker });
+      if (force) lastScan.forget();
+      return lastScan();
     },
   };
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { cut } from '../../contract/text.js';
 import type { VoiceStatus } from '../../contract/voice.js';
 import { onPath } from '../../system/on-path.js';
+import { remembered } from '../../system/remembered.js';
 import { run } from '../../system/run.js';
 import { withTemporaryFolder } from '../../system/temporary-folder.js';
 import { cppModel } from './cpp-model.js';
@@ -31,11 +32,6 @@ interface VoiceOptions {
   now: () => number;
 }
 
-interface Detection extends VoiceStatus {
-  at: number;
-  cppProgram: string | null;
-}
-
 function readWav(base64: unknown): Buffer {
   if (typeof base64 !== 'string' || !base64 || base64.length > MAX_AUDIO_BASE64_CHARS)
     throw new Error('The recording is empty or too long.');
@@ -48,19 +44,16 @@ function readWav(base64: unknown): Buffer {
 const failureOf = (errorOutput: string) => new Error(errorOutput.trim().split(/\r?\n/).at(-1) || 'Transcription failed.');
 
 export function createVoice({ env, home, temp, now }: VoiceOptions) {
-  let known: Detection | undefined;
-
   async function engineOf(cppProgram: string | null): Promise<VoiceStatus['engine']> {
     if (cppProgram && (await cppModel(env, home))) return 'cpp';
     return (await onPath([OPENAI_BINARY], env)) && (await onPath(['ffmpeg'], env)) ? 'openai' : null;
   }
 
-  async function detect(): Promise<Detection> {
-    if (known && now() - known.at < STATUS_CACHE_MS) return known;
+  async function look() {
     const cppProgram = await onPath(CPP_BINARIES, env);
-    known = { at: now(), cppProgram, engine: await engineOf(cppProgram) };
-    return known;
+    return { cppProgram, engine: await engineOf(cppProgram) };
   }
+  const detect = remembered(STATUS_CACHE_MS, look, now);
 
   async function runTranscriber(program: string | null, args: string[], cwd: string) {
     if (!program) throw new Error(NO_ENGINE_MESSAGE);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
 import type { LoginUsage, UsageWindow } from '../../../contract/usage.js';
 import { listOf, parseRecord, recordOf, textOf } from '../../../contract/values.js';
+import { remembered } from '../../../system/remembered.js';
 import { toolEnv } from '../child-env.js';
 import { probeClaude } from './claude-probe.js';
 import { MINUTES_5H, MINUTES_WEEK, usageWindow } from './windows.js';
@@ -40,27 +41,19 @@ function claudeWindows(answer: Record<string, unknown>, now: number): UsageWindo
 }
 
 export function createClaudeUsage({ env, home, now }: { env: NodeJS.ProcessEnv; home: string; now: () => number }) {
-  /** By folder. One that still runs is shared too; one that failed is dropped, so that a retry asks again. */
-  const probes = new Map<string, { startedAt: number; answered: Promise<{ answer: Record<string, unknown>; at: number }> }>();
-
-  function sharedProbe(path: string, folder: string, isDefault: boolean) {
-    const kept = probes.get(folder);
-    if (kept && now() - kept.startedAt < CLAUDE_PROBE_TTL_MS) return kept.answered;
+  async function askClaude(path: string, folder: string): Promise<Usage> {
     // Claude Code looks for the login elsewhere once the variable is set, even to its default folder.
-    const account = isDefault ? {} : { CLAUDE_CONFIG_DIR: folder };
-    const answered = probeClaude(path, { cwd: home, env: toolEnv(path, account, env) }).then(answer => ({ answer, at: now() }));
-    probes.set(folder, { startedAt: now(), answered });
-    answered.catch(() => probes.delete(folder));
-    return answered;
+    const account = folder ? { CLAUDE_CONFIG_DIR: folder } : {};
+    const windows = claudeWindows(await probeClaude(path, { cwd: home, env: toolEnv(path, account, env) }), now());
+    return { windows, updatedAt: now(), status: windows.length > 0 ? 'ok' : 'unsupported' };
   }
+  const answerOf = remembered(CLAUDE_PROBE_TTL_MS, askClaude, now);
 
-  /** `path` is Claude Code's, and null when it is not installed. */
-  return async function claudeUsage(path: string | null, folder: string, isDefault: boolean): Promise<Usage> {
+  /** `path` is Claude Code's, and null when it is not installed. `folder` is empty for the login that it uses by default. */
+  return async function claudeUsage(path: string | null, folder: string): Promise<Usage> {
     if (!path) return { windows: [], updatedAt: null, status: 'none' };
     try {
-      const { answer, at } = await sharedProbe(path, folder, isDefault);
-      const windows = claudeWindows(answer, now());
-      return { windows, updatedAt: at, status: windows.length > 0 ? 'ok' : 'unsupported' };
+      return await answerOf(path, folder);
     } catch (error) {
       return { windows: [], updatedAt: null, status: 'error', error: sentenceOf(error) };
     }

@@ -37,7 +37,8 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
       const isDefault = index === 0;
       const login = await claudeLogin(folder, home);
       if (!login && !isDefault) return [];
-      return [{ id: 'claude', name: 'Claude', ...(await claudeUsage(path, folder, isDefault)), home: shown(folder), ...login }];
+      const usage = await claudeUsage(path, isDefault ? '' : folder);
+      return [{ id: 'claude', name: 'Claude', ...usage, home: shown(folder), ...login }];
     });
     return (await Promise.all(rows)).flat();
   }
