@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { SessionSummary } from '#contract/agents.js';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { toast } from '../../kit/toaster.js';
 import { liveResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.js';
-import { matchRunSession, scheduleLabel } from './automation-runs.js';
+import { matchRunSession, openRunSession, scheduleLabel } from './automation-runs.js';
 
 const session = (facts: Partial<SessionSummary>) =>
   ({ uuid: 'u', resumeId: 'r', cli: 'claude_code', startCwd: '/code', title: null, model: null, ...facts }) as SessionSummary;
@@ -35,6 +37,15 @@ test('a session goes on under its title, its model or a plain name, and as a for
   expect(liveResumeTarget(session({ cli: 'opencode' }))).toBeNull();
   expect(liveResumeTarget(session({}))).toMatchObject({ toolId: 'claude', title: 'Agent session', fork: false });
   expect(liveResumeTarget(session({ model: 'opus', status: 'working' }))).toMatchObject({ title: 'Opus 5.5', fork: true });
+});
+
+test('the Agent Board opens with a notice for a run whose session cannot be resumed', async () => {
+  fakeQv({
+    'agents:sessions': () => ({ tracking: true, sessions: [{ ...session({ resumeId: null }), root: null, repo: null }] }),
+  });
+  await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1 });
+  const title = 'The agent session for this run is not on the Agent Board yet.';
+  expect(toast.getHistory()).toMatchObject([{ title }]);
 });
 
 test('schedules in words', () => {
