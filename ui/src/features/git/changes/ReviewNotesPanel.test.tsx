@@ -6,10 +6,11 @@ import { fakeQv } from '../../../../../dev/fake-qv.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { addContextChip, contextChips } from '../../../stores/chat/context-chips.js';
-import { useDrafts } from '../../../stores/drafts.js';
+import { useDrafts, writeDraft } from '../../../stores/drafts.js';
 import { useWorkbench } from '../../../stores/workbench.js';
-import { formatReviewNotes, newReviewNote } from './review-notes.js';
+import { formatReviewNotes, newReviewNote, type ReviewNote } from './review-notes.js';
 import { ReviewNotesPanel } from './ReviewNotesPanel.js';
+import { useLineNotes } from './use-line-notes.js';
 
 const task = { id: 4, uniq_id: 'u4', title: 'Login', project: { uniq_id: 'p' }, source: 'v4' } as TaskDetail;
 const note = (text: string, code = 'code') => newReviewNote({ path: 'a.ts', changeKey: 'I3', line: 3, code }, text);
@@ -42,6 +43,20 @@ test('a note quotes its path and the start of its line as they are, and its own 
   expect(formatReviewNotes([note('One\ntwo', `  ${'x'.repeat(299)}`), odd], 'Notes:')).toBe(
     `Notes:\n\n1. a.ts:3\n   > ${'x'.repeat(298)}...\n   One\n   two\n2. a  b c:3\n   > if  (x)\n   Odd`,
   );
+});
+
+test('with fifty notes no further one can be added, not even a half-written one', () => {
+  writeDraft('half-written notes task v4 4', [{ path: 'b.ts', changeKey: 'I1', line: 1, code: '', text: 'Half' }], []);
+  function Editor({ notes }: { notes: ReviewNote[] }) {
+    const { widgetsByPath } = useLineNotes({ task, notes, setNotes: vi.fn() }, new Map());
+    return widgetsByPath.get('b.ts')?.['I1'];
+  }
+  const fifty = Array.from({ length: 50 }, () => note('x'));
+  const { rerender } = render(<Editor notes={fifty.slice(1)} />);
+  const add = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Add note' });
+  expect(add().disabled).toBe(false);
+  rerender(<Editor notes={fifty} />);
+  expect(add().disabled).toBe(true);
 });
 
 test('the notes for which the chat has no room stay in the list', () => {

@@ -23,17 +23,18 @@ export const NoteRow = ({ text, onRemove }: { text: string; onRemove: () => void
 interface ReviewNoteEditorProps {
   text: string;
   onChange: (text: string) => void;
-  onSave: () => void;
+  /** Missing while there are as many notes as there can be. */
+  onSave: (() => void) | undefined;
   onCancel: () => void;
   takesFocus: boolean;
 }
 
 export function ReviewNoteEditor({ text, onChange, onSave, onCancel, takesFocus }: ReviewNoteEditorProps) {
-  const isEmpty = !text.trim();
+  const save = text.trim() ? onSave : undefined;
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') onCancel();
-    else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isEmpty) onSave();
+    else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) save?.();
   }
   return (
     <div data-note-editor onKeyDown={onKeyDown} className="flex max-w-2xl flex-col gap-1.5 px-3 py-2">
@@ -49,7 +50,7 @@ export function ReviewNoteEditor({ text, onChange, onSave, onCancel, takesFocus 
         onChange={event => onChange(event.target.value)}
       />
       <div className="flex gap-1.5">
-        <Button size="sm" kind="primary" disabled={isEmpty} onClick={onSave}>
+        <Button size="sm" kind="primary" disabled={!save} onClick={save}>
           Add note
         </Button>
         <Button size="sm" kind="quiet" onClick={onCancel}>

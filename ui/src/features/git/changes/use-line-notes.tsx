@@ -74,7 +74,7 @@ export function useLineNotes({ task, notes, setNotes }: NoteList, diff: Diff) {
                 key="half"
                 text={half.text}
                 onChange={text => write(half, text)}
-                onSave={() => save(half)}
+                onSave={isFull ? undefined : () => save(half)}
                 onCancel={() => discard(half)}
                 takesFocus={clicked !== null && isSameLine(clicked, half)}
               />
@@ -84,7 +84,7 @@ export function useLineNotes({ task, notes, setNotes }: NoteList, diff: Diff) {
       byPath.set(line.path, { ...byPath.get(line.path), [line.changeKey]: rows });
     }
     return byPath;
-  }, [notes, setNotes, halfNotes, setHalfNotes, clicked, diff, save, discard]);
+  }, [notes, setNotes, halfNotes, setHalfNotes, clicked, diff, isFull, save, discard]);
 
   /** Half-written notes whose lines have changed since. */
   const outdated = halfNotes
