@@ -18,7 +18,11 @@ test('a double click removes one row, not also the next one that has moved up', 
       </SettingsSection>
     );
   };
-  render(<Agents />);
+  render(
+    <KitProvider>
+      <Agents />
+    </KitProvider>,
+  );
   for (const detail of [1, 2]) fireEvent.click(screen.getAllByText('Remove')[0]!, { detail });
   expect(screen.getAllByText('Remove')).toHaveLength(2);
 });

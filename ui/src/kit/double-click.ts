@@ -1,26 +1,17 @@
-import type { MouseEvent } from 'react';
+const CONTROL = 'button, a, [role^=menuitem], [role=option], [role=checkbox]';
+/** Where it is usual to click several away in a row. */
+const EXEMPT = '[role=tablist]';
 
 /**
- * For `onClickCapture` around a list whose buttons change it. The second click of a double click would undo the first, or hit the
- * row that has moved under the pointer meanwhile.
+ * When the first half of a double click takes its button away, the second would hit whatever has come in its place: the next row of
+ * a list, the stop of what was just started, or something below a menu that has closed. So it is dropped.
  */
-export function dropSecondClick(event: MouseEvent): void {
-  const button = (event.target as Element).closest('button');
-  // Clicks in a popover pass through here too, and a calendar is leafed through quickly.
-  if (event.detail < 2 || !event.currentTarget.contains(button)) return;
-  event.preventDefault();
-  event.stopPropagation();
-}
-
-/** What stands above the page and may close with a click in it. */
-const POPUP = '[role=menu], [role=listbox], [role=dialog], [role=alertdialog]';
-
-/** The second click of a double click in a menu or dialog would hit whatever the first one has uncovered, such as another row. */
 export function keepDoubleClickInPlace(): () => void {
   let clicked: Element | null = null;
-  const onClick = (event: globalThis.MouseEvent) => {
+  const onClick = (event: MouseEvent) => {
     if (event.detail < 2 || !clicked || clicked.isConnected) {
-      clicked = (event.target as Element).closest(POPUP);
+      const control = (event.target as Element).closest(CONTROL);
+      clicked = control?.closest(EXEMPT) ? null : control;
       return;
     }
     event.preventDefault();

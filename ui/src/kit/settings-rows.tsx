@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { dropSecondClick } from './double-click.js';
 
 export interface SettingsSectionProps {
   title: string;
@@ -18,9 +17,7 @@ export const SettingsSection = ({ title, description, actions, children }: Setti
       </div>
       {actions && <div className="flex items-center gap-1.5">{actions}</div>}
     </div>
-    <div onClickCapture={dropSecondClick} className="mt-2 divide-y divide-border rounded-lg border">
-      {children}
-    </div>
+    <div className="mt-2 divide-y divide-border rounded-lg border">{children}</div>
   </section>
 );
 

@@ -15,7 +15,6 @@ import type { HomeChat } from '../../stores/chat/records.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
 import { focusMessageBox } from './composer/message-box.js';
-import { onFirstClick } from './first-click.js';
 
 const AGE_REFRESH_MS = 60_000;
 
@@ -79,7 +78,7 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, age, active
         </span>
       )}
       <span className="relative hidden group-hover/thread:flex group-focus-within/thread:flex">
-        <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={onFirstClick(drop)} />
+        <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={drop} />
       </span>
       <AgentIcon id={cli} className="size-3.5!" />
     </li>

@@ -7,7 +7,6 @@ import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js'
 import { notifyTaskUpdated } from '../../api/tasks.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
-import { dropSecondClick } from '../../kit/double-click.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Progress } from '../../kit/progress.js';
 import { SectionCard } from '../../kit/section-card.js';
@@ -118,7 +117,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
       {groups.map((group, i) => (
         <section key={group.id ?? `group ${i}`} aria-label={group.name || undefined}>
           {named && group.name && <h3 className="pt-1.5 pb-0.5 text-sm font-medium text-muted-foreground">{group.name}</h3>}
-          <ul onClickCapture={dropSecondClick} className="-mx-1">
+          <ul className="-mx-1">
             {group.items.map(({ id, label, is_completed }) => (
               <li key={id} className="group flex items-start rounded-md px-1 hover:bg-hover">
                 <span className="relative mt-[7px] mr-2 flex">

@@ -4,7 +4,6 @@ import { Callout } from '../../kit/callout.js';
 import { Button } from '../../kit/button.js';
 import { cx } from '../../kit/cx.js';
 import { Disclosure } from '../../kit/disclosure.js';
-import { dropSecondClick } from '../../kit/double-click.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { Progress } from '../../kit/progress.js';
@@ -44,7 +43,7 @@ export function TodosView() {
   }, []);
 
   const rows = (of: typeof open) => (
-    <ul onClickCapture={dropSecondClick}>
+    <ul>
       {of.map(item => (
         <TodoRow key={item.id} item={item} sending={sending.has(item.id)} now={now} tick={tick} rename={rename} remove={remove} />
       ))}

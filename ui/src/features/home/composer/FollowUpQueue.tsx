@@ -10,7 +10,6 @@ import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { HomeChat, QueuedMessage } from '../../../stores/chat/records.js';
 import { followUpDraft } from '../../../stores/chat/thread-drafts.js';
 import { discardDraft, useDraft, useDrafts } from '../../../stores/drafts.js';
-import { onFirstClick } from '../first-click.js';
 import { isComposing, isPlainEnter } from './keys.js';
 import { focusMessageBox } from './message-box.js';
 
@@ -144,13 +143,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
                   icon={<Pencil />}
                   onClick={() => setOpenedId(item.id)}
                 />
-                <IconButton
-                  size="sm"
-                  side="top"
-                  label="Remove queued message"
-                  icon={<X />}
-                  onClick={onFirstClick(() => remove(item.id))}
-                />
+                <IconButton size="sm" side="top" label="Remove queued message" icon={<X />} onClick={() => remove(item.id)} />
               </>
             )}
           </li>

@@ -2,7 +2,6 @@
 import { ArrowUp, Square } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
 import { COMPOSER_MARK } from '../chat-choices.js';
-import { onFirstClick } from '../first-click.js';
 
 export const messageBox =
   'relative rounded-xl border border-faint bg-raised transition-colors has-[>textarea:focus]:border-muted-foreground';
@@ -32,7 +31,7 @@ export const StopButton = ({ onClick }: { onClick: () => void }) => (
     aria-label="Stop"
     title="Stop"
     icon={<Square className="size-3 fill-current" />}
-    onClick={onFirstClick(onClick)}
+    onClick={onClick}
     className="w-7 px-0!"
   />
 );

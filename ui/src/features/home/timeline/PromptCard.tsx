@@ -18,7 +18,6 @@ import { useDraft } from '../../../stores/drafts.js';
 import { approvalToolLabel } from '../../../stores/chat/tool-summaries.js';
 import { focusMessageBox } from '../composer/message-box.js';
 import { useWorkbench } from '../../../stores/workbench.js';
-import { onFirstClick } from '../first-click.js';
 
 const PROMPT_OUTCOME_LABELS: Record<PromptOutcome, string> = {
   allowed: 'Allowed once',
@@ -88,13 +87,13 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
       </p>
       <div className={cx('flex flex-wrap items-center gap-1.5', part.state === 'pending' && 'mt-2')}>
         <ActionsOrOutcome part={part}>
-          <Button kind="primary" disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'allow' }))}>
+          <Button kind="primary" disabled={sending} onClick={() => onAnswer({ decision: 'allow' })}>
             Allow once
           </Button>
-          <Button disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'always' }))}>
+          <Button disabled={sending} onClick={() => onAnswer({ decision: 'always' })}>
             Always for this chat
           </Button>
-          <Button disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'deny' }))}>
+          <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
             Deny
           </Button>
         </ActionsOrOutcome>
@@ -213,7 +212,7 @@ function QuestionCard({
           <Button kind="primary" disabled={sending || !replies.every(answerOf)} onClick={send}>
             Send answer
           </Button>
-          <Button disabled={sending} onClick={onFirstClick(() => onAnswer({ decision: 'deny' }))}>
+          <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
             Skip
           </Button>
         </ActionsOrOutcome>

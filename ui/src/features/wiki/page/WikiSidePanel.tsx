@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { Source } from '../../../api/source.js';
 import type { WikiLink, WikiPage } from '../../../api/wiki-records.js';
-import { dropSecondClick } from '../../../kit/double-click.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../../kit/tabs.js';
 import { WikiActionsPanel } from './WikiActionsPanel.js';
 import { WikiCommentsPanel } from './WikiCommentsPanel.js';
@@ -38,7 +37,7 @@ export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now,
     <aside
       aria-label="Page details"
       hidden={hidden}
-      onClickCapture={dropSecondClick}
+
       className="w-[352px] flex-none border-l @max-[720px]:h-2/5 @max-[720px]:w-auto @max-[720px]:border-t @max-[720px]:border-l-0"
     >
       <Tabs value={panel} onValueChange={name => isPanelName(name) && onPanel(name)} className="flex h-full flex-col">
