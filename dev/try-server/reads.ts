@@ -1,4 +1,5 @@
 // Everything that the workbench reads from a project server, with ids from the answers before.
+import { taskKeyOf } from '../../src/contract/task.js';
 import { SOURCE_DESKTOP, type Source } from '../../src/contract/data.js';
 import * as agents from '../../ui/src/api/agent-board.js';
 import { fetchAgentReport } from '../../ui/src/api/agent-report.js';
@@ -8,7 +9,7 @@ import { myTasksPage } from '../../ui/src/api/my-tasks.js';
 import { fetchMyProfile } from '../../ui/src/api/profile.js';
 import { fetchProjects, resolveProject, type ProjectDetail, type ProjectSummary } from '../../ui/src/api/projects.js';
 import type { TaskDetail } from '../../ui/src/api/task-detail.js';
-import { fetchSprints, fetchStatuses, fetchTaskDetail, fetchTaskTypes, taskKeyOf } from '../../ui/src/api/tasks.js';
+import { fetchSprints, fetchStatuses, fetchTaskDetail, fetchTaskTypes } from '../../ui/src/api/tasks.js';
 import { wikiNotices } from '../../ui/src/api/wiki-notices.js';
 import { fetchSpaceChoices, fetchTaskWikiPages, searchWikiPages } from '../../ui/src/api/wiki-tasks.js';
 import * as teamwork from '../../ui/src/api/wiki-teamwork.js';

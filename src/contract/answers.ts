@@ -1,4 +1,6 @@
 // What both sides make of a server's answer. One that they do not understand must not pass for "none", nor a lost one for "no".
+import type { ApiRequest } from './data.js';
+import { isRecord, listOf, recordOf } from './values.js';
 
 /** What a gateway answers when the server behind it was silent. */
 const GATEWAY_TIMEOUTS = [502, 504];
@@ -13,3 +15,21 @@ export const MAY_BE_DONE = 'Some or all of this may be done already: see what is
 /** For an answer that is the list itself. */
 export const listProblem = (answer: unknown, path: string): string | null =>
   answer === null || answer === undefined || Array.isArray(answer) ? null : `The server's answer to ${path} is no list.`;
+
+const PROJECTS_PATH = '/projects/api/projects';
+const PROJECT_PAGE_LIMIT = 500;
+const PROJECT_MAX_PAGES = 20;
+
+type Ask = (request: Omit<ApiRequest, 'source'>) => Promise<unknown>;
+
+/** The projects of a tab, page after page, and whether these are known to be all. `ask` gives the "data" of an answer. */
+export async function listProjects(tab: 'active' | 'completed', ask: Ask) {
+  const rows: unknown[] = [];
+  for (let page = 1; page <= PROJECT_MAX_PAGES; page++) {
+    const answer = await ask({ path: PROJECTS_PATH, query: { tab, page, pageLimit: PROJECT_PAGE_LIMIT } });
+    const more = listOf(recordOf(answer)['projects']);
+    rows.push(...more);
+    if (more.length < PROJECT_PAGE_LIMIT) return { rows, complete: isRecord(answer) };
+  }
+  return { rows, complete: false };
+}

@@ -17,5 +17,9 @@ export const task = fields({
   title: text,
 });
 
+/** "PAX-412", or "#412" in a project without a short name. */
+export const taskKeyOf = (task: { case_no?: number; project?: { short_name?: string | null } | null }): string =>
+  task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
+
 /** The name of a task type that stands for bugs. Each project names its own types. */
 export const BUG_TYPE_PATTERN = /bug|defect/i;

@@ -1,5 +1,5 @@
 // One project server as the tools see it: its data, or an error with a sentence that an agent can act on.
-import { listProblem } from '../../contract/answers.js';
+import { listProblem, listProjects } from '../../contract/answers.js';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
 import { createKeyedQueue, type KeyedQueue } from '../../system/keyed-queue.js';
@@ -70,8 +70,6 @@ const ERROR_CODES = new Map([
   ['NOT_SCRUM_PROJECT', 'This project does not use Scrum, so it has no sprints to start or complete.'],
   ['DEFECTS_DISABLED', 'Defects are turned off for this company.'],
 ]);
-const PROJECT_PAGE_LIMIT = 500;
-const PROJECT_MAX_PAGES = 20;
 export const NUMERIC_ID = /^\d+$/;
 
 interface Body {
@@ -138,22 +136,10 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
       return (await api<{ taskId: number }>({ path: `/view/resolve/${encodeURIComponent(ref)}` })).taskId;
     });
 
-  async function projectTab(tab: 'active' | 'completed') {
-    const rows: ProjectRow[] = [];
-    for (let page = 1; page <= PROJECT_MAX_PAGES; page++) {
-      const query = { tab, page, pageLimit: PROJECT_PAGE_LIMIT };
-      const answer = await call<{ projects?: ProjectRow[] | null }>({ path: '/projects/api/projects', query });
-      const more = answer?.projects ?? [];
-      rows.push(...more);
-      if (more.length < PROJECT_PAGE_LIMIT) return { rows, complete: isRecord(answer) };
-    }
-    return { rows, complete: false };
-  }
-
   async function projectList() {
-    const active = await projectTab('active');
-    const completed = await projectTab('completed').catch((e: unknown) => ({ rows: [], complete: isRefusal(e) }));
-    return { rows: [...active.rows, ...completed.rows], complete: active.complete && completed.complete };
+    const active = await listProjects('active', call);
+    const completed = await listProjects('completed', call).catch((e: unknown) => ({ rows: [], complete: isRefusal(e) }));
+    return { rows: [...active.rows, ...completed.rows] as ProjectRow[], complete: active.complete && completed.complete };
   }
   const projects = async () => (await projectList()).rows;
 

@@ -12,6 +12,7 @@ import {
   type HandoffState,
 } from '../../contract/handoff-text.js';
 import { escapeHtml } from '../../contract/escape-html.js';
+import { taskKeyOf } from '../../contract/task.js';
 import type { ToolClient } from './client.js';
 import { day, taskRef, text } from './inputs.js';
 import { inline, markdownToHtml } from './markdown.js';
@@ -156,7 +157,7 @@ export const handoffTools = [
         ] as const;
         await Promise.allSettled(answers); // the next handoff has its turn only when nothing of this one is under way
         const [task, names, to, pages] = await Promise.all(answers);
-        const key = task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
+        const key = taskKeyOf(task);
         const from = handoffSender(names, input.agent);
         // Each write waits for the one before it: nobody gets work that the page does not tell of, whatever fails.
         const pageId = pages[0] ?? (await createHandoffPage(client, task, key));

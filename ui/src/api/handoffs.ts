@@ -12,8 +12,6 @@ import { wikiDoc } from './wiki.js';
 /** The most tasks whose pages the wiki finds at once. */
 const WIKI_TARGET_CHUNK = 20;
 
-const isHandoffPageTitle = (title: string | null | undefined): boolean => title?.startsWith(HANDOFF_TITLE_PREFIX) ?? false;
-
 export const handoffSenderLabel = ({ from, fromAgent }: Pick<HandoffRecord, 'from' | 'fromAgent'>): string =>
   fromAgent ? `${from} @ ${fromAgent}` : from;
 
@@ -74,7 +72,7 @@ export async function handoffsForTasks(taskIds: readonly number[], source: Sourc
   const byTask = new Map<number, TaskHandoffs>();
   for (let at = 0; at < ids.length; at += WIKI_TARGET_CHUNK) {
     const chunk = ids.slice(at, at + WIKI_TARGET_CHUNK);
-    const pages = (await fetchTaskWikiPages(chunk, source)).filter(({ title }) => isHandoffPageTitle(title));
+    const pages = (await fetchTaskWikiPages(chunk, source)).filter(({ title }) => title.startsWith(HANDOFF_TITLE_PREFIX));
     const items = await Promise.all(pages.map(({ id }) => wikiActionItems(id, source)));
     const handoffs = handoffsAmong(items.flat(), source);
     for (const taskId of chunk) {

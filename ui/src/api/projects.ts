@@ -1,8 +1,9 @@
+import { listProjects } from '#contract/answers.js';
 import { SOURCES } from '#contract/data.js';
-import { numberOf, recordOf } from '#contract/values.js';
+import { numberOf } from '#contract/values.js';
 import { anyText, integer, list, record } from './readers.js';
 import { FRESH_MS } from './renewal.js';
-import { apiGet, apiRecord, apiWithId, isNotConnected } from './request.js';
+import { apiRecord, apiWithId, isNotConnected, requestApi } from './request.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
 
@@ -58,26 +59,13 @@ export const resolveProject = sharedLoad(
   { keepMs: RESOLVED_FOR_MS },
 ).load;
 
-const LIST_PATH = '/projects/api/projects';
-const LIST_PAGE_SIZE = 500;
-const LIST_MAX_PAGES = 20;
-const readNumbered = record({ id: integer, uniqId: anyText });
-
-async function listProjects(tab: 'active' | 'completed', source: Source) {
-  const all: ReturnType<typeof readNumbered>[] = [];
-  for (let page = 1; page <= LIST_MAX_PAGES; page++) {
-    const answer = await apiGet(LIST_PATH, source, { tab, page, pageLimit: LIST_PAGE_SIZE });
-    const rows = list(readNumbered)(recordOf(answer)['projects']);
-    all.push(...rows);
-    if (rows.length < LIST_PAGE_SIZE) break;
-  }
-  return all;
-}
+const readNumbered = list(record({ id: integer, uniqId: anyText }));
 
 /** The numbers of all projects by their uniq ids. They never change, so each server is asked once. */
 const numbers = sharedLoad(async (source: Source) => {
-  const lists = await Promise.all([listProjects('active', source), listProjects('completed', source)]);
-  return new Map(lists.flat().map(({ uniqId, id }) => [uniqId, id]));
+  const tabs = ['active', 'completed'] as const;
+  const lists = await Promise.all(tabs.map(tab => listProjects(tab, request => requestApi({ ...request, source }))));
+  return new Map(lists.flatMap(({ rows }) => readNumbered(rows)).map(({ uniqId, id }) => [uniqId, id]));
 });
 
 /** For those who go through many projects. A project that is newer than the list is asked for on its own. */

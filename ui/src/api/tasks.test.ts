@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
+import { taskKeyOf } from '#contract/task.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import type { TaskDetail } from './task-detail.js';
-import { addTaskComment, fetchTaskDetail, startTaskIfNew, taskKeyOf } from './tasks.js';
+import { addTaskComment, fetchTaskDetail, startTaskIfNew } from './tasks.js';
 
 const sent: ApiRequest[] = [];
 let answer: unknown;

@@ -56,10 +56,6 @@ export type Sprint = ReturnType<typeof readSprint>;
 export const notifyTaskUpdated = (taskId: number | undefined, source: Source, isComment = false): void =>
   tellPage('qv:task-updated', { taskId, source, isComment });
 
-/** "PAX-412", or "#412" in a project without a short name. */
-export const taskKeyOf = (task: { case_no: number; project?: { short_name?: string | null } | null }): string =>
-  task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
-
 /** `field` is the last part of the path, such as "due-date". */
 export const taskFieldRequest = (taskId: number, field: string, body: object, source: Source): ApiRequest => ({
   method: 'PATCH',

@@ -1,6 +1,7 @@
 import { CalendarDays, ExternalLink, Paperclip, X } from 'lucide-react';
+import { taskKeyOf } from '#contract/task.js';
 import { isV4, type Source } from '../../api/source.js';
-import { currentStatus, taskKeyOf, type TaskStatus } from '../../api/tasks.js';
+import { currentStatus, type TaskStatus } from '../../api/tasks.js';
 import { TaskChecklist } from '../../features/task/TaskChecklist.js';
 import { TaskDescription } from '../../features/task/TaskDescription.js';
 import { TaskDiscussionTabs } from '../../features/task/TaskDiscussionTabs.js';

@@ -1,6 +1,6 @@
 import { MessageSquarePlus, Plus, SunMoon } from 'lucide-react';
+import { taskKeyOf } from '#contract/task.js';
 import type { ProjectSummary } from '../../api/projects.js';
-import { taskKeyOf } from '../../api/tasks.js';
 import { KeyHint } from '../../kit/key-hint.js';
 import type { CommandEntry } from '../../shared/search/CommandSections.js';
 import { openWebPreview } from '../../shared/tabs/open-preview.js';

@@ -1,9 +1,10 @@
 // The user puts an agent, or a workspace app, to work on a task: the start, and what follows from it for the task.
+import { taskKeyOf } from '#contract/task.js';
 import type { WorkspaceTool } from '#contract/tools.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew, taskKeyOf } from '../../api/tasks.js';
+import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';

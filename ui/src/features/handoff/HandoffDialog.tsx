@@ -1,10 +1,10 @@
 import { useState, type ChangeEvent } from 'react';
 import { HANDOFF_STATE_KEYS, HANDOFF_STATES, type HandoffState } from '#contract/handoff-text.js';
+import { taskKeyOf } from '#contract/task.js';
 import { searchFor } from '#contract/text.js';
 import { createHandoff } from '../../api/handoffs.js';
 import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { taskKeyOf } from '../../api/tasks.js';
 import type { WikiPerson } from '../../api/wiki-records.js';
 import { wikiMentionUsers } from '../../api/wiki-teamwork.js';
 import { Button } from '../../kit/button.js';

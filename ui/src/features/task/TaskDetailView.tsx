@@ -1,8 +1,8 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { MessageSquare, Paperclip } from 'lucide-react';
+import { taskKeyOf } from '#contract/task.js';
 import { type Source } from '../../api/source.js';
 import type { PatchTask, TaskDetail } from '../../api/task-detail.js';
-import { taskKeyOf } from '../../api/tasks.js';
 import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Tab, TabList, TabPanel, Tabs } from '../../kit/tabs.js';

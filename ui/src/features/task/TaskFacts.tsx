@@ -1,7 +1,8 @@
 // The key facts of a task, as tiles.
 import { CalendarDays, Clock, ListChecks, MonitorPlay, Target } from 'lucide-react';
+import { taskKeyOf } from '#contract/task.js';
 import { formatDuration } from '../../api/task-fields.js';
-import { currentStatus, taskKeyOf, type TaskStatus } from '../../api/tasks.js';
+import { currentStatus, type TaskStatus } from '../../api/tasks.js';
 import { cx } from '../../kit/cx.js';
 import { Button } from '../../kit/button.js';
 import { Progress } from '../../kit/progress.js';

@@ -11,10 +11,10 @@ import {
   MessageSquareShare,
   Rows2,
 } from 'lucide-react';
+import { taskKeyOf } from '#contract/task.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { taskKeyOf } from '../../api/tasks.js';
 import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { ExactText } from '../../kit/exact-text.js';

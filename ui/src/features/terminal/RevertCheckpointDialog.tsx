@@ -1,10 +1,11 @@
 // Shows what going back to a checkpoint would change, does it, and can tell the task of it.
 import { useMemo, useState } from 'react';
 import type { Checkpoint, CheckpointChanges, RevertResult } from '#contract/checkpoints.js';
+import { taskKeyOf } from '#contract/task.js';
 import { useAnswer } from '../../api/answer.js';
 import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { addTaskComment, taskKeyOf } from '../../api/tasks.js';
+import { addTaskComment } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { InlineError } from '../../kit/inline-error.js';

@@ -2,9 +2,10 @@
 import { counted } from '#contract/counted.js';
 import { MAX_CONTEXT_CHARS, MAX_CONTEXT_ITEMS } from '#contract/chat.js';
 import { escapeHtml } from '#contract/escape-html.js';
+import { taskKeyOf } from '#contract/task.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { addTaskComment, taskKeyOf } from '../../api/tasks.js';
+import { addTaskComment } from '../../api/tasks.js';
 import { wikiPost } from '../../api/wiki-request.js';
 import { createProjectSpace, createWikiPage, fetchSpaceChoices, fetchTaskWikiPages, linkWikiPage } from '../../api/wiki-tasks.js';
 import { appendToWikiDoc } from '../../api/wiki.js';

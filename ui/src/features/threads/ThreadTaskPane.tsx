@@ -1,6 +1,7 @@
 import { SOURCE_DESKTOP } from '#contract/data.js';
+import { taskKeyOf } from '#contract/task.js';
 import { useAnswerInSight } from '../../api/answer.js';
-import { fetchTaskDetail, taskKeyOf } from '../../api/tasks.js';
+import { fetchTaskDetail } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { ViewState } from '../../kit/view-state.js';

@@ -1,6 +1,5 @@
-import type { TaskIdentity } from '#contract/task.js';
+import { taskKeyOf, type TaskIdentity } from '#contract/task.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { taskKeyOf } from '../../api/tasks.js';
 
 /** How a task is named to everything that works on branches, worktrees and agents. */
 export const toTaskIdentity = (task: TaskDetail): TaskIdentity => ({

@@ -1,6 +1,6 @@
 // What the feeders' rows have in common.
+import { taskKeyOf } from '#contract/task.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
-import { taskKeyOf } from '../../../api/tasks.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import { firstToldAt, useInbox, type InboxTask } from '../../../stores/inbox.js';
 

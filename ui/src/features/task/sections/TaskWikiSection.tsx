@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { BookOpen, FilePlus, Forward, Link, SquareArrowOutUpRight, Unlink } from 'lucide-react';
+import { taskKeyOf } from '#contract/task.js';
 import { useAnswerInSight } from '../../../api/answer.js';
 import { anyOf } from '../../../api/known-changes.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
-import { taskKeyOf } from '../../../api/tasks.js';
 import type { LinkedPage } from '../../../api/wiki-records.js';
 import { fetchTaskWikiPages, unlinkWikiPage } from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
