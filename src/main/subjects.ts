@@ -37,7 +37,7 @@ import { PROFILE_PATH, createConnectionOwner } from './servers/connection-owner.
 import { createDataSource } from './servers/data-source.js';
 import { serverHandlers } from './servers/handlers.js';
 import { createTaskFiles } from './servers/task-files.js';
-import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, normalizeServerUrl } from './servers/urls.js';
+import { DEFAULT_SERVER_URL, LIVE_SERVER_URL, isSafeExternalUrl, normalizeServerUrl } from './servers/urls.js';
 import { openSettings, type Settings } from './settings.js';
 import { PROTOCOL, createAuth, findDeepLink } from './sign-in/auth.js';
 import { signInHandlers } from './sign-in/handlers.js';
@@ -56,7 +56,6 @@ import { createVoice } from './voice/voice.js';
 import { attachContextMenu } from './windows/context-menu.js';
 import { windowHandlers } from './windows/handlers.js';
 import { installMenu } from './windows/menu.js';
-import { createExternalLinks } from './windows/external-links.js';
 import { createNotifications } from './windows/notifications.js';
 import { signInBridge, webGlobals, workbenchBridge } from './windows/page-bridges.js';
 import { SIGN_IN_PAGE, createWindows } from './windows/windows.js';
@@ -107,7 +106,8 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
       return defaultServer;
     }
   }
-  const { tryOpenExternal, openExternalSafely } = createExternalLinks(platform);
+  /** False when the address is not one for the system's programs, or there is none that opens it. */
+  const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && system.openExternal(url);
 
   for (const pages of [platform.windows, platform.views])
     pages.onOpening(page => attachContextMenu(page, { system, openExternalSafely }));
@@ -124,7 +124,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     },
   });
   const data = createDataSource({ apiRequest, sessions, settings, liveServer, owner });
-  const auth = createAuth(tryOpenExternal);
+  const auth = createAuth(openExternalSafely);
   const workbench = createWorkbench({
     platform,
     settings,

@@ -12,7 +12,7 @@ export const windowHandlers = ({
   workbench: Workbench;
   notifications: Notifications;
   info: () => WorkbenchInfo;
-  openExternalSafely: (url: string) => Promise<void>;
+  openExternalSafely: (url: string) => unknown;
 }): Handlers<'wb:info' | 'wb:open-external' | 'wb:reload' | 'wb:set-theme' | 'notify' | 'settings:set-notifications'> => ({
   'wb:info': info,
   'wb:open-external': url => void openExternalSafely(url),
