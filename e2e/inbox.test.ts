@@ -23,6 +23,12 @@ async function choose(text: string | RegExp, ...entries: string[]): Promise<void
   for (const name of entries) await page.getByRole('menuitem', { name }).click();
 }
 
+async function briefOf(taskKey: string): Promise<string> {
+  const folder = join(app.dataDir, 'agent-tasks', taskKey, '.quorvel');
+  const brief = (await readdir(folder)).find(name => name.startsWith('agent-brief'))!;
+  return readFile(join(folder, brief), 'utf8');
+}
+
 test('a comment and a mention arrive, open their place, and stay away once they are cleared', async () => {
   await startAnew();
   // A comment is news only on a task that the inbox has seen before, and either server may be the last to answer.
@@ -54,16 +60,17 @@ test('a comment and a mention arrive, open their place, and stay away once they 
 });
 
 test.each([
-  ['desktop', 'Fix login', 'Work on Quorvel task #4 "Fix login"'],
-  ['v4', 'Fix parcel map', 'Work on Quorvel task #4 "Fix parcel map"'],
-])('an agent starts on the task of a row from the %s server', async (kind, title, prompt) => {
+  ['desktop', 'Fix login', 'ALP-4'],
+  ['v4', 'Fix parcel map', 'VEG-4'],
+])('an agent starts on the task of a row from the %s server', async (kind, title, key) => {
   const { world } = kind === 'v4' ? v4 : desktop;
   Object.assign(world.tasks.need(4), { updated: new Date().toISOString(), custom_status_id: 1 });
-  model.on(prompt, { say: `I am on the ${kind} task.` });
+  model.on('agent-brief', { say: `I am on the ${kind} task.` });
   await startAnew();
   await openInbox();
   await choose(`${title} was updated`, 'Start agent on task', 'Claude Code');
   await shows(`I am on the ${kind} task.`);
+  expect(await briefOf(key)).toContain(`Work on Quorvel task #4 "${title}"`);
   await expect.poll(() => world.tasks.need(4).custom_status_id).toBe(2);
 });
 
@@ -82,9 +89,5 @@ test('an agent picks a handoff up from its row', async () => {
   await openInbox();
   await choose(/handed .*-6 to you/, 'Pick up with agent');
   await shows('I take it from here.');
-  const folder = join(app.dataDir, 'agent-tasks/ALP-6/.quorvel');
-  const brief = (await readdir(folder)).find(name => name.startsWith('agent-brief'))!;
-  expect(await readFile(join(folder, brief), 'utf8')).toContain(
-    'handed this task to you (Changes requested). Next step: "Go on"',
-  );
+  expect(await briefOf('ALP-6')).toContain('handed this task to you (Changes requested). Next step: "Go on"');
 });

@@ -51,7 +51,7 @@ beforeStart(async env => {
 afterAll(() => hub.close());
 
 test('a tool that is started on a task comments on it, and its tab has taken a checkpoint', async () => {
-  model.on('Work on Quorvel task', { wait: 1000 }, { shell: 'true' }, comment(4, 'I was here'), { say: 'All is done.' });
+  model.on('Read your full brief', { wait: 1000 }, { shell: 'true' }, comment(4, 'I was here'), { say: 'All is done.' });
   await openTask();
   await button('Start agent').click();
   await page.getByRole('option', { name: 'OpenCode' }).last().click();

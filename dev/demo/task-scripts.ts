@@ -130,7 +130,7 @@ const followBrief =
     if (!key || !title || !id)
       return [
         ...reading,
-        { say: 'My script only covers work on a task, so this run ends here. For a real one: npm run demo -- --own-agents' },
+        { say: 'My script does not cover this, so this run ends here. For a real one: npm run demo -- --own-agents' },
       ];
     if (!key.startsWith('ALP-')) return [...reading, { say: 'My script only covers the tasks of the project Alpha.' }];
     return [...reading, ...scriptFor(brief)({ key, title, id }, results.join('\n'), site)];

@@ -226,12 +226,13 @@ describe('starting a tool in a terminal', () => {
     expect([readFileSync(join(cwd, brief!), 'utf8'), notice]).toEqual([expect.stringMatching(/Test first\.$/), undefined]);
   });
 
-  test('a prompt that an agent would not take as it stands is read from a file', async () => {
+  test('a prompt that an agent would not take as it stands, or that others must not read, is in a file of the user alone', async () => {
     const { argsOf, home } = machineWith('claude');
-    for (const prompt of ['One\ntwo', 'Look at @~/.ssh/id_test']) {
+    for (const prompt of ['One\ntwo', 'Look at @~/.ssh/id_test', 'Everybody can read a command line. '.repeat(6)]) {
       const [line] = await argsOf('claude', { prompt });
       const brief = /^Read your full brief in (\S+)/.exec(line!)![1]!;
       expect(readFileSync(join(home, brief), 'utf8')).toBe(prompt);
+      expect(statSync(join(home, brief)).mode & 0o777).toBe(0o600);
     }
   });
 

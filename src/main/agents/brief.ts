@@ -54,7 +54,7 @@ function writeBrief(briefs: string, text: string, now: number): string {
   for (let number = now; ; number++) {
     const name = `${BRIEF_PREFIX}${number}.md`;
     try {
-      writeFileSync(join(briefs, name), text, { flag: 'wx' });
+      writeFileSync(join(briefs, name), text, { flag: 'wx', mode: 0o600 });
       return name;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
@@ -66,8 +66,8 @@ function writeBrief(briefs: string, text: string, now: number): string {
  * The prompt as one line, since a command line on Windows cannot carry a line break. An agent takes that line as typed by the
  * user, and reads each file that it names as "@path" at once; in a brief, the same words are only words.
  */
-export async function commandLinePrompt(prompt: string, folder: string, now: number): Promise<string> {
-  if (!/[\n@]/.test(prompt)) return prompt;
+export async function promptLine(prompt: string, folder: string, now: number, maxChars = Infinity): Promise<string> {
+  if (prompt.length <= maxChars && !/[\n@]/.test(prompt)) return prompt;
   const briefs = ownFolder(folder, AGENT_FILES_DIR);
   removeOldBriefs(briefs, now);
   const name = writeBrief(briefs, prompt, now);

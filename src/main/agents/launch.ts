@@ -11,7 +11,7 @@ import type { BridgeInfo } from '../bridge/info.js';
 import { AGENT_FILES_DIR } from '../git/marker.js';
 import { assertOwnFolder } from '../git/repository-files.js';
 import { commitProblem } from '../git/commit-problem.js';
-import { commandLinePrompt, taskAgentRules, withRules, type TaskRules } from './brief.js';
+import { promptLine, taskAgentRules, withRules, type TaskRules } from './brief.js';
 import { toolEnv } from './child-env.js';
 import type { Detection } from './detection.js';
 import { knownShells, knownWorkspaces } from './known-tools.js';
@@ -49,6 +49,9 @@ export interface LaunchOptions {
  * has closed, with the environment of whichever terminal came first.
  */
 const CODEX_WITHOUT_DAEMON = ['-c', 'sandbox_workspace_write={}'];
+
+/** Other users of the computer can read all command lines, so a prompt that is long enough to tell of a task goes into a file. */
+const COMMAND_LINE_MAX_CHARS = 200;
 
 /** A prompt that begins with a hyphen must not be read as an option. */
 function promptArgs({ promptArg, promptFlag }: KnownAgent, prompt: string): string[] {
@@ -124,7 +127,7 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
     if (agent.mcp === 'opencode' && (toolset !== 'off' || model))
       await writeOpenCodeConfig(cwd, { model: agent.modelInConfig && model, mcpUrl: bridge && mcpUrlOf(bridge, toolset) });
 
-    const prompt = asked ? await commandLinePrompt(withRules(asked, rules.text), cwd, now()) : '';
+    const prompt = asked ? await promptLine(withRules(asked, rules.text), cwd, now(), COMMAND_LINE_MAX_CHARS) : '';
     const { modelArg, autoArgs = [], taskArgs = [], rulesArgs = [] } = agent;
     const args = [
       model && modelArg ? [modelArg, model] : [],
@@ -162,7 +165,7 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
       return { ...commandOf(path, args), name: agent.name, kind: 'agent', notice };
     },
 
-    agentPromptLine: (prompt: string, folder: string): Promise<string> => commandLinePrompt(prompt, folder, now()),
+    agentPromptLine: (prompt: string, folder: string): Promise<string> => promptLine(prompt, folder, now()),
 
     /** Known before the start, so that nothing is recorded of an agent that never began. Null when one can start. */
     async agentStartProblem(folder: string, unasked: boolean, commit?: string): Promise<string | null> {

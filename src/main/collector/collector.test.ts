@@ -93,7 +93,9 @@ test("the hook command of the newest run reaches the collector, past the user's 
   const { hooks } = JSON.parse(readFileSync(file, 'utf8')) as { hooks: Record<string, [{ hooks: [{ command: string }] }]> };
   const input = JSON.stringify({ session_id: 's1', hook_event_name: 'PermissionRequest', cwd: '/code/shop' });
   const wholeEnv = { PATH: '/usr/bin:/bin', http_proxy: server.url };
-  await run('sh', ['-c', hooks['PermissionRequest']![0].hooks[0].command], { input, wholeEnv });
+  const { command } = hooks['PermissionRequest']![0].hooks[0];
+  expect(command, 'everybody can read the list of processes').not.toMatch(/[0-9a-f]{64}/);
+  await run('sh', ['-c', command], { input, wholeEnv });
   await stored().toMatchObject([{ status: 'needs_attention', source: 'launch' }]);
 });
 
@@ -109,5 +111,5 @@ test('the hook listener takes only JSON of a sane size, posted with its key', as
   expect(taken).toEqual([2]);
 
   close();
-  expect(await run('sh', ['-c', hookRelayCommand({ url, key })], { input: '{}' })).toMatchObject({ ok: true, out: '' });
+  expect(await run('sh', ['-c', hookRelayCommand(url, '/gone')], { input: '{}' })).toMatchObject({ ok: true, out: '' });
 });

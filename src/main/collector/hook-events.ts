@@ -1,6 +1,6 @@
 // Claude Code's hooks: the only way to learn of a permission prompt, which writes nothing to the transcript.
 import { listOf, recordOf, textOf } from '../../contract/values.js';
-import { AGENT_HEADER, KEY_HEADER, type HookServer } from './hook-server.js';
+import { AGENT_HEADER } from './hook-server.js';
 import { askUser, workOn } from './questions.js';
 import { isMidTurn, setPhase, type AgentSession, type Phase } from './session.js';
 
@@ -55,10 +55,11 @@ export function applyHookPhase(session: AgentSession, phase: Phase, payload: unk
 
 /**
  * Posts a hook's payload to the app, and never blocks or fails the agent. The payload holds prompts and file contents, so
- * neither the user's curl settings (-q) nor a proxy may have a say in where it goes.
+ * neither the user's curl settings (-q) nor a proxy may have a say in where it goes. The key's header is read from a file, since
+ * other users of the computer can read a command line.
  */
-export const hookRelayCommand = ({ url, key }: Pick<HookServer, 'url' | 'key'>): string =>
-  `curl -q -s --noproxy 127.0.0.1 -m ${RELAY_TIMEOUT_S} -X POST -H "${KEY_HEADER}: ${key}" -H "${AGENT_HEADER}: $PPID" ` +
+export const hookRelayCommand = (url: string, keyFile: string): string =>
+  `curl -q -s --noproxy 127.0.0.1 -m ${RELAY_TIMEOUT_S} -X POST -H "@${keyFile}" -H "${AGENT_HEADER}: $PPID" ` +
   `-H "Content-Type: application/json" --data-binary @- ${url}; exit 0`;
 
 /** Settings that a launched session gets on top of the user's own. */

@@ -8,12 +8,13 @@ import { FLUSH_INTERVAL_MS, MAX_BACKOFF_MS, SCAN_INTERVAL_MS, STATE_FILE, TOKEN_
 import { createDeviceToken, deviceRequest } from './device-token.js';
 import { createEngine, type EngineOptions } from './engine.js';
 import { claudeHookSettings, hookRelayCommand } from './hook-events.js';
-import { startHookServer } from './hook-server.js';
+import { KEY_HEADER, startHookServer } from './hook-server.js';
 import type { BatchOutcome, IngestBatch } from './upload.js';
 import { warn } from './warn.js';
 
 const HOOKS_DIR = 'agent-hooks';
 const CLAUDE_SETTINGS_FILE = 'claude-settings.json';
+const KEY_FILE = 'key-header';
 /** The server answers so when it will never take what was sent. */
 const INVALID_STATUSES = [400, 413, 422];
 const INTERVALS = { scan: SCAN_INTERVAL_MS, flush: FLUSH_INTERVAL_MS };
@@ -45,6 +46,7 @@ export function startTrackingRun({
   const token = createDeviceToken({ serverOrigin, file: join(dataDir, TOKEN_FILE), secrets, apiRequest, isOwnerKnown, ended });
   const engine = createEngine({ ...engineOptions, statePath: join(dataDir, STATE_FILE), send: sendBatch });
   const settingsFile = join(dataDir, HOOKS_DIR, CLAUDE_SETTINGS_FILE);
+  const keyFile = join(dataDir, HOOKS_DIR, KEY_FILE).replaceAll('\\', '/'); // for the shells on Windows
   let listening = false;
   let scanning = false;
   let flushTimer: NodeJS.Timeout | undefined;
@@ -76,8 +78,9 @@ export function startTrackingRun({
     const server = await startHookServer((...hook) => void engine.applyHook(...hook).catch(e => warn('hook failed', e)));
     if (ended.aborted) return server.close();
     ended.addEventListener('abort', () => server.close());
-    const settings = claudeHookSettings(hookRelayCommand(server));
+    const settings = claudeHookSettings(hookRelayCommand(server.url, keyFile));
     mkdirSync(dirname(settingsFile), { recursive: true });
+    writeWhole(keyFile, `${KEY_HEADER}: ${server.key}\n`);
     writeWhole(settingsFile, JSON.stringify(settings, null, 2));
     listening = true;
   }
