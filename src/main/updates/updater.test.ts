@@ -18,7 +18,8 @@ class Fixture {
   workbench = true;
   shown: UpdateState[] = [];
   boxes: string[] = [];
-  press = 1;
+  /** Without one, the user presses Enter. */
+  press: number | undefined = 1;
   log: string[] = [];
   timers: { ms: number; f: () => void }[] = [];
   wake = new Signal();
@@ -53,7 +54,7 @@ class Fixture {
           await Promise.all(this.willQuit.emit());
         },
       },
-      dialogs: { message: async ({ message }) => (this.boxes.push(message), this.press) },
+      dialogs: { message: async ({ message, defaultId = 1 }) => (this.boxes.push(message), this.press ?? defaultId) },
       version: '1.0.0',
       source,
       present: state => this.workbench && this.shown.push(state) > 0,
@@ -98,9 +99,9 @@ test('an update goes from the check to the way out, and is downloaded once', asy
   expect(f.log).toEqual(['installed']);
 });
 
-test('without a workbench a finished download asks; "Restart now" installs before the app ends', async () => {
+test('without a workbench a finished download asks; "Restart now", which Enter presses, installs before the app ends', async () => {
   f.workbench = false;
-  f.press = 0;
+  f.press = undefined;
   f.offered = '1.1.0';
   await f.updater.checkNow();
   f.arrive();
