@@ -28,7 +28,7 @@ function PageSearch({ taskId, source, onOpenChange, onLinked }: Omit<WikiLinkDia
   const search = text.length >= WIKI_SEARCH_MIN_CHARS ? text : '';
   const stillFits = ({ title }: PageHit) => searchFor(text)(title);
   const { hits, emptyText } = useSearch(search, () => searchWikiPages(text, source), WIKI_SEARCH_DELAY_MS, stillFits);
-  const note = search ? emptyText('No pages match.') : `Type at least ${WIKI_SEARCH_MIN_CHARS} characters.`;
+  const note = search && emptyText('No pages match.');
   async function link({ id, title }: PageHit) {
     const isLinked = await save(async () => {
       await linkWikiPage(id, taskId, source);
