@@ -57,7 +57,8 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
 });
 
 test('a stored token serves the next run, until the user signs out', async () => {
-  const { collector, dataDir } = await signedInCollector(server.url, toolHome().home, { secrets: reversible });
+  const intervals = { scan: 50, flush: 60_000 }; // an upload would ask for a token too
+  const { collector, dataDir } = await signedInCollector(server.url, toolHome().home, { secrets: reversible, intervals });
   collector.start(server.url);
   const token = await collector.deviceToken();
   collector.stop();

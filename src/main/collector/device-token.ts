@@ -50,7 +50,6 @@ export function createDeviceToken({
   ended: AbortSignal;
 }) {
   let held: string | null = null;
-  let coming: Promise<string | null> | null = null;
 
   async function loadToken(): Promise<string | null> {
     try {
@@ -91,8 +90,7 @@ export function createDeviceToken({
      * Rejects when the server cannot be reached.
      */
     async ensureToken(): Promise<string | null> {
-      held ??= await (coming ??= findToken().finally(() => (coming = null)));
-      return held;
+      return (held ??= await findToken());
     },
     /** The server has refused it: the next call mints a new one. */
     discard(): void {

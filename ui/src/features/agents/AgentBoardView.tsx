@@ -16,7 +16,7 @@ type Mode = (typeof MODES)[number]['value'];
 
 const modeNamed = (name: string | null) => MODES.find(({ value }) => value === name)?.value;
 
-/** Three screens in one tab. Each puts the switch at the right end of its header, so that it stays under the pointer. */
+/** Three screens in one tab. Each puts the switch into its own header. */
 export function AgentBoardView() {
   const [mode, setMode] = useState<Mode>(() => modeNamed(readStored(MODE_KEY)) ?? 'workspaces');
   useEffect(() => onPageEvent('qv:agent-board-mode', name => setMode(shown => modeNamed(name) ?? shown)), []);

@@ -7,7 +7,7 @@ import { BlocksPlaceholder } from '../../../kit/placeholders.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
 import { Select } from '../../../kit/select.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { Toolbar, View, ViewHeader } from '../../../kit/view.js';
+import { View, ViewHeader } from '../../../kit/view.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { ReportBody } from './ReportBody.js';
 
@@ -42,16 +42,7 @@ export function AgentReportView({ modeSwitch }: { modeSwitch: ReactNode }) {
 
   return (
     <View>
-      <ViewHeader
-        title="Agent report"
-        actions={
-          <>
-            <RefreshButton size="md" loading={loading} onRefresh={reload} />
-            {modeSwitch}
-          </>
-        }
-      />
-      <Toolbar aria-label="Report filters">
+      <ViewHeader title="Agent report" actions={modeSwitch}>
         <Select
           aria-label="Report scope"
           title={projectScope?.label}
@@ -67,7 +58,8 @@ export function AgentReportView({ modeSwitch }: { modeSwitch: ReactNode }) {
           value={String(days)}
           onChange={chosen => setDays(Number(chosen))}
         />
-      </Toolbar>
+        <RefreshButton size="md" loading={loading} onRefresh={reload} />
+      </ViewHeader>
       <ViewState
         value={report}
         error={loading ? undefined : error}

@@ -7,7 +7,7 @@ import { cx } from '../../../kit/cx.js';
 import { StackedBar } from '../../../kit/meter.js';
 import { tooltipBox } from '../../../kit/tooltip.js';
 import { formatTokenCount } from '../../../shared/format/format-number.js';
-import { barLength, dayLabel, heatStrength, mostTokens, tokenMix, usageTint, weekdayLabel } from './report-figures.js';
+import { barLength, heatStrength, mostTokens, tokenMix, usageTint, weekdayLabel } from './report-figures.js';
 
 const AXIS_LABEL_EVERY = 3;
 const HEAT_ROWS = 2;
@@ -77,7 +77,6 @@ export function UsageBarChart({ data, label }: { data: readonly UsagePeriod[]; l
 
 export function DailyHeatGrid({ days }: { days: readonly UsagePeriod[] }) {
   const most = mostTokens(days);
-  const [first, last] = [days[0], days.at(-1)];
   const valueProps = useValueStops(days.length);
   const [focused, setFocused] = useState<string | null>(null);
   return (
@@ -101,11 +100,7 @@ export function DailyHeatGrid({ days }: { days: readonly UsagePeriod[] }) {
           />
         ))}
       </div>
-      {first && last && (
-        <p className="mt-1.5 text-xs text-muted-foreground">
-          {focused ?? `${dayLabel(first.period)} to ${dayLabel(last.period)}`}
-        </p>
-      )}
+      <p className="mt-1.5 h-4 text-xs text-muted-foreground">{focused}</p>
     </>
   );
 }

@@ -118,8 +118,7 @@ export function BoardSummaryCard({ items, agents, days, projectName, onJump }: B
         <StatTile
           label="Tokens and cost"
           title="Every token processed, prompt cache included; cost is an estimate"
-          value={formatTokensAndCost(tally.tokens, 0)}
-          hint={tally.cost > 0 ? `about ${formatCost(tally.cost)}` : undefined}
+          value={<span className="whitespace-normal">{formatTokensAndCost(tally.tokens, tally.cost)}</span>}
         />
         <StatTile
           label="Sessions"

@@ -32,12 +32,11 @@ interface NoSessionsProps {
   narrowedTo: 'epic' | 'story' | false;
   scope: BoardScope;
   days: number;
-  onClearFilters: () => void;
   onScope: (scope: BoardScope) => void;
   onDays: (days: number) => void;
 }
 
-export function NoSessions({ narrowedTo, scope, days, onClearFilters, onScope, onDays }: NoSessionsProps) {
+export function NoSessions({ narrowedTo, scope, days, onScope, onDays }: NoSessionsProps) {
   const mine = scope === 'mine';
   return (
     <section aria-label="No sessions" className="mx-auto w-full max-w-[840px] px-6 py-10">
@@ -61,18 +60,13 @@ export function NoSessions({ narrowedTo, scope, days, onClearFilters, onScope, o
         ))}
       </ol>
       <div className="mt-5 flex flex-wrap justify-center gap-2">
-        {narrowedTo && (
-          <Button kind="primary" onClick={onClearFilters}>
-            Clear filters
-          </Button>
-        )}
         {mine && (
-          <Button kind={narrowedTo ? 'plain' : 'primary'} onClick={() => onScope('all')}>
+          <Button kind="primary" onClick={() => onScope('all')}>
             Show the team
           </Button>
         )}
         {days < LONGEST_WINDOW && (
-          <Button kind={mine || narrowedTo ? 'plain' : 'primary'} onClick={() => onDays(LONGEST_WINDOW)}>
+          <Button kind={mine ? 'plain' : 'primary'} onClick={() => onDays(LONGEST_WINDOW)}>
             Look further back
           </Button>
         )}

@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useState, type FocusEvent } from 'react';
+import { memo, useCallback, useEffect, useLayoutEffect, useState, type ComponentProps } from 'react';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { Button } from '../../../kit/button.js';
 import { ShowAll } from '../../../kit/disclosure.js';
@@ -27,21 +27,22 @@ export interface Jump {
 
 type Keys = ReadonlySet<string>;
 const NONE: Keys = new Set();
-const without = (keys: Keys, gone: readonly string[]): Keys => new Set([...keys].filter(key => !gone.includes(key)));
-const toggled = (keys: Keys, key: string): Keys => (keys.has(key) ? without(keys, [key]) : new Set(keys).add(key));
+const without = (keys: Keys, gone: string): Keys => new Set([...keys].filter(key => key !== gone));
+const toggled = (keys: Keys, key: string): Keys => (keys.has(key) ? without(keys, key) : new Set(keys).add(key));
 
 const rowOf = (uuid: string) => document.getElementById(`session-${uuid}`);
 const focusRow = (uuid: string) => rowOf(uuid)?.querySelector<HTMLElement>('[data-session-row]')?.focus({ preventScroll: true });
 
 /** The session whose row has the keyboard. A row that a new board moves to another group is mounted anew, and gets it back. */
-function useFocusedRow(items: readonly BoardItem[]) {
+function useFocusedRow(items: readonly BoardItem[]): Pick<ComponentProps<'div'>, 'onFocus' | 'onBlur'> {
   const [focused, setFocused] = useState<string>();
   useLayoutEffect(() => {
     if (focused && document.activeElement === document.body) focusRow(focused);
   }, [items, focused]);
-  const onFocus = ({ target }: FocusEvent<HTMLElement>) =>
-    setFocused(target.closest<HTMLElement>('[data-session]')?.dataset['session']);
-  return { focused, onFocus, onBlur: () => setFocused(undefined) };
+  return {
+    onFocus: ({ target }) => setFocused(target.closest<HTMLElement>('[data-session]')?.dataset['session']),
+    onBlur: () => setFocused(undefined),
+  };
 }
 
 interface SessionListProps {
@@ -62,7 +63,7 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
   const [fullGroups, setFullGroups] = useState(NONE);
   const [linkTarget, setLinkTarget] = useState<BoardSession | null>(null);
   const [focusTarget, setFocusTarget] = useState<{ uuid: string } | null>(null);
-  const { focused, onFocus, onBlur } = useFocusedRow(items);
+  const keepFocus = useFocusedRow(items);
   const toggleRow = useCallback((uuid: string) => setOpenRows(open => toggled(open, uuid)), []);
   const clearFilters = () => {
     setFilter('all');
@@ -75,8 +76,6 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
     const first = sortBoardItems(items).find(({ status }) => status === jump?.status);
     if (first) {
       const { uuid } = first.session;
-      const groupKey = groupBoardItems([first], groupBy)[0]?.key ?? first.place;
-      setFullGroups(new Set(fullGroups).add(groupKey));
       clearFilters();
       setClosedGroups(NONE);
       setOpenRows(new Set(openRows).add(uuid));
@@ -94,20 +93,14 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
 
   const maxTokens = items.reduce((most, { tokens }) => Math.max(most, tokens), 0);
   function rowsOf(key: string, members: readonly BoardItem[], inbox = false) {
-    const uuids = members.map(({ session }) => session.uuid);
-    const full = fullGroups.has(key);
-    // A row that is open or has the keyboard stays when newer ones push it down.
-    const shown = members.filter(
-      ({ session: { uuid } }, at) => full || at < ROWS_PER_GROUP || openRows.has(uuid) || uuid === focused,
-    );
-    const hidden = members.length - shown.length;
-    const showFewer = () => {
-      setFullGroups(without(fullGroups, [key]));
-      setOpenRows(without(openRows, uuids.slice(ROWS_PER_GROUP)));
-    };
+    const isFull = fullGroups.has(key) || members.some(({ session }) => session.uuid === focusTarget?.uuid);
+    function showFewer(): void {
+      setFullGroups(without(fullGroups, key));
+      setFocusTarget(null);
+    }
     return (
       <ul className="divide-y">
-        {shown.map(item => (
+        {(isFull ? members : members.slice(0, ROWS_PER_GROUP)).map(item => (
           <SessionRow
             key={item.session.uuid}
             item={item}
@@ -122,11 +115,8 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
         ))}
         {members.length > ROWS_PER_GROUP && (
           <li className="flex h-8 items-center justify-center">
-            <ShowAll
-              expanded={hidden === 0}
-              onClick={hidden === 0 ? showFewer : () => setFullGroups(new Set(fullGroups).add(key))}
-            >
-              Show {hidden} more
+            <ShowAll expanded={isFull} onClick={isFull ? showFewer : () => setFullGroups(new Set(fullGroups).add(key))}>
+              Show {members.length - ROWS_PER_GROUP} more
             </ShowAll>
           </li>
         )}
@@ -146,7 +136,7 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
           action={<Button onClick={clearFilters}>Clear filters</Button>}
         />
       ) : (
-        <List className="-mt-2 flex flex-col gap-2" onFocus={onFocus} onBlur={onBlur}>
+        <List className="-mt-2 flex flex-col gap-2" {...keepFocus}>
           {groupBoardItems(passing, groupBy).map(group => (
             <SessionGroup
               key={group.key}

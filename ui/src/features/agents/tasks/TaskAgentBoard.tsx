@@ -8,7 +8,7 @@ import { RefreshButton } from '../../../kit/refresh-button.js';
 import { Segmented } from '../../../kit/segmented.js';
 import { Select } from '../../../kit/select.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { FoldingFilters, Toolbar, View, ViewBody, ViewHeader } from '../../../kit/view.js';
+import { Toolbar, View, ViewBody, ViewHeader } from '../../../kit/view.js';
 import { AgentBoardIcon } from '../../../shared/agents/agent-board-icon.js';
 import { liveResumeTarget } from '../../../shared/agents/agent-sessions.js';
 import { timeAgo } from '../../../shared/format/format-time.js';
@@ -44,16 +44,14 @@ export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
   const [filters, setFilters] = useState(DEFAULT_BOARD_FILTERS);
   const project = projects.find(({ uniqId }) => uniqId === filters.project) ?? current;
 
-  const clearFilters = () => setFilters({ ...DEFAULT_BOARD_FILTERS, project: filters.project });
-
   // An epic or story of the project before would hide every task of this one.
   const [filteredProject, setFilteredProject] = useState(project?.uniqId);
   if (filteredProject !== project?.uniqId) {
     setFilteredProject(project?.uniqId);
-    clearFilters();
+    setFilters({ ...DEFAULT_BOARD_FILTERS, project: filters.project });
   }
 
-  const selects = (board?: AgentBoardSnapshot) => (
+  const selects = (board: AgentBoardSnapshot | undefined) => (
     <BoardFilterSelects
       allProjects={false}
       values={{ ...filters, project: project?.uniqId ?? 'all' }}
@@ -64,19 +62,17 @@ export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
       stories={optionsOf(board?.stories)}
     />
   );
-  if (project && !isV4(project)) return <ProjectBoard {...{ project, filters, selects, clearFilters, modeSwitch }} />;
+  if (project && !isV4(project)) return <ProjectBoard {...{ project, filters, selects, modeSwitch }} />;
   const reason = project
     ? 'The team Agent Board for v4 projects arrives with the Agent Board link to v4. Your own sessions are on the Workspaces view.'
     : 'Select a project to see its Agent Board.';
   return (
     <View>
-      <ViewHeader title="Agent Board" actions={modeSwitch} />
-      {/* Whoever picked a v4 project here needs a way back. */}
-      {project && project.uniqId === filters.project && <Toolbar aria-label="Board filters">{selects()}</Toolbar>}
       <EmptyState
         className="flex-1"
         icon={<AgentBoardIcon />}
         title={<span className="block max-w-md text-balance">{reason}</span>}
+        action={modeSwitch}
       />
     </View>
   );
@@ -93,11 +89,10 @@ interface ProjectBoardProps {
   filters: BoardFilterValues;
   /** The selects that change `filters`, with the epics and stories of a board. */
   selects: (board: AgentBoardSnapshot | undefined) => ReactNode;
-  clearFilters: () => void;
   modeSwitch: ReactNode;
 }
 
-function ProjectBoard({ project, filters: { epic, story }, selects, clearFilters, modeSwitch }: ProjectBoardProps) {
+function ProjectBoard({ project, filters: { epic, story }, selects, modeSwitch }: ProjectBoardProps) {
   const [scope, setScope] = useState<BoardScope>('all');
   const [days, setDays] = useState(14);
   const [groupBy, setGroupBy] = useStoredChoice<GroupBy>('qv.agentBoard.groupBy', GROUPINGS, 'status');
@@ -112,21 +107,16 @@ function ProjectBoard({ project, filters: { epic, story }, selects, clearFilters
       <ViewHeader
         title="Agent Board"
         status={updatedAt && <Updated at={updatedAt} />}
-        actions={
-          <>
-            <RefreshButton size="md" loading={loading} onRefresh={reload} />
-            {modeSwitch}
-          </>
-        }
-      />
+        actions={<RefreshButton size="md" loading={loading} onRefresh={reload} />}
+      >
+        {modeSwitch}
+      </ViewHeader>
       <Toolbar aria-label="Board filters">
         <Segmented aria-label="Whose sessions" options={SCOPES} value={scope} onChange={setScope} />
-        <FoldingFilters below={860} active={[epic, story].filter(value => value !== 'all').length}>
-          {selects(board)}
-        </FoldingFilters>
+        {selects(board)}
         <Select
           aria-label="Time window"
-          className="ml-auto w-auto"
+          className="w-auto"
           options={BOARD_WINDOWS}
           value={String(days)}
           onChange={value => setDays(Number(value))}
@@ -146,11 +136,7 @@ function ProjectBoard({ project, filters: { epic, story }, selects, clearFilters
         loading={loading}
         reload={reload}
         placeholder={<BlocksPlaceholder heights={[280, 52, 52, 52, 52]} />}
-        empty={
-          items.length === 0 && (
-            <NoSessions {...{ narrowedTo, scope, days }} onClearFilters={clearFilters} onScope={setScope} onDays={setDays} />
-          )
-        }
+        empty={items.length === 0 && <NoSessions {...{ narrowedTo, scope, days }} onScope={setScope} onDays={setDays} />}
       >
         {loaded => (
           <BoardBody

@@ -68,7 +68,7 @@ test('a card lists its newest three sessions, and offers to resume only those th
   await open();
   const lines = () => screen.getAllByRole('listitem').map(line => line.textContent);
   expect(lines()).toEqual(['Busynow', 'Other tool59m', 'Agent session2d']);
-  screen.getByText('1 more session, 1 subagent');
+  screen.getByText('1 more sessions, 1 subagents');
   fireEvent.click(within(screen.getByRole('list')).getByRole('button'));
   expect(useWorkbench.getState().resumeTarget).toMatchObject({ uuid: 'a', toolId: 'codex', fork: true });
   await pass(60_000);

@@ -1,14 +1,15 @@
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
-import { Folder } from 'lucide-react';
 import type { WorkItem } from '../../../api/agent-board-records.js';
 import { useAnswerInSight } from '../../../api/answer.js';
+import { sentenceOf } from '../../../api/sentence.js';
 import { useTools } from '../../../api/tools.js';
+import { Button } from '../../../kit/button.js';
 import { Callout } from '../../../kit/callout.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { SearchField } from '../../../kit/search-field.js';
 import { Segmented } from '../../../kit/segmented.js';
-import { FoldingFilters, StatusLine, Toolbar, View, ViewHeader } from '../../../kit/view.js';
-import { TrackingOff } from '../../../shared/agents/TrackingOff.js';
+import { toast } from '../../../kit/toaster.js';
+import { StatusLine, View, ViewHeader } from '../../../kit/view.js';
 import { onShortcut } from '../../../shared/shortcuts/dispatch.js';
 import { MOD_KEY_LABEL } from '../../../shared/shortcuts/platform-keys.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
@@ -48,8 +49,22 @@ function BoardSearch({ value, onChange }: { value: string; onChange: (text: stri
       shortcut={`${MOD_KEY_LABEL}+K`}
       value={value}
       onChange={onChange}
-      className="max-w-80 min-w-28 flex-1 grow-[3]"
+      className="max-w-80 min-w-56 flex-1 grow-[3]"
     />
+  );
+}
+
+function TrackingOff({ onTurnedOn }: { onTurnedOn: () => void }) {
+  const turnOn = () => window.qv.setAgentTracking(true).then(onTurnedOn, (e: unknown) => toast.error(sentenceOf(e)));
+  const action = (
+    <Button size="sm" onClick={() => void turnOn()}>
+      Turn on
+    </Button>
+  );
+  return (
+    <Callout strip tone="warning" action={action}>
+      Agent tracking is off, so no sessions are collected on this computer.
+    </Callout>
   );
 }
 
@@ -108,23 +123,14 @@ export function WorkspaceBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
         <StatusLine>
           {cards.length === workspaces.length ? `${cards.length + team.length} total` : `${cards.length} of ${workspaces.length}`}
         </StatusLine>
-      </ViewHeader>
-      <Toolbar aria-label="Filters">
         <BoardSearch value={search} onChange={setSearch} />
         <WorkspaceFilterMenu {...counts} filters={filters} onChange={chooseFilters} />
-        <FoldingFilters
-          below={720}
-          label="Project"
-          icon={<Folder />}
-          active={Object.values(scope).filter(value => value !== 'all').length}
-        >
-          <BoardFilterSelects {...scopeOptions([...items.values()], scope.project)} values={scope} onChange={setScope} />
-        </FoldingFilters>
-      </Toolbar>
+        <BoardFilterSelects {...scopeOptions([...items.values()], scope.project)} values={scope} onChange={setScope} />
+      </ViewHeader>
       {error && (
         <InlineError strip message="Could not read agent sessions on this computer." onRetry={reload} retrying={loading} />
       )}
-      {local?.tracking === false && <TrackingOff onTurnedOn={reload}>no sessions are collected on this computer.</TrackingOff>}
+      {local?.tracking === false && <TrackingOff onTurnedOn={reload} />}
       <WorkspaceLanes cards={cards} team={team} note={note} />
       <LinkWorkItemDialog
         open={linking !== null}

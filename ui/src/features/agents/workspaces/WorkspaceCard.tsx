@@ -1,7 +1,6 @@
 import { memo, useCallback, type PointerEvent } from 'react';
 import { useDraggable } from '@dnd-kit/core';
 import { Clock, Link2, SquareTerminal, Zap } from 'lucide-react';
-import { counted } from '#contract/counted.js';
 import type { WorkspaceSession } from '#contract/agents.js';
 import { isSameJson } from '../../../api/answer.js';
 import { Badge, Dot } from '../../../kit/badge.js';
@@ -57,7 +56,7 @@ function SessionLine({ session }: { session: WorkspaceSession }) {
 function unlistedText({ sessions, topLevel }: Workspace): string {
   const more = topLevel.length - CARD_SESSION_LIMIT;
   const subagents = sessions.length - topLevel.length;
-  return [more > 0 && counted(more, 'more session'), subagents > 0 && counted(subagents, 'subagent')].filter(Boolean).join(', ');
+  return [more > 0 && `${more} more sessions`, subagents > 0 && `${subagents} subagents`].filter(Boolean).join(', ');
 }
 
 function toneOf({ needsAttention, live }: Workspace) {
