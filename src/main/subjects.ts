@@ -277,7 +277,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     push,
     now: Date.now,
     projectFolders: folders.projectFolders,
-    projectServer: bridge.projectServer,
     listModels: () => chat.chatModels(),
     person: owner.person,
     hasWindow: () => getWorkbench() !== null,

@@ -2,10 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { isLiveRun } from '../../contract/automations.js';
 import type { Automation, AutomationRun, AutomationState, RunNowResult, RunReport } from '../../contract/automations.js';
-import type { Source } from '../../contract/data.js';
 import { isFolder } from '../../system/is-folder.js';
 import { realPath } from '../../system/real-path.js';
-import { within } from '../../system/signal.js';
 import { missingFolder } from '../project-folders.js';
 import { armed, createAutomationStore, type StoreOptions } from './automation-store.js';
 import { trustAutomationFolder } from './folder-trust.js';
@@ -15,14 +13,10 @@ import { causeOf, dueSlots, isAheadOfClock, type RunCause } from './slots.js';
 
 const TICK_MS = 30_000;
 const FIRST_TICK_MS = 15_000;
-/** A server that is slow to say whose project it is holds a run back no longer than this. */
-const SERVER_LOOKUP_MS = 5000;
 const WINDOW_CLOSED = 'The app window was closed.';
 
 export interface SchedulerOptions extends StoreOptions {
   hasWindow: () => boolean;
-  /** The server of a project, as far as one answers. */
-  projectServer: (uniqId: string) => Promise<Source | undefined>;
   /** The app's own environment, not a copy: its time zone is looked up anew. */
   env: NodeJS.ProcessEnv;
   /** What agent tools get: it can name the folder where they keep which folders they trust. */
@@ -33,7 +27,7 @@ export interface SchedulerOptions extends StoreOptions {
 export type Scheduler = ReturnType<typeof createScheduler>;
 
 export function createScheduler(options: SchedulerOptions) {
-  const { push, now, projectFolders, projectServer, hasWindow, env, agentEnv, home } = options;
+  const { push, now, projectFolders, hasWindow, env, agentEnv, home } = options;
   const store = createAutomationStore(options);
   let timers: NodeJS.Timeout[] = [];
   /** The page may take long to load. A run that it is not yet there to open would fail, and its slot would be lost. */
@@ -45,25 +39,15 @@ export function createScheduler(options: SchedulerOptions) {
     return store.changeRuns(run => (run.id === id ? next(run) : run))[0] ?? null;
   }
 
-  const lookUpServer = (projectKey: string) =>
-    within(
-      SERVER_LOOKUP_MS,
-      projectServer(projectKey).catch(() => undefined),
-      undefined,
-    );
-
   async function trustThenOpen(automation: Automation, run: AutomationRun, cwd: string): Promise<void> {
     const { id, name, toolId, projectKey, projectName, model, runWithoutAsking } = automation;
-    const [source] = await Promise.all([
-      automation.projectSource ?? lookUpServer(projectKey),
-      trustAutomationFolder({ toolId, folder: cwd, linkedFolder: linkedFolder(automation), env: agentEnv, home }),
-    ]);
+    await trustAutomationFolder({ toolId, folder: cwd, linkedFolder: linkedFolder(automation), env: agentEnv, home });
     if (!hasWindow()) {
       changeRun(run.id, stored => (stored.status === 'starting' ? ended(stored, 'failed', WINDOW_CLOSED, now()) : stored));
       return;
     }
     const facts = { id, name, toolId, projectKey, projectName, model, runWithoutAsking };
-    await push('automations:fire', { run, automation: facts, cwd, prompt: runPrompt(automation, run, source) });
+    await push('automations:fire', { run, automation: facts, cwd, prompt: runPrompt(automation, run) });
   }
 
   /** A run that cannot start is recorded too, with the reason as its note. */

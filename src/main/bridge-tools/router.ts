@@ -28,8 +28,6 @@ const LIST_KEYS = ['items', 'projects', 'users', 'tasks', 'results'];
 
 export interface ToolRouter {
   resolve(tool: Pick<ToolDefinition, 'kind'>, input: Input): Promise<Target>;
-  /** The server of a project by its uniq id. Undefined when none of those that answer has it. */
-  projectServer(uniqId: string): Promise<Source | undefined>;
   /** Fails with the tool's error, which carries the `source` of the one server that it ran on. */
   run(tool: Routed, input: Input): Promise<{ source: Target; result: unknown }>;
 }
@@ -153,7 +151,6 @@ export function createRouter({
 
   return {
     resolve,
-    projectServer: projectOwner,
     async run(tool, input) {
       const target = await resolve(tool, input);
       const { source: _, ...rest } = input;

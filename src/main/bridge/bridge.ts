@@ -17,7 +17,7 @@ import type { BrowserController } from '../bridge-tools/browser-controller.js';
 import { browserTools } from '../bridge-tools/browser.js';
 import { buildCatalog, META_TOOLS } from '../bridge-tools/catalog.js';
 import { createClient } from '../bridge-tools/client.js';
-import { createRouter, TOO_LATE, type ToolRouter } from '../bridge-tools/router.js';
+import { createRouter, TOO_LATE } from '../bridge-tools/router.js';
 import type { DataSource } from '../servers/data-source.js';
 import type { Settings } from '../settings.js';
 
@@ -53,7 +53,7 @@ export interface EffectiveToolCall {
   input: Record<string, unknown>;
 }
 
-export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'>, Pick<ToolRouter, 'projectServer'> {
+export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'> {
   /** Call it once. It fails when it cannot listen, and the app then runs without a bridge. */
   startBridge(): Promise<{ port: number }>;
   /** Nothing until the bridge listens. Read it at each use. */
@@ -132,7 +132,6 @@ export function createBridge(options: BridgeOptions): Bridge {
     listActivity,
     onActivity,
     toolCatalog,
-    projectServer: router.projectServer,
     bridgeInfo: () => (port ? infoOf({ port, token, userData: options.userData }) : undefined),
 
     startBridge() {
