@@ -1,9 +1,5 @@
 import { createContext, use, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
-import { ListFilter } from 'lucide-react';
-import { Count } from './badge.js';
-import { Button } from './button.js';
 import { cx } from './cx.js';
-import { Popover, PopoverContent, PopoverTrigger } from './popover.js';
 import { ScrollArea, type ScrollAreaProps } from './scroll-area.js';
 
 const ViewElement = createContext<HTMLElement | null>(null);
@@ -74,36 +70,6 @@ export function ViewHeader({ title, count, status, actions, className, children,
 export const Toolbar = ({ className, ...props }: ComponentProps<'div'>) => (
   <div role="toolbar" className={cx(row, 'py-1.5', className)} {...props} />
 );
-
-export interface FoldingFiltersProps {
-  /** The width of the View, in pixels, below which the controls fold. */
-  below: number;
-  /** How many of them narrow the list now; the button shows it. */
-  active?: number;
-  label?: string;
-  icon?: ReactNode;
-  children: ReactNode;
-}
-
-/** Controls that stand in their row while there is room, and behind one button when there is not. */
-export function FoldingFilters({ below, active = 0, label = 'Filters', icon = <ListFilter />, children }: FoldingFiltersProps) {
-  if (!useNarrowerThan(below)) return children;
-  return (
-    <Popover>
-      <PopoverTrigger asChild>
-        <Button kind="quiet" folds icon={icon} trailing={active > 0 && <Count>{active}</Count>}>
-          {label}
-        </Button>
-      </PopoverTrigger>
-      <PopoverContent
-        aria-label={label}
-        className="flex w-60 flex-col gap-1.5 p-2 *:w-full! *:max-w-none! *:flex-none! *:justify-between!"
-      >
-        {children}
-      </PopoverContent>
-    </Popover>
-  );
-}
 
 const bodyWidths = { text: 'max-w-[760px]', wide: 'max-w-[1120px]', full: '' };
 
