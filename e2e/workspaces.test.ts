@@ -1,10 +1,13 @@
 // The workspace board with a real agent: its session is found, resumed and forked, and its card is moved.
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { writeTranscript } from '../dev/agents/transcripts.js';
 import { shop, withShop } from './shop.js';
 import {
   app,
+  beforeStart,
   button,
   desktop,
   hasFocus,
@@ -37,6 +40,12 @@ async function drag(from: Locator, to: Locator, meanwhile?: () => Promise<void>)
 
 withAgents(['claude'], { trusted: ['shop'] });
 withShop();
+beforeStart(() => {
+  // An agent at rest asks for attention after a minute, which on a busy machine is in the middle of the test.
+  const file = join(app.folder, '.claude.json');
+  const config = JSON.parse(readFileSync(file, 'utf8')) as object;
+  writeFileSync(file, JSON.stringify({ ...config, messageIdleNotifThresholdMs: SLOW.timeout }));
+});
 
 test('a session stands in its workspace, is resumed at rest, and is forked while it works', SLOW, async () => {
   model.on('Read your full brief', { say: 'The login is mended.' });
