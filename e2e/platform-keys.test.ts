@@ -1,11 +1,11 @@
 // With real keys and a real mouse: what playwright sends never reaches the browser around the page.
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PDF_FRAME_ORIGIN } from '../src/contract/view.js';
 import { titleOf, until } from './app.js';
 import { TestPlatform } from './platform.js';
-import { sleep } from '../src/system/signal.js';
 
 let app: TestPlatform;
 let server: Server;
@@ -70,6 +70,13 @@ async function targets(): Promise<string[]> {
   return targetInfos.map(t => `${t.type} ${t.url}`).sort();
 }
 
+/** Keys are dealt with in their order, so once the letter has arrived, the browser is through with whatever was pressed before it. */
+async function typeLetter(field: Locator): Promise<void> {
+  const before = (await field.inputValue()).length;
+  await app.xdotool('key', 'End', 'z');
+  await until('the letter', async () => (await field.inputValue()).length > before);
+}
+
 test.each([
   ['our page', '/index.html'],
   ['an embedded page', 'site'],
@@ -83,7 +90,7 @@ test.each([
   const before = await targets();
   for (const key of [...SHORTCUTS.map(k => `ctrl+${k}`), 'alt+Left', 'F1', 'F3', 'F5', 'F7', 'F12', 'shift+Escape']) {
     await app.xdotool('key', key);
-    await sleep(100);
+    await typeLetter(field);
     expect(await targets(), key).toEqual(before);
   }
   // editing still works
@@ -98,7 +105,7 @@ test('a page that stops a key on its way without using it does not set the short
   await app.xdotool('mousemove', box.x + 30, box.y + 10, 'click', 1);
   const before = await targets();
   await app.xdotool('key', 'ctrl+t', 'ctrl+w');
-  await sleep(300);
+  await typeLetter(page.locator('input'));
   expect(await targets()).toEqual(before);
 });
 

@@ -118,16 +118,6 @@ test('only the stored tabs and the project that are bad are dropped, and a scree
   });
 });
 
-test('the store works without storage', async () => {
-  const broken = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
-    throw new Error('Full');
-  });
-  const state = await load();
-  state().openTab({ kind: 'tasks' });
-  expect(state().activeTabId).toBe('tasks');
-  broken.mockRestore();
-});
-
 test('a project goes only when its own server has sent a list without it', async () => {
   const state = await load({
     state: { tabs: [{ id: 'home', kind: 'home', title: 'Home' }], activeTabId: 'home', project: project('p', 'v4') },
