@@ -44,7 +44,7 @@ export const sessionMoment = ({ status, phaseSince }: Pick<SessionSummary, 'stat
 export interface WorkspaceSession extends SessionSummary {
   /** The worktree that its folder lies in. */
   root: string | null;
-  /** The same for every worktree of one repository. */
+  /** Names the repository; all its worktrees share it. */
   repo: string | null;
 }
 

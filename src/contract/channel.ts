@@ -4,7 +4,7 @@
 /** What the page does to an argument before it sends it, by name: the page gets these as data. */
 export type PageConversion = 'text' | 'flag' | 'number' | 'count' | 'asGiven';
 
-/** The same argument in the main process, where nothing from a page is trusted to have its type. */
+/** Converts an argument in the main process, where nothing from a page is trusted to have its type. */
 export interface Argument<T> {
   readonly page: PageConversion;
   readonly main: (value: unknown) => T;
@@ -91,7 +91,7 @@ type LineIn<T> = T extends Line ? T : { [M in keyof T]: LineIn<T[M]> }[keyof T];
 export type RequestsOf<T> = {
   [L in LineIn<T> as L extends RequestLine<infer C> ? C : never]: L extends RequestLine<string, infer F> ? F : never;
 };
-/** The same for what the page only tells. */
+/** By their channels, the functions of the messages, which the page sends without waiting for an answer. */
 export type MessagesOf<T> = {
   [L in LineIn<T> as L extends MessageLine<infer C> ? C : never]: L extends MessageLine<string, infer F> ? F : never;
 };

@@ -57,7 +57,7 @@ export function createProjectFolders(options: {
     });
   }
 
-  /** Also when it is gone. */
+  /** The folder that the user has linked to a project, which may be gone by now. */
   function linkedFolder(projectKey: string): string | undefined {
     const links = projectFolders();
     return Object.hasOwn(links, projectKey) ? links[projectKey] : undefined;

@@ -57,7 +57,7 @@ export interface App {
    * on this machine can ask for it, unlike the UI's files. Set it before windows open.
    */
   serve(path: string, f: (query: URLSearchParams) => Promise<Served | null>): void;
-  /** The same for a script that may be long. Each page gets it anew, never from the browser's cache. */
+  /** Answers a path of the UI with a script that may be long. Each page gets it anew, never from the browser's cache. */
   serveScript(path: string, pieces: () => Iterable<string>): void;
 }
 export interface Served {
@@ -143,7 +143,7 @@ export interface AppWindow extends MenuPage {
   /** Bounds are those the window has when neither maximised nor minimised. */
   state(): Promise<{ bounds: Rect; maximized: boolean; minimized: boolean }>;
   setBounds(b: Partial<Rect>): Promise<void>;
-  /** Also brings back a minimised window. */
+  /** Brings the window to the front, also when it is minimised. */
   focus(): Promise<void>;
   minimize(): Promise<void>;
   maximize(): Promise<void>;
@@ -193,7 +193,7 @@ export interface ViewSetup {
   guard: ViewGuard;
   /** Read-only globals for the page shown, each frozen. */
   globals?: Record<string, unknown>;
-  /** The same for pop-ups that come from it. */
+  /** Read-only globals for pop-ups of the page. */
   popupGlobals?: Record<string, unknown>;
   /** Hands over the contents, pop-ups included, before their first request leaves. */
   attached?(view: View): void;
@@ -293,7 +293,7 @@ export interface MenuContext {
 // ---- cookie stores ----
 
 export interface Sessions {
-  /** The same object for the same name. A name that begins with "persist:" is kept on disk. */
+  /** One name always gives one object. A name that begins with "persist:" is kept on disk. */
   get(partition: string): Session;
 }
 

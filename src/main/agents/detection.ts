@@ -71,7 +71,7 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
-/** They describe the shell that was asked, not what its user has set up. */
+/** These variables describe the shell that was asked, not what its user has set up. */
 const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM'];
 
 const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(delimiter).filter(Boolean);

@@ -27,7 +27,7 @@ export type ToolResult = { content: Content[]; structuredContent?: { result: unk
 
 export interface ToolRuns {
   runTool(via: ActivityEntry['via'], name: string, input: Input | undefined, caller: BridgeCaller): Promise<unknown>;
-  /** The same for MCP: a failure is an answer, too, so that the agent reads it. */
+  /** Runs a tool for MCP, where a failure is an answer, too, so that the agent reads it. */
   runMcpTool(name: string, input: Input | undefined, caller: BridgeCaller): Promise<ToolResult>;
   runBrowserTool(tool: BrowserTool, input: Input | undefined, caller: BridgeCaller): Promise<ToolResult>;
 }

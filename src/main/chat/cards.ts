@@ -25,7 +25,7 @@ export interface CardRequest {
   /** The name under which an "always" is remembered. */
   tool: string;
   input: Record<string, unknown>;
-  /** They make it a question card. */
+  /** With questions, the card asks them in place of a permission. */
   questions?: AskedQuestion[];
   description?: string;
   target?: string;

@@ -9,7 +9,7 @@ import type { Emit, OutputRecord } from './turn.js';
 
 /** All of its own that it is offered. */
 const CLAUDE_TOOLS = [...CLAUDE_ASKED_TOOLS, 'Agent', 'AskUserQuestion', 'Skill', 'ToolSearch'];
-/** They stand in the settings, because what the user has set there wins over the process's own environment. */
+/** These variables stand in the settings, because what the user has set there wins over the process's own environment. */
 const CLAUDE_ENV = {
   CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1', // else it puts a file in the place of each "@/path", also of one in pasted text
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // else a subagent goes on after the reply has ended
@@ -22,7 +22,7 @@ const LOGIN_ADVICE = 'Please run /login';
 /** What "/compact" answers. */
 const COMMAND_OUTPUT = /^<local-command-stdout>(.+)<\/local-command-stdout>$/s;
 
-/** They win over whatever the user's own settings allow. */
+/** Settings for the command line, which win over whatever the user's own settings allow. */
 function claudeSettings(asked: string[]): string {
   // A hook of the user's can answer a permission request before the user does.
   return JSON.stringify({ env: CLAUDE_ENV, disableAllHooks: true, permissions: { ask: asked } });

@@ -14,7 +14,7 @@ const MODELS_KEY = 'acpChatModels';
 const MAX_MODELS = 60;
 const MAX_MODEL_LABEL_CHARS = 120;
 
-/** Those that a request can name. */
+/** The models that a request can name. */
 export const usableModels = (models: ChatModel[]) => models.filter(({ value }) => MODEL_PATTERN.test(value)).slice(0, MAX_MODELS);
 
 /** Fails when the file cannot be read. */

@@ -15,11 +15,11 @@ interface AccountTranscriptOptions {
   wasLaunched: (session: AgentSession) => boolean;
 }
 
-/** The same in each copy of a session. */
+/** Names a transcript; all copies of a session have the same name. */
 const nameOf = ({ externalId, file }: TranscriptRef) => `${externalId}/${basename(file)}`;
 
 export function createTranscriptList({ sessions, accountFolders, wasLaunched }: AccountTranscriptOptions) {
-  /** Those that turned out to be none of the app's. */
+  /** The transcripts that turned out to be none of the app's. */
   const foreign = new Set<string>();
 
   async function isFromApp(source: TranscriptSource, folder: string, ref: TranscriptRef): Promise<boolean> {

@@ -186,7 +186,7 @@ export function setPhase(session: AgentSession, phase: Phase, time: number | nul
 /** A pending tool call counts as work, for a transcript cannot tell a permission prompt from a long command. */
 const isWork = (phase: Phase) => phase === 'working' || phase === PHASE_TOOL_WAIT;
 
-/** Also while it waits for an answer to its question. */
+/** An agent is in the middle of a turn while it works, and while it waits for an answer to its question. */
 export const isMidTurn = ({ phase, askedBy }: Pick<AgentSession, 'phase' | 'askedBy'>): boolean =>
   isWork(phase) || askedBy.length > 0;
 

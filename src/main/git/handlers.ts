@@ -37,7 +37,7 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
       return operation(folder, ...args);
     };
 
-  /** Also for a project without a folder, and with what the search for its repository has found. */
+  /** Adds to a state what the search for the project's repository has found. A project may have no folder. */
   const withFolderSearch =
     <State>(stateOf: (folder: string | null, task: TaskIdentity) => Promise<State>) =>
     async (projectKey: string, task: TaskIdentity) => {

@@ -81,7 +81,7 @@ export function createConnectionOwner({
   return {
     hear,
     forgetAll,
-    /** The same callback, which does nothing once somebody has signed in anew: a late answer can belong to the session before. */
+    /** The callback then does nothing once somebody has signed in anew: a late answer can belong to the session before. */
     forThisSignIn(callback: () => void): () => void {
       const signIn = signIns;
       return () => {

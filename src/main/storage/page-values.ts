@@ -100,7 +100,7 @@ export function openPageValues(file: string, saver: FileSaver) {
   }
 
   return {
-    /** They are stored as a whole or not at all. */
+    /** The changes of one call are stored as a whole or not at all. */
     save(changes: ValueChanges): void {
       for (const [key, value] of Object.entries(changes)) {
         for (const map of [values, unsaved]) map.delete(key);

@@ -94,7 +94,7 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
       sessions.get(id)?.pty.resize(size.cols, size.rows);
     },
 
-    /** They count as gone at once. Settles when their processes are, and those of terminals that were killed before. */
+    /** All terminals count as gone at once. Settles when their processes have ended, and those of terminals killed before. */
     killAllTerminals: async (): Promise<void> => {
       generation++;
       for (const id of [...sessions.keys()]) killTerminal(id);

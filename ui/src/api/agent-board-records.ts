@@ -91,7 +91,7 @@ export type BoardSession = ReturnType<typeof readBoardSession>;
 const readIdentity = record({ id: integer, display_name: anyText, owner: record({ name: anyText }) });
 export type AgentIdentity = ReturnType<typeof readIdentity>;
 
-/** They come by user id, or as a list from older servers. */
+/** Users come by their id, or as a list from older servers. */
 const readUsers = (value: unknown) =>
   Object.entries(keyed(recordOf)(value)).map(([key, { id, name }]) => ({ id: integer(id ?? key), name: anyText(name) }));
 

@@ -152,7 +152,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     isAsking: () => underWay.current !== null,
     /** Asks again without a sign of it, unless a question is under way. */
     askAgain: () => (underWay.current ? undefined : load()),
-    /** The same also while a question is under way, whose answer is stale. */
+    /** Asks again even if a question is under way, whose answer is stale. */
     askAnew: load,
   };
 }

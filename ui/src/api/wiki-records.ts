@@ -51,7 +51,7 @@ export const readPage = record({
   review_state: textOf,
   review: record({ reviewer: textOf, is_reviewer: flagOf, note: textOf }),
   caps: record({ edit: flagOf, comment: flagOf }),
-  /** Also the lock value of a save. */
+  /** When the page was last changed. A save sends it back, so that it fails if somebody else has saved since. */
   modified: textOf,
   editor: textOf,
   author: textOf,

@@ -23,7 +23,7 @@ export const unlinkWikiPage = (pageId: number, taskId: number, source: Source) =
   wikiPost('unlink', source, { document_id: pageId, target_type: 'task', target_id: taskId });
 
 export interface SpaceChoices {
-  /** Those of the task's project, in front. */
+  /** The spaces of the task's project, which stand in front. */
   own: WikiSpace[];
   others: WikiSpace[];
   /** The project has none, and the user may make one. */

@@ -18,7 +18,7 @@ export const isLayerFocused = (): boolean =>
 
 export const isTextField = (element: Element): boolean => element.matches('input, textarea, [contenteditable="true"]');
 
-/** Also a `ref` for an element that replaces the focused control. `autoFocus` would take the focus from the user. */
+/** Serves as the `ref` of an element that replaces the focused control. `autoFocus` would take the focus from the user. */
 export function focusIfLost(element: HTMLElement | null | undefined, options?: FocusOptions): void {
   if (!hasFocusMovedOn()) element?.focus(options);
 }

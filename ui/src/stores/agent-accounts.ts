@@ -26,7 +26,7 @@ export const useAgentAccounts = create<AgentAccounts>()(set => ({
     ),
 }));
 
-/** Those of one agent, or all. */
+/** The saved logins of one agent, or all. */
 export function useAccountsOf(kind?: AgentAccount['kind']): readonly AgentAccount[] {
   const accounts = useAgentAccounts(state => state.accounts);
   useEffect(() => {

@@ -26,7 +26,7 @@ export interface InboxTask {
 }
 
 export interface InboxEvent {
-  /** The same for the same event, so that telling it again changes its row. */
+  /** An event keeps its id, so that telling it again changes its row. */
   id: string;
   source: 'handoff' | 'automation' | 'wiki' | 'task' | 'agent' | 'activity' | 'qa' | 'chat';
   title: string;

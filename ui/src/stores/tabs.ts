@@ -111,7 +111,7 @@ let opened = 0;
 
 const recordTabId = (kind: TabKind, id: number, server?: Source) => `${kind}-${server === 'v4' ? 'v4-' : ''}${id}`;
 
-/** The same task or wiki page has the same id, so that opening it again shows the tab that is there. */
+/** Follows from the task or wiki page, so that opening it again shows the tab that is there. */
 function tabIdFor({ kind, params }: NewTab): string {
   if (isScreen(kind)) return kind;
   if (kind === 'task' && params?.taskId) return recordTabId(kind, params.taskId, params.source);

@@ -66,7 +66,7 @@ export function permissionPolicy(call: OutputRecord, access: ChatAccess, tools: 
   return ASK_KINDS.includes(kind) ? 'ask' : 'deny';
 }
 
-/** Also an "always" is answered as "once": the agent's own would cover a whole server, or outlive the chat. */
+/** "Always" is answered as "once", too: the agent's own "always" would cover a whole server, or outlive the chat. */
 export function permissionOutcome(options: unknown, decision: PermissionResult['behavior'] | undefined): object {
   const offered = (kind: string) =>
     listOf(options)

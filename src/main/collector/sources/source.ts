@@ -22,7 +22,7 @@ export interface TranscriptSource {
   cli: string;
   /** Where the tool keeps its files unless it is told otherwise. */
   folder: string;
-  /** Those in such a folder that changed at or after a time, sessions before their subagents. */
+  /** The transcripts in such a folder that changed at or after a time, sessions before their subagents. */
   listTranscripts(folder: string, since: number): TranscriptRef[];
   /** Folds the next lines of a transcript into its session. */
   applyRecords(session: AgentSession, records: JsonRecord[]): void;
@@ -46,7 +46,7 @@ export interface DatabaseSource {
   cli: string;
   /** When its databases last changed; 0 when there are none. */
   latestMtime(): number;
-  /** Those that were active at or after a time, sessions before their subagents. */
+  /** The sessions that were active at or after a time, each before its subagents. */
   readSessions(since: number): SourceSnapshot[];
 }
 

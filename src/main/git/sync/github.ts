@@ -20,7 +20,7 @@ const REASON_NO_ORIGIN = 'The origin remote is not a GitHub repository.';
 
 export interface GithubState {
   github: GithubOverview;
-  /** Those of origin's branches, the newest first. */
+  /** The pull requests of origin's branches, the newest first. */
   pulls: OverviewPullRequest[];
 }
 

@@ -27,7 +27,7 @@ function checkOf(row: unknown): PullRequestCheck {
   };
 }
 
-/** The same rows for versions of the CLI whose `pr checks` knows no JSON, such as Debian's. */
+/** Reads the checks with versions of the CLI whose `pr checks` knows no JSON, such as Debian's. */
 async function rowsFromRollup(repo: RepositoryFacts, number: number): Promise<unknown[]> {
   const output = await gh(repo.root, ['pr', 'view', String(number), ...repoFlag(repo), '--json', 'statusCheckRollup']);
   return listOf(recordOf(jsonOf(output))['statusCheckRollup']).map(entry => {

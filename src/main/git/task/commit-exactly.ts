@@ -21,7 +21,7 @@ const writeTree = async (checkout: string, env: IndexEnvironment): Promise<strin
 
 const treeOf = (checkout: string, commit: string): Promise<string> => git(checkout, ['rev-parse', `${commit}^{tree}`]);
 
-/** Those of the user's index, unless `env` names another. */
+/** How the index differs from a tree. It is the user's index, unless `env` names another. */
 async function differencesFrom(checkout: string, tree: string, env: Partial<IndexEnvironment> = {}): Promise<TreeChange[]> {
   // Of a file that is only announced (git add -N) nothing is staged. Git would else call it staged, and empty.
   const args = ['diff-index', '--cached', '--ita-invisible-in-index', '--no-renames', '--raw', '-z', tree];

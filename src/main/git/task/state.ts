@@ -76,7 +76,7 @@ export async function taskLocalState(folder: string | null, task: TaskIdentity):
   };
 }
 
-/** The same with what GitHub knows, for which it may have to wait. */
+/** The task's local state and what GitHub knows, for which it may have to wait. */
 export async function taskGitState(folder: string | null, task: TaskIdentity): Promise<TaskGitState> {
   const state = await taskLocalState(folder, task);
   return state.repo ? { ...state, ...(await githubStateIn(state.repo, state.branch?.name)) } : state;

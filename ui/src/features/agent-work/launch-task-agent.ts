@@ -25,7 +25,7 @@ export interface ProfileStart {
   extra?: string;
   /** The session to continue from, as the server lists it. */
   from?: ThreadSession | undefined;
-  /** The same session, when it ran on this computer. */
+  /** That session as this computer knows it, when it ran here. */
   localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
   autoApprove?: boolean;

@@ -12,7 +12,7 @@ const RUN_SESSION_LATE_MS = 600_000;
 /** Ended runs stay in the inbox for a day. */
 export const RECENT_RUN_MS = 86_400_000;
 
-/** Those that the inbox tells of; a skipped run is not among them. */
+/** The ends that the inbox tells of. A skipped run is not among them. */
 export const ENDED_RUN_STATUSES: readonly RunStatus[] = ['finished', 'failed', 'interrupted', 'closed'];
 export const ATTENTION_RUN_STATUSES: readonly RunStatus[] = ['failed', 'interrupted'];
 export const RUN_STATUS_LABELS: Record<RunStatus, string> = {

@@ -16,7 +16,7 @@ export interface CardAgentSession {
   model: string | null;
   status: string;
   lastEventAt: string | null;
-  /** The same session, if it runs on this machine. */
+  /** The session as this machine knows it, if it runs here. */
   local: WorkspaceSession | null;
 }
 /** By task id; tasks without sessions are missing. */

@@ -86,7 +86,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const find = () => wikiMentionUsers(typed, source);
   const stillFits = ({ name }: WikiPerson) => searchFor(typed)(name);
   const { hits, error, emptyText } = useSearch(`${source} ${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS, stillFits);
-  /** Also hears that the list opens, with no text. */
+  /** Called for each text that is typed, and with none when the list opens. */
   function search(next: string): void {
     setText(next);
     if (error) setRetries(retries + 1);

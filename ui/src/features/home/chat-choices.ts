@@ -28,5 +28,5 @@ export const HOME_SUGGESTIONS = [
   'Add a task to review the release notes, high priority, due Friday',
   'Log 2 hours on my current task',
 ] as const;
-/** Those that change nothing. */
+/** The suggestions that change nothing. */
 export const READ_ONLY_SUGGESTIONS = HOME_SUGGESTIONS.slice(0, 2);

@@ -38,7 +38,7 @@ interface Load {
   project: string;
   groupBy: GroupBy;
   round: number;
-  /** The same function for all reloads of one choice. */
+  /** Loads the backlog. All reloads of one choice share one function. */
   ask: (offsets?: Readonly<Record<string, number>>) => Promise<BacklogPage>;
 }
 

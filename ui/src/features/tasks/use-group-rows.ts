@@ -34,7 +34,7 @@ export function useGroupRows(
   const [start, end] = [drawn[0]?.index ?? 0, (drawn.at(-1)?.index ?? -1) + 1];
 
   return {
-    /** Those of the open groups, from top to bottom. */
+    /** The tasks of the open groups, from top to bottom. */
     tasks,
     /** With the range of tasks to draw; its end is exclusive. */
     ranges: places.map(({ group, first }) => {

@@ -45,7 +45,7 @@ function useLastingCursor() {
   };
 }
 
-/** The same text as the browser spells it after an edit. */
+/** Spells the text as the browser does after an edit. */
 function respelled(html: string): string {
   const text = editableHtml(html);
   const box = document.createElement('div');

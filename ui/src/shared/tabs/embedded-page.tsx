@@ -21,7 +21,7 @@ type LoadFailure = ViewEvents['failed'];
 export interface EmbeddedPageOptions {
   /** The notice for a command that comes before the view is attached. */
   notReady: string;
-  /** Also for a move within the page. */
+  /** Told of each new address, also after a move within the page. */
   onNavigated: (url: string) => void;
   /** At every load. */
   onReady?: (view: ViewElement) => void;

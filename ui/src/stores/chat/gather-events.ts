@@ -1,6 +1,6 @@
 import type { ChatEvent } from '#contract/chat.js';
 
-/** They can come many times a second. Any other may need the user, or end something. */
+/** These events can come many times a second. Any other may need the user, or end something. */
 export const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'tool', 'usage', 'notice'];
 
 /** A reader sees no difference, and a long reply has the time to be drawn before its next piece interrupts that. */

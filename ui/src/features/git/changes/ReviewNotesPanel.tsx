@@ -52,7 +52,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     onLeave();
   }
 
-  /** Those written meanwhile were not sent. */
+  /** Notes that were written meanwhile were not sent, and stay. */
   const removeSent = () => setNotes(now => now.filter(note => !notes.includes(note)));
 
   async function sendToAgent(agent: AgentTool) {

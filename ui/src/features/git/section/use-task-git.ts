@@ -8,7 +8,7 @@ import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
 
 type GitAction = 'folder' | 'branch' | 'push' | 'pr' | 'merge';
 
-/** The same object for as long as it says the same: most edits of a task are nothing to git. */
+/** The object changes only when its content does: most edits of a task are nothing to git. */
 function useTaskIdentity(task: TaskDetail) {
   const latest = toTaskIdentity(task);
   const [kept, setKept] = useState(latest);

@@ -21,7 +21,7 @@ export const loadDueTasks = async (source: Source) =>
 
 type DueTask = Awaited<ReturnType<typeof loadDueTasks>>[number];
 
-/** Those that a widget shows, by the user's day. */
+/** The tasks that a widget shows, by the user's day. */
 export const dueTasksOf = (tasks: readonly DueTask[], kind: DueKind, today: number): DueTask[] =>
   tasks
     .filter(({ due_date }) => isPast(due_date, today) === (kind === 'overdue'))
