@@ -7,9 +7,9 @@ import { ChromiumSessions, type ChromiumSession } from '../src/platform/chromium
 import type { ConnectionOwner } from '../src/main/servers/connection-owner.js';
 
 /** For parts that are tried without a change of person. */
-export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'isKnown' | 'forThisSignIn'> = {
+export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'confirm' | 'forThisSignIn'> = {
   hear: request => request(),
-  isKnown: async () => true,
+  confirm: async () => true,
   forThisSignIn: callback => callback,
 };
 

@@ -76,7 +76,7 @@ export async function signedInCollector(server: string, home: string, options: P
     now: Date.now,
     secrets: { encrypt: async () => null, decrypt: async () => null },
     apiRequest,
-    isOwnerKnown: SAME_OWNER.isKnown,
+    confirmOwner: SAME_OWNER.confirm,
     listAccounts: () => [],
     chatFolder: () => join(dataDir, 'chat'),
     intervals: { scan: 50, flush: 100 },

@@ -1,13 +1,13 @@
 // What both sides make of a server's answer. One that they do not understand must not pass for "none", nor a lost one for "no".
-import type { ApiRequest } from './data.js';
+import type { ApiRequest, ApiResult } from './data.js';
 import { isRecord, listOf, recordOf } from './values.js';
 
 /** What a gateway answers when the server behind it was silent. */
 const GATEWAY_TIMEOUTS = [502, 504];
 
 /** Whether the answer to a failed call never came. A write may have been carried out all the same. */
-export const isAnswerLost = ({ status, isUnsent }: { status: number; isUnsent: boolean }): boolean =>
-  status === 0 ? !isUnsent : GATEWAY_TIMEOUTS.includes(status);
+export const isAnswerLost = ({ status, unsent }: { status: number; unsent?: ApiResult['unsent'] }): boolean =>
+  status === 0 ? !unsent : GATEWAY_TIMEOUTS.includes(status);
 
 /** How the error of an agent's tool ends when the tool has written something, or may have. */
 export const MAY_BE_DONE = 'Some or all of this may be done already: see what is there before you try again.';

@@ -19,12 +19,6 @@ export function sourceRule(source: Source): string {
   return `on ${server}: pass source "${source}" on every Quorvel tool call.`;
 }
 
-/** Errors of calls to v4 production that never left: it has no projects to show, and nothing is wrong. */
-export const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';
-/** Until then the connection may be another person's. */
-export const V4_WAITS = 'v4 production is not used until the desktop server has said who signed in.';
-export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
-
 /** One call of a project server. */
 export interface ApiRequest {
   method?: string;
@@ -47,8 +41,11 @@ export interface ApiResult {
   /** One sentence for the user. */
   error?: string;
   signedOut?: true;
-  /** The server was never reached, so nothing was changed there. */
-  unsent?: true;
+  /**
+   * The server was never reached, so nothing was changed there. `not-connected` means that the user has not connected v4
+   * production: it has nothing to show then, and nothing is wrong.
+   */
+  unsent?: true | 'not-connected';
 }
 
 const PREVIEW_MAX_MB = 20;

@@ -198,7 +198,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     now: Date.now,
     secrets: argv.includes('--no-keyring') ? NO_KEYRING : platform.secrets,
     apiRequest,
-    isOwnerKnown: owner.isKnown,
+    confirmOwner: owner.confirm,
     projectFolders: folders.projectFolders,
     listAccounts: agents.listAccounts,
     chatFolder: () => chat.chatFolder(),

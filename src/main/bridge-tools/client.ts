@@ -36,7 +36,7 @@ export class ServerError extends Error {
     /** The answer was the server's own JSON, and not the page of a proxy or of a maintenance. */
     readonly inJson = false,
     /** The server was never reached. */
-    readonly isUnsent = false,
+    readonly unsent?: ApiResult['unsent'],
   ) {
     super(message);
   }

@@ -39,14 +39,14 @@ export function createDeviceToken({
   file,
   secrets,
   apiRequest,
-  isOwnerKnown,
+  confirmOwner,
   ended,
 }: {
   serverOrigin: string;
   file: string;
   secrets: Secrets;
   apiRequest: ApiRequestFunction;
-  isOwnerKnown: () => Promise<boolean>;
+  confirmOwner: () => Promise<boolean>;
   ended: AbortSignal;
 }) {
   let held: string | null = null;
@@ -76,7 +76,7 @@ export function createDeviceToken({
   }
 
   async function findToken(): Promise<string | null> {
-    if (!(await isOwnerKnown())) return null;
+    if (!(await confirmOwner())) return null;
     const stored = await loadToken();
     if (stored && (await deviceRequest(serverOrigin, stored, '/me')).ok) return stored;
     const minted = ended.aborted ? null : await mintToken();

@@ -25,7 +25,7 @@ export interface RunOptions extends Omit<EngineOptions, 'statePath' | 'send'> {
   secrets: Secrets;
   apiRequest: ApiRequestFunction;
   /** Whether the stored device token is the signed-in person's. */
-  isOwnerKnown: () => Promise<boolean>;
+  confirmOwner: () => Promise<boolean>;
   /** Milliseconds between two scans, and between two flushes while the server accepts them. */
   intervals?: typeof INTERVALS | undefined;
 }
@@ -37,13 +37,13 @@ export function startTrackingRun({
   dataDir,
   secrets,
   apiRequest,
-  isOwnerKnown,
+  confirmOwner,
   intervals = INTERVALS,
   ...engineOptions
 }: RunOptions) {
   const ending = new AbortController();
   const ended = ending.signal;
-  const token = createDeviceToken({ serverOrigin, file: join(dataDir, TOKEN_FILE), secrets, apiRequest, isOwnerKnown, ended });
+  const token = createDeviceToken({ serverOrigin, file: join(dataDir, TOKEN_FILE), secrets, apiRequest, confirmOwner, ended });
   const engine = createEngine({ ...engineOptions, statePath: join(dataDir, STATE_FILE), send: sendBatch });
   const settingsFile = join(dataDir, HOOKS_DIR, CLAUDE_SETTINGS_FILE);
   const keyFile = join(dataDir, HOOKS_DIR, KEY_FILE).replaceAll('\\', '/'); // for the shells on Windows

@@ -20,7 +20,6 @@ const SUMMARY_CHARS = 160;
 const TITLE_CHARS = 200;
 const SCREENSHOT_SHRINK = 0.75;
 const TIMED_OUT = Symbol('timed out');
-const PAGE_MOVED = 'The page was loading anew. Take a new browser_snapshot.';
 
 const textUpTo = (value: unknown, chars: number) => cut(textOf(value), chars);
 const pageInfo = ({ url, title }: View) => ({ url, title: textUpTo(title, TITLE_CHARS) });
@@ -47,7 +46,7 @@ async function runGiven(view: View, script: string): Promise<unknown> {
 async function runScript(view: View, script: string, options?: { click: boolean }): Promise<unknown> {
   assertLoaded(view);
   const answer = view.run(script, options).catch(() => {
-    throw new Error(PAGE_MOVED);
+    throw new Error('The page was loading anew. Take a new browser_snapshot.');
   });
   return inTime(answer);
 }
@@ -66,13 +65,11 @@ async function settled(view: View): Promise<void> {
 
 /** What loads anew has nothing to read for a moment, and a script ends with the page that it runs in. */
 async function readPage(view: View): Promise<unknown> {
-  try {
-    return await runScript(view, snapshotScript());
-  } catch (e) {
-    if (sentenceOf(e) !== PAGE_MOVED) throw e;
-    await settled(view);
-    return runScript(view, snapshotScript());
-  }
+  assertLoaded(view);
+  const answer = await inTime(view.run(snapshotScript()).catch(() => null));
+  if (answer) return answer;
+  await settled(view);
+  return runScript(view, snapshotScript());
 }
 
 async function loaded(url: string, loading: Promise<void>): Promise<void> {

@@ -3,6 +3,7 @@
 // go, as at a sign-out, unless it is the same person.
 import type { ApiResult } from '../../contract/data.js';
 import { recordOf, textOf } from '../../contract/values.js';
+import { remembered } from '../../system/remembered.js';
 import { within } from '../../system/signal.js';
 import type { Settings } from '../settings.js';
 
@@ -34,7 +35,6 @@ export function createConnectionOwner({
 }) {
   /** By its number, the answer to an earlier sign-in is told from one to the latest. */
   let signIns = 0;
-  let asking: Promise<boolean> | null = null;
 
   const isConfirmed = () => settings.get(UNCONFIRMED_KEY) !== true;
   const earlier = () => recordOf(settings.get(EARLIER_KEY));
@@ -67,7 +67,7 @@ export function createConnectionOwner({
     return answer;
   }
 
-  async function confirm(): Promise<boolean> {
+  async function askWhoSignedIn(): Promise<boolean> {
     if (settings.get(OWNER_KEY) === undefined) {
       await forgetAll();
       settings.set({ [UNCONFIRMED_KEY]: undefined });
@@ -77,6 +77,8 @@ export function createConnectionOwner({
     await within(ANSWER_LIMIT_MS, hear(askProfile), null);
     return isConfirmed();
   }
+  /** Whoever asks meanwhile shares the answer. */
+  const identify = remembered(0, askWhoSignedIn);
 
   return {
     hear,
@@ -93,16 +95,13 @@ export function createConnectionOwner({
     /** Somebody has signed in, perhaps another person than before. */
     signedInAnew(): void {
       signIns++;
-      asking = null;
+      identify.forget();
       settings.set({ [UNCONFIRMED_KEY]: true });
     },
-    /** Whether the connections are the signed-in person's. False when the desktop server does not say so in time. */
-    async isKnown(): Promise<boolean> {
-      if (isConfirmed()) return true;
-      const own = (asking ??= confirm());
-      const answer = await own;
-      if (asking === own) asking = null;
-      return answer;
-    },
+    /**
+     * Makes sure that the connections are the signed-in person's: after a new sign-in it asks the desktop server who that is, and
+     * ends those of somebody else. False when the server does not say so in time.
+     */
+    confirm: async (): Promise<boolean> => isConfirmed() || identify(),
   };
 }

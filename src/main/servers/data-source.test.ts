@@ -11,7 +11,12 @@ import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
 import { createDataSource, type DataSource } from './data-source.js';
 import { openSettings, type Settings } from '../settings.js';
 
-const NOT_CONNECTED = { ok: false, status: 0, error: 'v4 production is not connected. Connect it in Settings.', unsent: true };
+const NOT_CONNECTED = {
+  ok: false,
+  status: 0,
+  error: 'v4 production is not connected. Connect it in Settings.',
+  unsent: 'not-connected',
+};
 let sessions: Awaited<ReturnType<typeof openSessions>>;
 let settings: Settings;
 let owner: ConnectionOwner;

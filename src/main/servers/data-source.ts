@@ -1,20 +1,18 @@
 // Which of the two servers answers a call, and the connection to v4 production.
-import {
-  SOURCE_V4,
-  V4_IS_DESKTOP,
-  V4_NOT_CONNECTED,
-  V4_WAITS,
-  type ApiRequest,
-  type ApiResult,
-  type Source,
-} from '../../contract/data.js';
+import { SOURCE_V4, type ApiRequest, type ApiResult, type Source } from '../../contract/data.js';
 import type { LiveStatus } from '../../contract/live.js';
+import { isRecord, recordOf } from '../../contract/values.js';
 import type { Session, Sessions } from '../../platform/platform.js';
 import { remembered } from '../../system/remembered.js';
 import type { ApiRequestFunction, FilePart } from './api-bridge.js';
 import { PROFILE_PATH, type ConnectionOwner } from './connection-owner.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
 import type { Settings } from '../settings.js';
+
+const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';
+export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
+/** Until then the connection may be another person's. */
+export const V4_WAITS = 'v4 production is not used until the desktop server has said who signed in.';
 
 /** These exist on the desktop server alone, whatever server the project is on. */
 const DESKTOP_ONLY_PREFIXES = ['/agent-board/', '/desktop-auth/', '/scrum/api/todos'];
@@ -35,6 +33,8 @@ export interface V4Connection {
   trouble?: string;
   /** Its session has ended. */
   signedOut?: true;
+  /** Who is signed in there. */
+  user?: LiveStatus['user'];
 }
 
 export interface DataSource {
@@ -54,7 +54,7 @@ export function createDataSource(options: {
   sessions: Pick<Sessions, 'get'>;
   settings: Settings;
   liveServer: string;
-  owner: Pick<ConnectionOwner, 'hear' | 'isKnown' | 'forThisSignIn'>;
+  owner: Pick<ConnectionOwner, 'hear' | 'confirm' | 'forThisSignIn'>;
   now?: () => number;
 }): DataSource {
   const { apiRequest, sessions, settings, liveServer, owner, now = Date.now } = options;
@@ -63,53 +63,45 @@ export function createDataSource(options: {
 
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
 
+  const isConnected = () => settings.get('v4Connected') === true;
   /** Without one and without the flag nobody has connected v4, and a company may not want it to be called at all. */
   const hasSession = async () => (await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0;
   /** There is a connection that may be another person's. */
-  const isWaiting = async () => (settings.get('v4Connected') === true || (await hasSession())) && !(await owner.isKnown());
-  const askProfile = () => apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
-  const troubleOf = ({ ok, status, error }: ApiResult) => (ok ? {} : { trouble: error ?? `Quorvel request failed (${status})` });
+  const isWaiting = async () => (isConnected() || (await hasSession())) && !(await owner.confirm());
 
-  const liveStatus: DataSource['liveStatus'] = async localOrigin => {
-    const nobody = { origin: liveServer, signedIn: false, user: null };
-    if (desktopIsV4(localOrigin)) return nobody;
-    if (await isWaiting()) return { ...nobody, trouble: V4_WAITS };
-    const isConnected = settings.get('v4Connected') === true;
-    if (!(isConnected || (await hasSession()))) return nobody;
+  /** Asks v4 who is signed in there, unless nobody has connected it. */
+  async function askV4(localOrigin?: string): Promise<V4Connection> {
+    if (desktopIsV4(localOrigin)) return { connected: false };
+    if (await isWaiting()) return { connected: true, trouble: V4_WAITS };
+    const wasConnected = isConnected();
+    if (!wasConnected && !(await hasSession())) return { connected: false };
     const before = disconnections;
-    const answer = await askProfile();
-    const profile = answer.ok && (Object(answer.data) as { data?: Record<string, unknown> }).data;
-    if (!profile) return isConnected && !answer.signedOut ? { ...nobody, ...troubleOf(answer) } : nobody;
-    if (settings.get('v4Connected') !== true && before === disconnections) settings.set({ v4Connected: true });
+    const answer = await apiRequest(liveServer, { path: PROFILE_PATH }, () => {}, { partition: LIVE_SESSION_PARTITION });
+    const { ok, status, error, signedOut } = answer;
+    const profile = ok && recordOf(answer.data)['data'];
+    if (!isRecord(profile)) {
+      if (ok || !wasConnected) return { connected: wasConnected };
+      return { connected: true, trouble: error ?? `Quorvel request failed (${status})`, ...(signedOut && { signedOut }) };
+    }
+    if (!wasConnected && before === disconnections) settings.set({ v4Connected: true });
     const names = [profile['name'] ?? profile['firstName'], profile['last_name'] ?? profile['lastName']];
-    const user = { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') };
-    return { origin: liveServer, signedIn: true, user };
-  };
+    return { connected: true, user: { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') } };
+  }
 
   /** A session kept from an earlier version, before the flag existed, is adopted on the first call. */
   async function restore(): Promise<boolean> {
-    try {
-      await liveStatus();
-      return settings.get('v4Connected') === true;
-    } catch {
-      return false;
-    }
+    await askV4().catch(() => {});
+    return isConnected();
   }
-
   const restored = remembered(V4_RESTORE_RETRY_MS, restore, now);
-
-  const v4Connected = async () => settings.get('v4Connected') === true || restored();
+  const v4Connected = async () => isConnected() || restored();
 
   return {
-    liveStatus,
     desktopIsV4,
-    async v4Connection(localOrigin) {
-      if (desktopIsV4(localOrigin)) return { connected: false };
-      if (await isWaiting()) return { connected: true, trouble: V4_WAITS };
-      if (!(await v4Connected())) return { connected: false };
-      const { ok, status, error, signedOut } = await askProfile();
-      if (ok) return { connected: true };
-      return { connected: true, trouble: error ?? `Quorvel request failed (${status})`, ...(signedOut && { signedOut }) };
+    v4Connection: async localOrigin => ((await v4Connected()) ? askV4(localOrigin) : { connected: false }),
+    async liveStatus(localOrigin) {
+      const { user = null, trouble, signedOut } = await askV4(localOrigin);
+      return { origin: liveServer, signedIn: user !== null, user, ...(trouble && !signedOut && { trouble }) };
     },
     async dataRequest(localOrigin, { source, ...call }, onLocalSignedOut) {
       if (source !== SOURCE_V4 || DESKTOP_ONLY_PREFIXES.some(prefix => String(call.path).startsWith(prefix))) {
@@ -117,9 +109,9 @@ export function createDataSource(options: {
         const request = () => apiRequest(localOrigin, call, onSignedOut, { partition: SESSION_PARTITION });
         return call.path === PROFILE_PATH ? owner.hear(request) : request();
       }
-      if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP, unsent: true };
+      if (desktopIsV4(localOrigin)) return { ok: false, status: 0, error: V4_IS_DESKTOP, unsent: 'not-connected' };
       if (await isWaiting()) return { ok: false, status: 0, error: V4_WAITS, unsent: true };
-      if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED, unsent: true };
+      if (!(await v4Connected())) return { ok: false, status: 0, error: V4_NOT_CONNECTED, unsent: 'not-connected' };
       return apiRequest(liveServer, call, () => signedOut(), { partition: LIVE_SESSION_PARTITION });
     },
     async fileServer(localOrigin, source, onLocalSignedOut) {

@@ -1,7 +1,6 @@
 import type { Handlers } from '../../contract/channels.js';
-import { V4_WAITS } from '../../contract/data.js';
 import type { ConnectionOwner } from '../servers/connection-owner.js';
-import type { DataSource } from '../servers/data-source.js';
+import { V4_WAITS, type DataSource } from '../servers/data-source.js';
 import type { AppWindows } from '../windows/windows.js';
 import type { Workbench } from '../windows/workbench.js';
 
@@ -24,7 +23,7 @@ export const signInHandlers = ({
   'live:status': () => data.liveStatus(serverOrigin()),
   async 'live:sign-in'() {
     // A connection that is made now would go with the last person's.
-    if (!(await owner.isKnown())) throw new Error(V4_WAITS);
+    if (!(await owner.confirm())) throw new Error(V4_WAITS);
     const connected = await windows.signInLive(workbench.getWorkbench(), serverOrigin());
     // Every screen asks both servers anew.
     if (connected) await workbench.reloadUi({ message: 'Reload the window to show your v4 projects?' });

@@ -1,8 +1,7 @@
 // The windows beside the workbench: the sign-in window, and the one that shows the server's own pages.
-import { V4_IS_DESKTOP } from '../../contract/data.js';
 import type { AppWindow, PageBridge, ViewSetup, Windows } from '../../platform/platform.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from '../servers/cookie-stores.js';
-import type { DataSource } from '../servers/data-source.js';
+import { V4_IS_DESKTOP, type DataSource } from '../servers/data-source.js';
 import { EMBEDDED_LOGIN_ORIGINS, guardNavigation, type GuardContext } from './navigation-guard.js';
 import { OneWindow } from './one-window.js';
 import type { Settings } from '../settings.js';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { fetchAgentProfiles, fetchBoard } from './agent-board.js';
 import { fetchBacklog } from './backlog.js';
@@ -71,7 +71,7 @@ test('two who ask the same at the same time share the answer, but not one from b
 });
 
 test('a v4 production that is not connected has no projects, while one that fails says why', async () => {
-  api.mockResolvedValue(failed(0, null, V4_NOT_CONNECTED));
+  api.mockResolvedValue({ ...failed(0, null), unsent: 'not-connected' });
   expect(await fetchProjects('v4')).toEqual({ projects: [], latest: null });
   api.mockResolvedValue(failed(0, null, 'Timed out.'));
   await expect(fetchProjects('v4')).rejects.toThrow('Timed out.');

@@ -1,5 +1,5 @@
 import { isAnswerLost, listProblem, MAY_BE_DONE } from '#contract/answers.js';
-import { V4_IS_DESKTOP, V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
 import { tellPage } from './page-events.js';
 import { list, type Reader } from './readers.js';
@@ -14,7 +14,7 @@ export class ApiError extends Error {
     /** 0 when no answer came. */
     readonly status: number,
     /** The server was never reached. */
-    readonly isUnsent = false,
+    readonly unsent?: ApiResult['unsent'],
   ) {
     super(message);
   }
@@ -24,8 +24,8 @@ export class ApiError extends Error {
 export const mayHaveArrived = (error: unknown): boolean =>
   error instanceof ApiError ? isAnswerLost(error) : sentenceOf(error).endsWith(MAY_BE_DONE);
 
-/** Whether a call failed only because the user has not connected v4 production. It has nothing to show then, and nothing is wrong. */
-export const isNotConnected = (error: unknown): boolean => [V4_IS_DESKTOP, V4_NOT_CONNECTED].includes(sentenceOf(error));
+/** Whether a call failed only because the user has not connected v4 production. */
+export const isNotConnected = (error: unknown): boolean => error instanceof ApiError && error.unsent === 'not-connected';
 
 const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
@@ -40,8 +40,7 @@ export const forgetReads = (): void => reads.clear();
 /** When the answer is lost, the views ask again: before the user repeats a change, they have to see whether it was made. */
 async function write(request: ApiRequest): Promise<ApiResult> {
   const result = await window.qv.api(request).finally(forgetReads);
-  const { ok, status, unsent: isUnsent = false } = result;
-  if (!ok && isAnswerLost({ status, isUnsent })) tellPage('qv:answer-lost', request.source);
+  if (!result.ok && isAnswerLost(result)) tellPage('qv:answer-lost', request.source);
   return result;
 }
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { refreshProjects, renewProjects, useProject } from './use-project.js';
 import { useWorkbench } from './workbench.js';
@@ -66,7 +66,7 @@ test('a server that is silent holds back no project of the other, and takes none
   expect(v4Listings).toBe(1);
   expect(state()).toMatchObject({ project: v4Project, unlisted: ['v4'] });
 
-  v4Answer = Promise.resolve(v4Trouble(V4_NOT_CONNECTED));
+  v4Answer = Promise.resolve({ ok: false, status: 0, unsent: 'not-connected' });
   await refreshProjects(['v4']);
   expect(state(), 'the latest project takes the place of the one that is gone').toMatchObject({ project, unlisted: [] });
 });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { V4_NOT_CONNECTED, type ApiRequest } from '#contract/data.js';
+import type { ApiRequest } from '#contract/data.js';
 import { handoffItemText, type HandoffState } from '#contract/handoff-text.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
@@ -64,7 +64,7 @@ beforeEach(() => {
   qaAgents = [];
   for (const { id } of toast.getToasts()) toast.dismiss(id);
   atRecord = () => {};
-  [email, v4Error] = ['ann@quorvel.test', V4_NOT_CONNECTED];
+  [email, v4Error] = ['ann@quorvel.test', 'v4 production is not connected.'];
   useInbox.setState({ items: [] });
   globalThis.qvStored = {};
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { ActivityEntry } from '#contract/bridge.js';
-import { V4_NOT_CONNECTED, type ApiRequest, type ApiResult } from '#contract/data.js';
+import type { ApiRequest, ApiResult } from '#contract/data.js';
 import type { NotificationInput } from '#contract/notify.js';
 import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
@@ -38,7 +38,7 @@ let world: ReturnType<typeof startWorld>;
 let running: AbortController;
 
 function answer({ path, source }: ApiRequest) {
-  if (source === 'v4' && !world.v4Connected) return { ok: false, status: 0, error: V4_NOT_CONNECTED };
+  if (source === 'v4' && !world.v4Connected) return { ok: false, status: 0, unsent: 'not-connected' as const };
   const { task, notices, broken, silent } = source === 'v4' ? world.v4 : world.qd;
   if (silent) return new Promise<ApiResult>(() => {});
   const name = path.split('/').at(-1)!;
