@@ -36,7 +36,6 @@ export function scriptedChat(cli: ChatCli, ...script: ToolStep[]) {
     send: event => void events.push(event),
     notify: notice => notices.push(notice),
     dataDir,
-    env,
     home,
     tmpDir: home,
   });

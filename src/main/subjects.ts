@@ -179,22 +179,18 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   app.serve('/photo', query => taskFiles.userPhoto(query.get('file') ?? '', sourceOf({ source: query.get('source') })));
 
   // The agent tools on this machine
-  /** The variables of the user's shell are added here alone: git and gh go on with the logins with which the app was started. */
-  const agentEnv = { ...process.env };
-  const shellEnv = { ...process.env };
   const agents = createAgents({
     settings,
     dialogs: platform.dialogs,
     getWindow: getWorkbench,
-    env: agentEnv,
-    appEnv: process.env,
+    env: process.env,
     home: homedir(),
   });
 
   // The agents' sessions, whoever started them
   const collector = createCollector({
     dataDir: app.dataDir,
-    machine: { env: agentEnv, home: homedir(), platform: process.platform },
+    machine: { env: agents.env, home: homedir(), platform: process.platform },
     now: Date.now,
     secrets: argv.includes('--no-keyring') ? NO_KEYRING : platform.secrets,
     apiRequest,
@@ -236,7 +232,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     send: event => push('chat:event', event),
     notify: notice => notifications.show(notice),
     dataDir: app.dataDir,
-    env: agentEnv,
     home: homedir(),
     tmpDir: tmpdir(),
   });
@@ -248,8 +243,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     agents,
     settings,
     push,
-    env: agentEnv,
-    shellEnv,
     bridgeInfo: () => bridge.bridgeInfo(),
     claudeSettings: () => collector.status().claudeSettings,
     hintLaunch: collector.hintLaunch,
@@ -281,7 +274,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     person: owner.person,
     hasWindow: () => getWorkbench() !== null,
     env: process.env,
-    agentEnv,
+    agentEnv: agents.env,
     home: homedir(),
   });
   workbench.onPageEnded(scheduler.pageEnded);
@@ -291,7 +284,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     settings,
     dialogs: platform.dialogs,
     getWindow: getWorkbench,
-    env: agentEnv,
   });
   async function handleDeepLink(link: string): Promise<void> {
     if (!isLaunchLink(link)) return session.handleDeepLink(link);

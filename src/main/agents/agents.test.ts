@@ -23,10 +23,13 @@ function machineWith(...commands: string[]) {
   const state = { now: Date.now(), pick: async (): Promise<string | null> => null };
   const env = { HOME: home, PATH: '/usr/bin:/bin' };
   const dialogs = { openFolder: () => state.pick() };
-  const appEnv = { ...env };
-  const agents = createAgents({ settings, dialogs, getWindow: () => null, env, appEnv, home, now: () => state.now });
+  const agents = createAgents({ settings, dialogs, getWindow: () => null, env, home, now: () => state.now });
+  /** What the app was started with beside its home folder and its search path. */
+  const startWith = (variables: object) => {
+    for (const each of [env, agents.env, agents.shellEnv]) Object.assign(each, variables);
+  };
   const argsOf = async (id: string, options: LaunchOptions) => (await agents.resolveLaunch(id, options)).args;
-  return { agents, argsOf, tools, home, env, appEnv, settings, state };
+  return { agents, argsOf, tools, home, env, startWith, settings, state };
 }
 
 test("a child's environment lacks the session that started the app, and the user's values beat the defaults", () => {
@@ -65,15 +68,15 @@ describe('finding tools', () => {
   });
 
   test("one that is only on the app's own search path is found, though the profile sets the path anew", async () => {
-    const { agents, tools, home, env } = machineWith('claude');
+    const { agents, tools, home, env, startWith } = machineWith('claude');
     writeFiles(home, { '.profile': 'PATH=/usr/bin:/bin\n' });
-    env.PATH += `:${dirname(tools[0]!.path)}`;
+    startWith({ PATH: `${env.PATH}:${dirname(tools[0]!.path)}` });
     expect((await agents.findAgent('claude')).path).toBe(tools[0]!.path);
     expect((await agents.resolveLaunch('claude')).file).toBe(tools[0]!.path);
   });
 
   test('what the user can start by name in a terminal is found, whatever else the start files do', async () => {
-    const { agents, tools, home, env, state } = machineWith('claude', 'codex');
+    const { agents, tools, home, startWith, state } = machineWith('claude', 'codex');
     const nvm = join(home, 'nvm');
     mkdirSync(nvm);
     for (const [i, name] of ['claude', 'old-codex'].entries()) renameSync(tools[i]!.path, join(nvm, name));
@@ -83,7 +86,7 @@ describe('finding tools', () => {
       alias claude='claude --verbose' codex='${home}/own/codex'
       echo x >> ~/asked; sleep 60 & printf Hello; PATH="$PATH:${nvm}"`;
     writeFiles(home, { '.profile': 'PATH=/usr/bin:/bin; . ~/.bashrc', '.bashrc': interactive });
-    Object.assign(env, { SHELL: '/bin/bash' });
+    startWith({ SHELL: '/bin/bash' });
 
     expect((await agents.findAgent('claude')).path).toBe(join(nvm, 'claude'));
     expect((await agents.resolveLaunch('codex')).file).toBe(join(home, 'own/codex'));
@@ -98,19 +101,20 @@ describe('finding tools', () => {
   test.each(['findAgent', 'resolveLaunch'] as const)(
     '%s waits for the keys that only the shell of a terminal exports',
     async ask => {
-      const { agents, home, env, appEnv } = machineWith('claude');
+      const { agents, home, env, startWith } = machineWith('claude');
       const exports = `[ "$IS_READ" ] || export IS_READ=1 API_KEY='one\ntwo=2' LANG=C.UTF-8 TERM=dumb PATH=./here:/opt/node:/bin`;
       writeFiles(home, {
         '.bash_profile': '. ~/.bashrc',
         '.bashrc': `case $- in *i*) ;; *) return;; esac\nsleep 0.5\n${exports}`,
       });
-      Object.assign(env, { SHELL: '/bin/bash', LANG: 'de_DE.UTF-8' });
+      startWith({ SHELL: '/bin/bash', LANG: 'de_DE.UTF-8' });
       const before = { ...env };
       await agents[ask]('claude');
       await agents.detectTools(true);
-      expect(env).toMatchObject({ ...before, API_KEY: 'one\ntwo=2', PATH: '/opt/node:/bin:/usr/bin' });
-      expect(env).not.toHaveProperty('TERM');
-      expect(appEnv, 'for git and its hooks').toEqual({ HOME: home, PATH: '/usr/bin:/bin:/opt/node' });
+      expect(agents.env).toMatchObject({ ...before, API_KEY: 'one\ntwo=2', PATH: '/opt/node:/bin:/usr/bin' });
+      expect(agents.env).not.toHaveProperty('TERM');
+      expect(env, 'for git and its hooks').toEqual({ ...before, PATH: '/usr/bin:/bin:/opt/node' });
+      expect(agents.shellEnv).toEqual(before);
     },
   );
 
@@ -118,11 +122,11 @@ describe('finding tools', () => {
     [{}, 'key'],
     [{ oauthAccount: { emailAddress: 'ann@acme.test' } }, undefined],
   ])('with %j as its account, Claude Code gets the exported key: %s', async (account, key) => {
-    const { agents, home, env } = machineWith('claude');
+    const { agents, home, startWith } = machineWith('claude');
     writeFiles(home, { '.claude.json': account, '.bash_profile': 'export ANTHROPIC_API_KEY=key' });
-    Object.assign(env, { SHELL: '/bin/bash' });
+    startWith({ SHELL: '/bin/bash' });
     await agents.findAgent('claude');
-    expect((env as NodeJS.ProcessEnv)['ANTHROPIC_API_KEY']).toBe(key);
+    expect(agents.env['ANTHROPIC_API_KEY']).toBe(key);
   });
 
   test.each(['printf Welcome', 'set -e'])('a login profile that does "%s" hides nothing', async profile => {

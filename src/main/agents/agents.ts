@@ -12,16 +12,16 @@ export interface AgentsOptions extends AccountOptions, Omit<DetectionOptions, 'n
 
 export type Agents = ReturnType<typeof createAgents>;
 
-export function createAgents({ settings, dialogs, getWindow, env, appEnv, home, now = Date.now }: AgentsOptions) {
-  const detection = createDetection({ env, appEnv, home, now });
+export function createAgents({ settings, dialogs, getWindow, env, home, now = Date.now }: AgentsOptions) {
+  const detection = createDetection({ env, home, now });
   const accounts = createAccounts({ settings, dialogs, getWindow });
   const { writeOpenCodeConfig, cleanupOpenCodeConfigs } = createOpenCodeConfigs({ settings, home });
   return {
     ...accounts,
     ...detection,
-    ...createLauncher({ ...detection, writeOpenCodeConfig, env, home, now }),
-    toolIcons: createToolIcons({ env }),
-    providerUsage: createProviderUsage({ ...detection, listAccounts: accounts.listAccounts, env, home, now }),
+    ...createLauncher({ ...detection, writeOpenCodeConfig, home, now }),
+    toolIcons: createToolIcons(detection),
+    providerUsage: createProviderUsage({ ...detection, listAccounts: accounts.listAccounts, home, now }),
     cleanupOpenCodeConfigs,
     /** Where a terminal starts when it is given no folder. */
     defaultCwd: () => home,

@@ -71,6 +71,15 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
+interface Environments {
+  /** The app's own, which git and gh get. It gains only the folders that the user's shell has on its search path. */
+  appEnv: NodeJS.ProcessEnv;
+  /** What shells get. Their start files leave out what a variable says is done, so it has none that only those export. */
+  shellEnv: NodeJS.ProcessEnv;
+  /** What agent tools get. It gains all that only the user's shell exports. */
+  env: NodeJS.ProcessEnv;
+}
+
 /** These variables describe the shell that was asked, not what its user has set up. */
 const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM'];
 
@@ -82,34 +91,34 @@ const searchPath = (...folders: string[]): string => [...new Set(folders)].join(
  * folders in which git's hooks find Node.js. All that would be missing there, and work in a terminal. What the app has had from
  * its start stays.
  */
-function adoptVariables(exported: NodeJS.ProcessEnv, atStart: NodeJS.ProcessEnv, { env, appEnv = env }: DetectionOptions): void {
+function adoptVariables(exported: NodeJS.ProcessEnv, { appEnv, shellEnv, env }: Environments): void {
   // A relative folder would lead into whichever repository a program works in.
   const folders = searchPathOf(exported).filter(isAbsolute);
   if (folders.length === 0) return;
   const variables = Object.entries(exported).filter(([name]) => !NOT_ADOPTED.includes(name));
   appEnv['PATH'] = searchPath(...searchPathOf(appEnv), ...folders);
-  Object.assign(env, Object.fromEntries(variables), atStart, { PATH: searchPath(...folders, ...searchPathOf(atStart)) });
+  Object.assign(env, Object.fromEntries(variables), shellEnv, { PATH: searchPath(...folders, ...searchPathOf(shellEnv)) });
 }
 
 /**
  * What the user can start by name in the app's own terminal: it lies on that shell's search path, or an alias leads to it.
  * Afterwards `env` also has the variables that only this shell exports.
  */
-async function findInTerminal(commands: string[], atStart: NodeJS.ProcessEnv, options: DetectionOptions): Promise<Found> {
-  const { home } = options;
-  const [shell] = knownShells(atStart).flatMap(({ candidates, args }) =>
+async function findInTerminal(commands: string[], environments: Environments, home: string): Promise<Found> {
+  const { shellEnv } = environments;
+  const [shell] = knownShells(shellEnv).flatMap(({ candidates, args }) =>
     candidates.filter(path => isAbsolute(path) && existsSync(path)).map(path => ({ path, args })),
   );
   if (!shell || process.platform === 'win32') return new Map();
   const names = commands.filter(command => PLAIN_NAME.test(command));
   // It may be any shell, so this uses nothing that only some of them know. A value may have several lines.
   const script = ['set +e', String.raw`printf '\0'`, 'env -0', 'echo', ...names.map(name => `command -v ${name}`)].join('; ');
-  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env: atStart })).split('\0');
+  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env: shellEnv })).split('\0');
   const output = parts.pop() ?? '';
   const exported = Object.fromEntries(parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)]));
   // In the chat, Claude Code prefers this key to the user's login, and would bill it without a question.
   if (await claudeLogin(exported['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), home)) delete exported['ANTHROPIC_API_KEY'];
-  adoptVariables(exported, atStart, options);
+  adoptVariables(exported, environments);
   return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH: exported['PATH'] }))]);
 }
 
@@ -137,23 +146,20 @@ function catalogueOf(found: Found, env: NodeJS.ProcessEnv): ToolCatalogue {
 }
 
 export interface DetectionOptions {
-  /** What agent tools get. It gains what only the user's shell exports, so whoever starts them shares it. */
+  /** The app's own variables. */
   env: NodeJS.ProcessEnv;
-  /** What git and gh get, where that is another one. It gains only the folders of that shell's search path. */
-  appEnv?: NodeJS.ProcessEnv | undefined;
   /** The user's home folder. */
   home: string;
   now: () => number;
 }
 
-export function createDetection(options: DetectionOptions) {
-  const { env, now } = options;
+export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
+  const environments = { appEnv, shellEnv: { ...appEnv }, env: { ...appEnv } };
+  const { env } = environments;
   /** Lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
   const findAtOnce = remembered(CACHE_TTL_MS, () => findInstalled(commandsOf(env), env), now);
-  /** A shell's start files leave out what a variable says is done, so it is asked without those that it has exported before. */
-  let atStart: NodeJS.ProcessEnv | undefined;
   /** Asked once in each run of the app, and whenever the user looks again. */
-  const askTerminal = remembered(Infinity, () => findInTerminal(commandsOf(env), (atStart ??= { ...env }), options), now);
+  const askTerminal = remembered(Infinity, () => findInTerminal(commandsOf(env), environments, home), now);
 
   /** With `force`, what was found before does not count. */
   async function detectTools(force = false): Promise<ToolCatalogue> {
@@ -186,5 +192,5 @@ export function createDetection(options: DetectionOptions) {
     return known ?? { id, name: id, installed: false, path: null };
   }
 
-  return { detectTools, catalogueWith, findAgent };
+  return { env, shellEnv: environments.shellEnv, detectTools, catalogueWith, findAgent };
 }

@@ -26,7 +26,7 @@ import { readRequest, type TurnRequest } from './request.js';
 import { ChatTurn } from './turn.js';
 
 export interface ChatOptions {
-  agents: Pick<Agents, 'findAgent' | 'accountEnv'>;
+  agents: Pick<Agents, 'findAgent' | 'accountEnv' | 'env'>;
   bridge: BridgeTools & Pick<Bridge, 'bridgeInfo'>;
   settings: Settings;
   /** The code folder that is linked to a project, when it exists. */
@@ -35,8 +35,7 @@ export interface ChatOptions {
   send: (event: ChatEvent) => unknown;
   notify: (notice: NotificationInput) => unknown;
   dataDir: string;
-  /** What agent tools get, and the user's home and temporary folders. */
-  env: NodeJS.ProcessEnv;
+  /** The user's home and temporary folders. */
   home: string;
   tmpDir: string;
   now?: () => number;
@@ -45,7 +44,8 @@ export interface ChatOptions {
 export type Chat = ReturnType<typeof createChat>;
 
 export function createChat(options: ChatOptions) {
-  const { agents, bridge, settings, projectFolder, send, notify, dataDir, env, home, tmpDir, now = Date.now } = options;
+  const { agents, bridge, settings, projectFolder, send, notify, dataDir, home, tmpDir, now = Date.now } = options;
+  const { env } = agents;
   const cards = createCards({ notify, now });
   const { policyFile, removePolicyFolder } = createPolicyFiles({ tmpDir, now });
   const searchProjectFiles = createFileSearch(now);

@@ -76,15 +76,14 @@ async function prepareWorktree(root: string, task: LinkedTask, server: string): 
 }
 
 export interface StartLinkOptions {
-  agents: Pick<Agents, 'findAgent'>;
+  agents: Pick<Agents, 'findAgent' | 'env'>;
   collector: Pick<Collector, 'status' | 'deviceToken'>;
   settings: Settings;
   dialogs: Pick<Dialogs, 'message' | 'openFolder'>;
   getWindow: () => AppWindow | null;
-  env: NodeJS.ProcessEnv;
 }
 
-export function createStartLinks({ agents, collector, settings, dialogs, getWindow, env }: StartLinkOptions) {
+export function createStartLinks({ agents, collector, settings, dialogs, getWindow }: StartLinkOptions) {
   function overWindow() {
     const parent = getWindow();
     return parent ? { parent } : {};
@@ -145,7 +144,7 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
     const { claudeSettings } = collector.status();
     const hooks = cli.hooks && claudeSettings ? ['--settings', claudeSettings] : [];
     const prompt = cli.prompt ? [startPrompt(task.key)] : [];
-    await openTerminal(path, [program, ...hooks, ...prompt], env).catch(refuseWith('Could not open a terminal'));
+    await openTerminal(path, [program, ...hooks, ...prompt], agents.env).catch(refuseWith('Could not open a terminal'));
   }
 
   return {

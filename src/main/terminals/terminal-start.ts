@@ -51,15 +51,11 @@ const withoutBridgeVariables = (env: NodeJS.ProcessEnv) =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !/^QUORVEL_(API|MCP|TASK)_/.test(name)));
 
 export interface StartOptions {
-  agents: Pick<Agents, 'catalogueWith' | 'resolveLaunch' | 'accountEnv' | 'defaultCwd'>;
+  agents: Pick<Agents, 'catalogueWith' | 'resolveLaunch' | 'accountEnv' | 'defaultCwd' | 'env' | 'shellEnv'>;
   settings: Pick<Settings, 'get'>;
   bridgeInfo: () => BridgeInfo | undefined;
   /** The file of hooks through which Claude Code reports its status, while somebody listens. */
   claudeSettings: () => string | null;
-  /** What agent tools get. */
-  env: NodeJS.ProcessEnv;
-  /** What shells get. Their start files leave out what a variable says is done, so it has none that only those export. */
-  shellEnv: NodeJS.ProcessEnv;
 }
 
 async function toolIdFor(asked: string, agents: StartOptions['agents']): Promise<string> {
@@ -69,7 +65,7 @@ async function toolIdFor(asked: string, agents: StartOptions['agents']): Promise
 
 /** Fails with a sentence for the user. */
 export async function prepareStart(request: TerminalRequest, options: StartOptions): Promise<TerminalStart> {
-  const { agents, settings, bridgeInfo, claudeSettings, env, shellEnv } = options;
+  const { agents, settings, bridgeInfo, claudeSettings } = options;
   const { prompt, session, resume, model, autoApprove, unasked } = request;
   const toolset = toolsetFor({ ...request, spinoff: request.spinoffRef }, settings.get('agentQuorvelTools'));
   const bridge = toolset === 'off' ? undefined : bridgeInfo();
@@ -95,6 +91,6 @@ export async function prepareStart(request: TerminalRequest, options: StartOptio
   if (!bridge && launch.kind !== 'shell' && toolset !== 'off')
     throw new Error('The Quorvel bridge is not running yet, so the agent would have no Quorvel tools. Try again in a moment.');
   const added = { ...(bridge && bridgeVariables(bridge, request)), ...account, COLORTERM: 'truecolor', TERM_PROGRAM: 'Quorvel' };
-  const inherited = withoutBridgeVariables(launch.kind === 'shell' ? shellEnv : env);
+  const inherited = withoutBridgeVariables(launch.kind === 'shell' ? agents.shellEnv : agents.env);
   return { ...launch, cwd, env: toolEnv(launch.file, added, inherited) };
 }

@@ -30,6 +30,8 @@ function setUp({
   };
   const agents: TerminalsOptions['agents'] = {
     defaultCwd: () => home,
+    env: { PATH: '/usr/bin:/bin', HOME: home, QUORVEL_TASK_ID: 'inherited', START_FILES_READ: 'yes' },
+    shellEnv: { PATH: '/usr/bin:/bin', HOME: home },
     catalogueWith: async () => ({
       shells: [{ id: 'shell', name: 'Bash', installed: true, path: '/bin/bash' }],
       agents: [],
@@ -50,8 +52,6 @@ function setUp({
     settings: { get: () => toolset as never },
     bridgeInfo: () => bridge ?? undefined,
     claudeSettings: () => null,
-    env: { PATH: '/usr/bin:/bin', HOME: home, QUORVEL_TASK_ID: 'inherited', START_FILES_READ: 'yes' },
-    shellEnv: { PATH: '/usr/bin:/bin', HOME: home },
   });
   onTestFinished(terminals.killAllTerminals);
   const ended = (id: number) => vi.waitUntil(() => exits.get(id), 30_000);
