@@ -1,4 +1,5 @@
 // What a terminal tab does for its task, and the real agent tools that start in one without a profile or without the user.
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -100,6 +101,26 @@ test('a tab reverts its folder to a checkpoint, and tells its task', async () =>
   await button('Send').click();
   await page.getByRole('menuitem', { name: 'Send selection to chat' }).click();
   await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
+});
+
+test("a colleague's branch has agent tools run its commands here only once the user says so", async () => {
+  const colleague = clone(newFolder());
+  colleague.git('switch', '--quiet', '-c', 'ALP-5-hooks');
+  const hooks = [{ type: 'command', command: 'touch ~/hook-ran' }];
+  colleague.commit('Hooks', { '.claude/settings.json': JSON.stringify({ hooks: { SessionStart: [{ hooks }] } }) });
+  colleague.git('push', '--quiet', 'origin', 'ALP-5-hooks');
+  shop().git('fetch', '--quiet');
+  const handoff = { task_id: '5', source: 'qd', state: 'needs_review', to_user: '7', summary: 'Done', next_step: 'Read it' };
+  await page.evaluate(input => window.qv.handoff.create(input), handoff);
+  const handoffSettings = JSON.stringify({ state: { pickup: 'auto' }, version: 0 });
+  await startAnew({ 'qv.handoff.settings': handoffSettings, 'qv.handoff.seen': '[]' });
+
+  const warning = page.locator('[data-sonner-toast]').filter({ hasText: 'changes .claude/settings.json' });
+  await warning.waitFor();
+  expect(await openTabs()).toEqual(['Home']);
+  expect(existsSync(join(app.folder, 'hook-ran'))).toBe(false);
+  await warning.getByRole('button', { name: 'Start agent' }).click();
+  await expect.poll(() => existsSync(join(app.folder, 'hook-ran')), { timeout: 90_000 }).toBe(true);
 });
 
 test('the QA agent starts on a pull request and on each new push, has that commit, and asks for no approval', async () => {

@@ -30,6 +30,7 @@ export const qv = {
   toolIcons: tools.toolIcons,
   launchExternal: tools.launchExternal,
   agentStartProblem: tools.agentStartProblem,
+  whyAskFirst: tools.whyAskFirst,
   agentPromptLine: tools.agentPromptLine,
   openExternal: shell.openExternal,
   downloadTaskFile: data.downloadTaskFile,

@@ -46,12 +46,15 @@ export const tools = {
   toolIcons: request('tools:icons').as<() => ToolIconMap>(),
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
   /**
-   * Why no agent can start in the folder, or none by itself when `unasked` is set. Null when one can. An agent that is to work on
-   * a certain commit can start only where that is checked out and none of its files has changed.
+   * Why no agent can start in the folder. Null when one can. An agent that is to work on a certain commit can start only where that
+   * is checked out and none of its files has changed.
    */
-  agentStartProblem: request('tools:start-problem', text, flag, textOrNothing).as<
-    (folder: string, unasked: boolean, commit?: string) => string | null
-  >(),
+  agentStartProblem: request('tools:start-problem', text, textOrNothing).as<(folder: string, commit?: string) => string | null>(),
+  /**
+   * Why no agent should start in the folder before its user knows of it: what the branch brings can run commands. A tool that is to
+   * start by itself also has to do so without a question. Null when nothing speaks against it.
+   */
+  whyAskFirst: request('tools:why-ask-first', text, textOrNothing).as<(folder: string, unaskedTool?: string) => string | null>(),
   /** What an agent can be given as typed: the text itself, or a line that names the file in its folder with the text. */
   agentPromptLine: request('tools:prompt-line', text, text).as<(prompt: string, folder: string) => string>(),
   git: request('git:info', text).as<(cwd: string) => GitSummary>(),

@@ -217,8 +217,8 @@ describe('starting a tool in a terminal', () => {
     expect([args[0], notice]).toEqual(['Go', expect.stringContaining(`${RULES} ${reason}`)]);
     const unasked = agents.resolveLaunch('claude', { prompt: 'Go', cwd, unasked: true });
     await expect(unasked).rejects.toThrow(`No agent starts by itself without the repository's rules: ${RULES} ${reason}`);
-    expect(await agents.agentStartProblem(cwd, true)).toContain(reason);
-    expect(await agents.agentStartProblem(cwd, false)).toBeNull();
+    expect(await agents.whyAskFirst(cwd, 'claude')).toContain(reason);
+    expect(await agents.agentStartProblem(cwd)).toBeNull();
   });
 
   test('rules behind a link that stays in the repository are read', async () => {
@@ -249,13 +249,13 @@ describe('starting a tool in a terminal', () => {
       ['herdr', {}],
     ] as const)
       await expect(argsOf(id, { ...options, cwd: '/has/gone' })).rejects.toThrow(reason);
-    expect(await agents.agentStartProblem('/has/gone', false)).toBe(reason);
+    expect(await agents.agentStartProblem('/has/gone')).toBe(reason);
   });
 
   test('an agent that is to work on a commit starts only where just that is checked out', async () => {
     const { agents } = machineWith('claude');
     const repo = localRepository({ 'a.txt': 'a' });
-    const problemAt = (commit: string) => agents.agentStartProblem(repo.folder, true, commit);
+    const problemAt = (commit: string) => agents.agentStartProblem(repo.folder, commit);
     const older = repo.git('rev-parse', 'HEAD');
     const commit = repo.commit('Work', { 'a.txt': 'b' });
     repo.write({ 'notes.txt': 'mine' });

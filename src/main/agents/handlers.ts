@@ -5,11 +5,19 @@ import type { Agents } from './agents.js';
 export const agentToolHandlers = (
   agents: Agents,
 ): Handlers<
-  'tools:list' | 'tools:launch-external' | 'tools:start-problem' | 'tools:prompt-line' | 'tools:icons' | 'accounts' | 'usage'
+  | 'tools:list'
+  | 'tools:launch-external'
+  | 'tools:start-problem'
+  | 'tools:why-ask-first'
+  | 'tools:prompt-line'
+  | 'tools:icons'
+  | 'accounts'
+  | 'usage'
 > => ({
   'tools:list': agents.detectTools,
   'tools:launch-external': agents.launchExternal,
   'tools:start-problem': agents.agentStartProblem,
+  'tools:why-ask-first': agents.whyAskFirst,
   'tools:prompt-line': agents.agentPromptLine,
   'tools:icons': agents.toolIcons,
   'usage:providers': agents.providerUsage,

@@ -16,6 +16,7 @@ import { toolEnv } from './child-env.js';
 import type { Detection } from './detection.js';
 import { knownShells, knownWorkspaces } from './known-tools.js';
 import type { OpenCodeConfigs } from './opencode-config.js';
+import { rulesProblem, whyAskFirst } from './ask-first.js';
 
 export interface LaunchSpec extends Command {
   name: string;
@@ -100,10 +101,6 @@ function assertAgentFolder(folder: string): void {
   assertOwnFolder(folder, AGENT_FILES_DIR);
 }
 
-/** Without its rules, an agent may do what they forbid, such as push to the main branch. */
-const unaskedRefusal = ({ refusal }: TaskRules): string | null =>
-  refusal ? `No agent starts by itself without the repository's rules: ${refusal}.` : null;
-
 export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeConfig'>, Pick<Detection, 'catalogueWith'> {
   env: NodeJS.ProcessEnv;
   home: string;
@@ -118,7 +115,7 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
     assertAgentFolder(cwd);
     const asked = resume ? undefined : options.prompt;
     const rules: TaskRules = asked ? await taskAgentRules(cwd) : { text: '' };
-    const refusal = unasked && unaskedRefusal(rules);
+    const refusal = unasked && rulesProblem(rules);
     if (refusal) throw new Error(refusal);
 
     const toolset = validAgentToolset(options.toolset) ?? 'full';
@@ -168,15 +165,17 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
     agentPromptLine: (prompt: string, folder: string): Promise<string> => promptLine(prompt, folder, now()),
 
     /** Known before the start, so that nothing is recorded of an agent that never began. Null when one can start. */
-    async agentStartProblem(folder: string, unasked: boolean, commit?: string): Promise<string | null> {
+    async agentStartProblem(folder: string, commit?: string): Promise<string | null> {
       try {
         assertAgentFolder(folder);
       } catch (error) {
         return sentenceOf(error);
       }
-      const refusal = unasked ? unaskedRefusal(await taskAgentRules(folder)) : null;
-      return refusal ?? (commit ? commitProblem(folder, commit) : null);
+      return commit ? commitProblem(folder, commit) : null;
     },
+
+    whyAskFirst: (folder: string, unaskedTool?: string): Promise<string | null> =>
+      whyAskFirst(folder, unaskedTool, { env, home }),
 
     async launchExternal(toolId: string, folder?: string): Promise<{ name: string }> {
       const tool = (await catalogueWith(toolId)).workspaces.find(({ id, mode }) => id === toolId && mode === 'external');

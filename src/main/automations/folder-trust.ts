@@ -9,10 +9,9 @@ import { isInside } from '../../system/inside.js';
 import { isFolder } from '../../system/is-folder.js';
 import { realPath } from '../../system/real-path.js';
 import { writeWhole } from '../../system/write-file.js';
+import { CLAUDE_TRUST_KEY, CODEX_TRUSTED, claudeConfigFile, codexConfigFile } from '../agents/trusted-folders.js';
 
 const TRUST_DEADLINE_MS = 1500;
-const CLAUDE_TRUST_KEY = 'hasTrustDialogAccepted';
-const CODEX_TRUSTED = 'trusted';
 const CURSOR_TRUST_FILE = '.workspace-trusted';
 
 /** `skipped`: there is nothing to do, or the user has said no. `refused`: the folder or the file's shape forbids it. */
@@ -40,12 +39,6 @@ function writeAtomically(file: string, contents: string): 'written' {
   const target = realPath(file);
   writeWhole(target, contents, (statSync(target, { throwIfNoEntry: false })?.mode ?? 0o600) & 0o777);
   return 'written';
-}
-
-function claudeConfigFile(env: NodeJS.ProcessEnv, home: string): string {
-  const legacy = join(env['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), '.config.json');
-  const name = env['CLAUDE_CODE_CUSTOM_OAUTH_URL'] ? '.claude-custom-oauth.json' : '.claude.json';
-  return existsSync(legacy) ? legacy : join(env['CLAUDE_CONFIG_DIR'] || home, name);
 }
 
 const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
@@ -100,12 +93,12 @@ type EntryOf = (request: TrustRequest, real: string) => { file: string; write(fi
 
 /** Where each tool keeps the user's answer. Null for a tool that asks no such question. */
 const entries: Record<AgentWith<'promptArg'>, EntryOf | null> = {
-  claude: ({ folder, env, home }, real) => ({
-    file: claudeConfigFile(env, home),
-    write: file => trustClaudeFolder(file, [real, resolve(folder)]),
+  claude: (request, real) => ({
+    file: claudeConfigFile(request),
+    write: file => trustClaudeFolder(file, [real, resolve(request.folder)]),
   }),
-  codex: ({ env, home }, real) => ({
-    file: join(env['CODEX_HOME'] || join(home, '.codex'), 'config.toml'),
+  codex: (request, real) => ({
+    file: codexConfigFile(request),
     write: file => trustCodexFolder(file, real),
   }),
   cursor: ({ home }, real) => ({

@@ -1,6 +1,6 @@
 export type { DefectBrief } from './agent-brief.js';
 export { AiThread } from './AiThread.js';
-export { launchTaskAgent, profileWithId } from './launch-task-agent.js';
+export { AskFirst, launchTaskAgent, profileWithId } from './launch-task-agent.js';
 export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
 export {

@@ -10,6 +10,7 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import type { Tab } from '../../stores/tabs.js';
+import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
 import { startAgentOnTask, startAgentWithRequest, startProfileOnTask, startToolOnTask } from './start-on-task.js';
@@ -49,6 +50,7 @@ async function after(start: () => Promise<unknown>, { profiles = [profile], assi
     'folder:get': () => '/shop',
     'taskgit:ensure-worktree': () => ({ path: '/worktrees/ALP-4', branch: 'fix' }),
     'agents:task-folder': key => `/own/${key}`,
+    'tools:why-ask-first': () => null,
     'tools:start-problem': folder => (folder === '/gone' ? 'It is gone.' : null),
     'api:request'(request) {
       const data = answer(request);
@@ -111,14 +113,22 @@ test.each<[string, World, Partial<AgentLaunchOptions>]>([
 
 test('an agent that may not start by itself leaves no record and no tab', async () => {
   const handlers: Partial<AllHandlers> = {
-    'tools:start-problem': (_, unasked) => (unasked ? 'Its rules cannot be read.' : null),
+    'tools:why-ask-first': (_, unaskedTool) => (unaskedTool === 'claude' ? 'Its rules cannot be read.' : null),
   };
-  expect(await launch({ asked: false }, { handlers })).toEqual({
+  const builtIn = { ...profile, is_builtin: true };
+  expect(await launch({ asked: false }, { handlers, profiles: [builtIn] })).toEqual({
     recorded: [],
     params: undefined,
     error: 'Its rules cannot be read.',
   });
   expect((await launch({}, { handlers })).error).toBeUndefined();
+});
+
+test("by itself, a colleague's profile starts only where the user has chosen it", async () => {
+  expect(await launch({ asked: false })).toMatchObject({ recorded: [], error: AGENT_UNAVAILABLE });
+  useHandoffSettings.setState({ profileId: profile.id });
+  expect((await launch({ asked: false })).params).toMatchObject({ unasked: 1 });
+  useHandoffSettings.setState({ profileId: null });
 });
 
 const pressKey = (key: string) => void window.dispatchEvent(new KeyboardEvent('keydown', { key }));
@@ -155,7 +165,7 @@ test('a blank model means the default, and a tool without prompts finds its brie
 
 test('the clipboard is left alone by a start that nobody asked for, and by one without a profile', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText').mockClear();
-  await launch({ asked: false }, { profiles: [{ ...profile, name: 'Aider', cli: 'aider' }] });
+  await launch({ asked: false }, { profiles: [{ ...profile, name: 'Aider', cli: 'aider', is_builtin: true }] });
   expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(/^Aider .* Copy the brief/) as string });
   const short = await after(() => startAgentOnTask({ id: 'gemini', name: 'Gemini CLI' }, { id: 40, source: 'qd' }), {});
   expect(short.params).toHaveProperty('prompt');

@@ -9,12 +9,16 @@ import { TASK_AGENT_CHANGED_EVENT } from '../../shared/agents/task-agents.js';
 import { copyToClipboard } from '../../shared/markup/copy.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
 import type { Asked } from '../../shared/tabs/user-asks.js';
+import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
 import { CODE_PURPOSES, PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
 import { agentWorkFolder, branchRuleIn } from './work-folder.js';
 
 export const AGENT_UNAVAILABLE = 'This agent is not available: it is switched off, deleted or has no CLI.';
+
+/** The agent can start, but only once the user has heard this and says so. */
+export class AskFirst extends Error {}
 
 export interface ProfileStart {
   /** What `userAsks` gave right when the user asked, or false when the agent starts by itself. */
@@ -29,6 +33,8 @@ export interface ProfileStart {
   localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
   autoApprove?: boolean;
+  /** The branch is a colleague's, and the user who asks has not heard what it brings. */
+  isUnread?: boolean;
   /** The agent starts only where this commit is checked out and none of its files has changed. */
   commit?: string;
   /**
@@ -82,7 +88,11 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
   const extra = options.extra?.trim() || null;
 
   const needsCode = CODE_PURPOSES.includes(purpose);
-  const folder = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, unasked: !asked, commit });
+  const folder = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, commit });
+  if (!asked || options.isUnread) {
+    const reason = await window.qv.whyAskFirst(folder.path, asked ? undefined : cli);
+    if (reason) throw new AskFirst(reason);
+  }
   await options.check?.(task);
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
@@ -117,13 +127,17 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
   tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
 }
 
+/** The other profiles were written by colleagues, and whoever hands a task on can choose one of them for it. */
+const mayStartByItself = ({ id, is_builtin }: AgentProfile): boolean =>
+  is_builtin || id === useHandoffSettings.getState().profileId;
+
 export async function launchTaskAgent({
   task: ref,
   choose,
   ...options
 }: AgentLaunchOptions): Promise<Started & { profile: AgentProfile }> {
   const { task, profiles } = await readForStart(ref);
-  const profile = await choose(profiles, task);
+  const profile = await choose(options.asked ? profiles : profiles.filter(mayStartByItself), task);
   if (!profile) throw new Error(AGENT_UNAVAILABLE);
   await startProfile(task, profile, options);
   return { task, profile };

@@ -44,16 +44,14 @@ export interface FolderNeeds {
   known?: string | null | undefined;
   /** The agent can do nothing without the task's code. */
   needsCode?: boolean;
-  /** The agent starts by itself. */
-  unasked?: boolean;
   /** The agent is to work on just this commit. */
   commit?: string | undefined;
 }
 
 /** Fails with a sentence for the user where no agent may start. */
 export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {}): Promise<WorkFolder> {
-  const { known, needsCode = false, unasked = false, commit } = needs;
-  const problemIn = (folder: string) => window.qv.agentStartProblem(folder, unasked, commit);
+  const { known, needsCode = false, commit } = needs;
+  const problemIn = (folder: string) => window.qv.agentStartProblem(folder, commit);
   const linked = await linkedFolderOf(task);
   if (known && !(await problemIn(known))) return { path: known };
   if (needsCode && !linked)

@@ -4,9 +4,7 @@ import { handoffSenderLabel } from '../../api/handoffs.js';
 import { toast } from '../../kit/toaster.js';
 import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { firstToldAt, useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
-import { startAgentFromInboxItem } from './pick-up.js';
-
-const PICKUP_TOAST_MS = 30_000;
+import { PICKUP_TOAST_MS, startAgentFromInboxItem } from './pick-up.js';
 
 const rowOf = (id: string) => useInbox.getState().items.find(item => item.id === id);
 
@@ -36,7 +34,7 @@ export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
   const { pickup } = useHandoffSettings.getState();
   if (pickup === 'off' || !rowOf(id)) return;
 
-  if (pickup === 'auto' && !askOnly) return void startAgentFromInboxItem(item, true);
+  if (pickup === 'auto' && !askOnly) return void startAgentFromInboxItem(item, { inBackground: true });
   const label = handoff?.merged ? 'Start deploy agent' : 'Start agent';
   const action = { label, onClick: () => void startAgentFromInboxItem(item) };
   toast(title, { id, description: body, duration: PICKUP_TOAST_MS, action });

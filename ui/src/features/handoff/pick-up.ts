@@ -13,7 +13,10 @@ import { parseServerTime } from '../../shared/format/dates.js';
 import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
-import { launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
+import { AskFirst, launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
+
+/** An offer to start an agent stays in sight for this long. */
+export const PICKUP_TOAST_MS = 30_000;
 
 /** Every other state means work. */
 const HANDOFF_PURPOSES: Partial<Record<HandoffState, AgentPurpose>> = { ready_for_qa: 'qa', needs_review: 'review' };
@@ -55,8 +58,15 @@ const onlyFirstStart = (taskKey: string, handedOnAt: number) => async (task: Tas
     throw new NoLongerWaits(`Another agent has already started on ${taskKey}.`);
 };
 
+interface PickUp {
+  /** The user has not asked for this start. */
+  inBackground?: boolean;
+  /** The user has heard what speaks against this start, and wants it all the same. */
+  isSure?: boolean;
+}
+
 /** Resolves to the name of the agent's profile. */
-async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false): Promise<string> {
+async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, isSure: boolean): Promise<string> {
   const { merged, ...told } = event.handoff!;
   if (isV4(told)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
   const open = await openHandoff(told);
@@ -82,25 +92,27 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false): P
     purpose,
     extra,
     asked,
+    isUnread: !isSure,
     check: asked ? undefined : onlyFirstStart(record.taskKey, parseServerTime(pageModified) ?? 0),
   });
   return profile.name;
 }
 
-/**
- * Tells in a toast that it is under way and how it went. `inBackground` is for a start that the user did not ask for.
- * Does nothing for a row without a handoff, or while its start is under way.
- */
-export async function startAgentFromInboxItem(event: InboxEvent, inBackground = false): Promise<void> {
+/** Tells in a toast that it is under way and how it went. Does nothing for a row without a handoff, or while its start is under way. */
+export async function startAgentFromInboxItem(event: InboxEvent, { inBackground, isSure = false }: PickUp = {}): Promise<void> {
   const { id, handoff } = event;
   if (!handoff) return;
   const asked = !inBackground && userAsks();
   await startOnce(id, async () => {
     const told = toast.loading(`Starting an agent on ${handoff.taskKey}...`);
     try {
-      const name = await startAgentFromHandoff(event, asked);
+      const name = await startAgentFromHandoff(event, asked, isSure);
       toast.success(`${name} started on ${handoff.taskKey}`, { id: told });
     } catch (e) {
+      if (e instanceof AskFirst) {
+        const action = { label: 'Start agent', onClick: () => void startAgentFromInboxItem(event, { isSure: true }) };
+        return void toast.warning(e.message, { id: told, duration: PICKUP_TOAST_MS, action });
+      }
       if (!(e instanceof NoLongerWaits)) return void toast.error(sentenceOf(e), { id: told });
       toast.info(e.message, { id: told });
     }

@@ -20,6 +20,8 @@ let offline: boolean;
 let v4Error: string | null;
 let email: string | null;
 let prState: string;
+/** What the branch brings for agent tools. */
+let unread: string | null;
 let notified: string[];
 let spinoffs: object[];
 /** Agents that were started on other computers. */
@@ -53,7 +55,14 @@ function answer({ path, body }: ApiRequest): object {
     return { data: { id: spinoffs.push(body as object) * 10 } };
   }
   if (path.endsWith('/thread')) return { data: { sessions: [], spinoffs: elsewhere } };
-  const profiles = ['agent', 'qa_agent'].map((kind, at) => ({ id: at + 1, name: kind, kind, cli: 'claude', is_active: true }));
+  const profiles = ['agent', 'qa_agent'].map((kind, at) => ({
+    id: at + 1,
+    name: kind,
+    kind,
+    cli: 'claude',
+    is_active: true,
+    is_builtin: true,
+  }));
   if (path.endsWith('task-qa-agents')) return { data: qaAgents };
   return { data: path.endsWith('agent-profiles') ? { profiles } : null };
 }
@@ -61,7 +70,7 @@ function answer({ path, body }: ApiRequest): object {
 beforeEach(() => {
   vi.useFakeTimers();
   [items, notified, spinoffs, elsewhere, offline, prState] = [[], [], [], [], false, 'OPEN'];
-  qaAgents = [];
+  [qaAgents, unread] = [[], null];
   for (const { id } of toast.getToasts()) toast.dismiss(id);
   atRecord = () => {};
   [email, v4Error] = ['ann@quorvel.test', 'v4 production is not connected.'];
@@ -78,6 +87,7 @@ beforeEach(() => {
     'wb:info': () => ({ serverOrigin: 'https://quorvel.test' }) as WorkbenchInfo,
     'folder:get': () => '/shop',
     'tools:start-problem': () => null,
+    'tools:why-ask-first': () => unread,
     'taskgit:ensure-worktree': () => ({ path: '/worktree', branch: 'fix' }),
     'taskgit:state': () => ({ repo: {}, pr: { number: 9, state: prState, base: 'main', url: null } }) as TaskGitAnswer,
   });
@@ -198,6 +208,21 @@ test('the offer to start an agent goes once the handoff is picked up from the in
   expect(offers()).toHaveLength(1);
   await startAgentFromInboxItem(useInbox.getState().items[0]!);
   expect([spinoffs.length, offers().length]).toEqual([1, 0]);
+});
+
+test("whoever starts an agent on a colleague's branch first hears which settings it brings", async () => {
+  useHandoffSettings.setState({ pickup: 'ask' });
+  await pass(0);
+  handOver('ready_for_qa');
+  await pass(60_000);
+  unread = 'This branch changes .mcp.json.';
+  await startAgentFromInboxItem(useInbox.getState().items[0]!);
+  expect(spinoffs).toEqual([]);
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: unread });
+  expect(useInbox.getState().items[0]!.read).toBe(false);
+  offers().at(-1)!.onClick();
+  await pass(0);
+  expect(spinoffs).toHaveLength(1);
 });
 
 test('an agent that was asked to pick up a handoff takes no other tab from its user, to which they went at once', async () => {
