@@ -29,8 +29,8 @@ const LOOPBACK = ['127.0.0.1', 'localhost'];
 
 /** Some tools read only one of the two variables. The system may have set one, and the user the other. */
 function withLoopbackDirect(env: Environment): Environment {
-  const own = [env['no_proxy'], env['NO_PROXY']].flatMap(value => value?.split(',') ?? []).filter(Boolean);
-  const exceptions = own.includes('*') ? '*' : [...new Set([...own, ...LOOPBACK])].join(',');
+  const given = [env['no_proxy'], env['NO_PROXY']].flatMap(value => value?.split(',') ?? []).filter(Boolean);
+  const exceptions = given.includes('*') ? '*' : [...new Set([...given, ...LOOPBACK])].join(',');
   return { ...env, no_proxy: exceptions, NO_PROXY: exceptions };
 }
 

@@ -44,10 +44,10 @@ export function createOpenCodeConfigs({ settings, home }: { settings: Settings; 
     async writeOpenCodeConfig(folder: string, { model, mcpUrl }: { model: string | undefined; mcpUrl: string | undefined }) {
       // In the home folder, a plain OpenCode keeps the user's own set-up.
       if (!isFolder(folder) || resolve(folder).toLowerCase() === resolve(home).toLowerCase()) return;
-      const own = await ownConfigIn(folder);
-      if (own)
+      const usersFile = await ownConfigIn(folder);
+      if (usersFile)
         throw new Error(
-          `This folder keeps its own OpenCode config (${own}), so OpenCode would not report to this Quorvel. Start another agent here, or move that file aside.`,
+          `This folder keeps its own OpenCode config (${usersFile}), so OpenCode would not report to this Quorvel. Start another agent here, or move that file aside.`,
         );
       const quorvel = { type: 'remote', url: mcpUrl, enabled: true, headers: { Authorization: AUTHORIZATION } };
       const config = { $schema: SCHEMA_URL, model, mcp: mcpUrl ? { quorvel } : undefined };

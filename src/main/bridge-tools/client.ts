@@ -115,8 +115,8 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     const { ok, status, data, error, unsent } = await send(request);
     const body: Body | null = isRecord(data) ? data : null;
     if (ok && (Array.isArray(data) || (body && body.success !== false))) return data as T;
-    const own = typeof body?.error === 'string' ? body.error : '';
-    throw new ServerError(own || error || `Quorvel request failed (${status})`, status, body !== null, unsent);
+    const said = typeof body?.error === 'string' ? body.error : '';
+    throw new ServerError(said || error || `Quorvel request failed (${status})`, status, body !== null, unsent);
   }
 
   /** The number itself, or what `resolve` finds for a uniq id. */

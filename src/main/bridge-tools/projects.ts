@@ -251,10 +251,10 @@ export const projectTools = [
       'Read the saved standing context ("memory") for the workspace: company-wide entries plus a project\'s own when project_id is given. Company admins only.',
     input: { project_id: optionalText },
     async run({ project_id }, client) {
-      const own = project_id ? await client.projectId(project_id) : undefined;
+      const projectId = project_id ? await client.projectId(project_id) : undefined;
       const { entries } = await client.api<{ entries?: ContextEntry[] | null }>({ path: CONTEXT_ENTRIES });
       return (entries ?? [])
-        .filter(e => e.is_active !== false && (!e.project_id || Number(e.project_id) === own))
+        .filter(e => e.is_active !== false && (!e.project_id || Number(e.project_id) === projectId))
         .map(({ id, title, body, project_id }) => ({ id, title, body, project_id: project_id || null }));
     },
   }),

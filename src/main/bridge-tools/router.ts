@@ -165,10 +165,10 @@ export function createRouter({
       }
       const [desktop, v4] = await askBoth(client => tool.run(rest, client));
       if (desktop.status === 'rejected') throw desktop.reason;
-      const own = tag(desktop.value, SOURCE_DESKTOP);
-      if (v4.status === 'fulfilled') return { source: 'both', result: merge(own, tag(v4.value, SOURCE_V4)) };
+      const ofDesktop = tag(desktop.value, SOURCE_DESKTOP);
+      if (v4.status === 'fulfilled') return { source: 'both', result: merge(ofDesktop, tag(v4.value, SOURCE_V4)) };
       const note = `v4 production could not be read: ${sentenceOf(v4.reason)}`;
-      return { source: SOURCE_DESKTOP, result: withNote(own, note) };
+      return { source: SOURCE_DESKTOP, result: withNote(ofDesktop, note) };
     },
   };
 }
@@ -188,8 +188,8 @@ function merge(desktop: unknown, v4: unknown): unknown {
     for (const key of LIST_KEYS) {
       const [a, b] = [desktop[key], v4[key]];
       if (!Array.isArray(a) || !Array.isArray(b)) continue;
-      const [own, other] = [desktop['total'], v4['total']];
-      const total = typeof own === 'number' && typeof other === 'number' && { total: own + other };
+      const [ofDesktop, ofV4] = [desktop['total'], v4['total']];
+      const total = typeof ofDesktop === 'number' && typeof ofV4 === 'number' && { total: ofDesktop + ofV4 };
       // A note says what a list leaves out, which v4's own rows would hide.
       const notes = [desktop['note'], v4['note'] && `On v4 production: ${String(v4['note'])}`].filter(Boolean);
       const note = notes.length > 0 && { note: notes.join(' ') };

@@ -83,8 +83,8 @@ async function findOrCreateSpace(client: ToolClient, projectId: number): Promise
     permissions?: { manageSpaces?: unknown } | null;
   }>(client, '/spaces');
   const spaces = answer.spaces ?? [];
-  const own = spaces.find(space => Number(space.project_id) === projectId);
-  if (own) return Number(own.id);
+  const existing = spaces.find(space => Number(space.project_id) === projectId);
+  if (existing) return Number(existing.id);
   if (!answer.permissions?.manageSpaces) {
     const hints = spaces.slice(0, SPACE_HINT_LIMIT).map(space => `${space.id} ${space.name || space.title}`);
     throw new Error(

@@ -15,8 +15,8 @@ const PERSISTED_SESSION_TTL_S = 30 * 24 * 3600;
  */
 export async function persistSessionCookie(session: Session, cookie: Cookie, serverOrigin: string): Promise<void> {
   const host = new URL(serverOrigin).hostname;
-  const own = cookie.domain === host || (!cookie.hostOnly && host.endsWith(`.${cookie.domain}`));
-  if (!own) return;
+  const isOfServer = cookie.domain === host || (!cookie.hostOnly && host.endsWith(`.${cookie.domain}`));
+  if (!isOfServer) return;
   const { domain, hostOnly, ...kept } = cookie;
   try {
     await session.setCookie(new URL(cookie.path || '/', serverOrigin).href, {

@@ -48,8 +48,8 @@ export function createWindows(options: {
   /** Shows the server's own pages, from its login page on. Takes the place of one that is open. */
   async function openMainWindow(context: GuardContext): Promise<void> {
     const old = classic;
-    const own = (classic = new OneWindow());
-    await own.open(async () => {
+    const current = (classic = new OneWindow());
+    await current.open(async () => {
       const state = await restoredWindowState(settings, windows);
       const w = await windows.open({
         ...MAIN_WINDOW_DEFAULT,

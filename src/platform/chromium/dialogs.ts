@@ -4,17 +4,17 @@ import type { PathQuestion } from './desktop.js';
 import { desktop } from './this-desktop.js';
 import type { DialogWindows } from './dialog-windows.js';
 
-export function createDialogs(own: DialogWindows): Dialogs {
+export function createDialogs(dialogWindows: DialogWindows): Dialogs {
   const choose = async (o: PathQuestion, parent: AppWindow | undefined) => {
     await parent?.focus();
-    return (await desktop.choosePaths(o, parent !== undefined)) ?? own.choosePaths(o, parent);
+    return (await desktop.choosePaths(o, parent !== undefined)) ?? dialogWindows.choosePaths(o, parent);
   };
   return {
     async message({ parent, cancelId, defaultId, ...o }) {
       const dismissed = cancelId ?? o.buttons.length - 1;
       const box = { title: 'Quorvel', ...o, cancelId: dismissed, defaultId: defaultId ?? dismissed };
       await parent?.focus();
-      return (await desktop.message(box, parent !== undefined)) ?? own.message(box, parent);
+      return (await desktop.message(box, parent !== undefined)) ?? dialogWindows.message(box, parent);
     },
     openFolder: async ({ parent, title = 'Choose a folder', ...o } = {}) =>
       (await choose({ what: 'folder', title, ...o }, parent))[0] ?? null,

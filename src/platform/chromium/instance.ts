@@ -59,13 +59,13 @@ function identityOf(path: string): string | undefined {
 }
 
 /**
- * Puts the socket `own` at `address`, if that still holds what was `seen` there when nobody answered. Only one launch at a
+ * Puts `socket` at `address`, if that still holds what was `seen` there when nobody answered. Only one launch at a
  * time can link the claim, so no two of them replace the same stale socket.
  */
-function takeAddress(address: string, own: string, seen: string | undefined): void {
+function takeAddress(address: string, socket: string, seen: string | undefined): void {
   const claim = `${address}.claim`;
   try {
-    linkSync(own, claim);
+    linkSync(socket, claim);
   } catch (e) {
     if ((e as NodeJS.ErrnoException).code !== 'EEXIST') throw e;
     const age = Date.now() - (statSync(claim, { throwIfNoEntry: false })?.ctimeMs ?? Date.now());
@@ -95,7 +95,7 @@ export async function lockInstance(
   // The path of a socket may have only about 100 characters. Linux has a short one for every open folder.
   const folder = process.platform === 'linux' && dataDir.length > 80 ? `/proc/self/fd/${openSync(dataDir, 'r')}` : dataDir;
   const address = join(folder, 'instance');
-  const own = join(folder, `instance.${process.pid}`);
+  const socket = join(folder, `instance.${process.pid}`);
   let isAllowed = false;
   for (;;) {
     const seen = identityOf(address);
@@ -103,13 +103,13 @@ export async function lockInstance(
     isAllowed ||= await mayStart();
     if (!isAllowed) return false;
     // Listens under a name of its own first, so that the common one always leads to somebody who answers.
-    rmSync(own, { force: true });
-    const server = await listen(own, take);
+    rmSync(socket, { force: true });
+    const server = await listen(socket, take);
     if (!server) throw new Error(cannotWrite);
-    chmodSync(own, 0o600);
-    const mine = identityOf(own);
-    takeAddress(address, own, seen);
-    rmSync(own, { force: true });
+    chmodSync(socket, 0o600);
+    const mine = identityOf(socket);
+    takeAddress(address, socket, seen);
+    rmSync(socket, { force: true });
     if (identityOf(address) === mine) {
       process.once('exit', () => identityOf(address) === mine && rmSync(address));
       return true;

@@ -51,10 +51,10 @@ function pageScript(config: Config, parts: typeof PARTS): void {
         );
     if (kind === 'send') return (...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args } satisfies ToNode));
     return (f: (payload: unknown) => void) => {
-      const own = (payload: unknown) => f(payload);
+      const listener = (payload: unknown) => f(payload);
       if (!listeners.has(channel)) listeners.set(channel, new Set());
-      listeners.get(channel)!.add(own);
-      return () => void listeners.get(channel)!.delete(own);
+      listeners.get(channel)!.add(listener);
+      return () => void listeners.get(channel)!.delete(listener);
     };
   };
   const build = (members: BridgeMembers): object =>

@@ -39,11 +39,11 @@ async function findPlace(dataDir: string, program: string): Promise<string> {
   const snap = snapOf(program);
   if (!snap) return usual;
   const name = createHash('sha256').update(dataDir).digest('hex').slice(0, 16);
-  const own = join(homedir(), 'snap', snap, 'common/quorvel', name);
-  await mkdir(dirname(own), { recursive: true, mode: 0o700 });
-  if (existsSync(usual)) await moveFolder(usual, own);
-  await symlink(own, usual);
-  return own;
+  const inSnap = join(homedir(), 'snap', snap, 'common/quorvel', name);
+  await mkdir(dirname(inSnap), { recursive: true, mode: 0o700 });
+  if (existsSync(usual)) await moveFolder(usual, inSnap);
+  await symlink(inSnap, usual);
+  return inSnap;
 }
 
 /**

@@ -142,8 +142,14 @@ export class ChromiumSession implements Session {
 
   async setCookie(url: string, c: Partial<Cookie> & { name: string; value: string }): Promise<void> {
     const { hostname, protocol } = new URL(url);
-    const own = { domain: hostname, hostOnly: c.domain === undefined, path: '/', secure: protocol === 'https:', httpOnly: false };
-    const full: Cookie = { ...own, ...c };
+    const defaults = {
+      domain: hostname,
+      hostOnly: c.domain === undefined,
+      path: '/',
+      secure: protocol === 'https:',
+      httpOnly: false,
+    };
+    const full: Cookie = { ...defaults, ...c };
     const clearings = this.#clearings;
     await this.#inTurn(async () => {
       if (clearings !== this.#clearings) return; // it waited behind a sign-out, and may be the session that this has ended

@@ -87,9 +87,9 @@ export class ChromiumView implements View {
     page.on('Page.frameStartedNavigating', p => {
       if (p.frameId !== targetId) return;
       this.#loader = p.loaderId;
-      const own = withoutHash(p.url) === this.#ownUrl;
-      if (own) this.#ownUrl = null;
-      if (own || /^(reload|history)/.test(p.navigationType)) this.#freeLoader = p.loaderId;
+      const isOwnLoad = withoutHash(p.url) === this.#ownUrl;
+      if (isOwnLoad) this.#ownUrl = null;
+      if (isOwnLoad || /^(reload|history)/.test(p.navigationType)) this.#freeLoader = p.loaderId;
     });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#moved(frame.url + (frame.urlFragment ?? ''), false);

@@ -24,8 +24,8 @@ export function useNewest() {
   useEffect(() => () => void round.current++, []);
   return useMemo(() => {
     const join = () => {
-      const own = round.current;
-      return () => own === round.current;
+      const begun = round.current;
+      return () => begun === round.current;
     };
     const begin = () => {
       round.current++;
@@ -125,8 +125,8 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
         return;
       }
       setLast(old => {
-        const own = ownOf(old);
-        return own?.value === undefined ? old : { ...own, value: change(own.value) };
+        const known = ownOf(old);
+        return known?.value === undefined ? old : { ...known, value: change(known.value) };
       });
       if (!underWay.current) return;
       underWay.current = null;
@@ -134,15 +134,15 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     },
     [ownOf, reload, keptUnder],
   );
-  const own = ownOf(last);
-  const value = own?.value;
+  const current = ownOf(last);
+  const value = current?.value;
   useEffect(() => {
     if (keptUnder !== undefined && value !== undefined) keepAnswer(keptUnder, value);
   }, [keptUnder, value]);
   const answer: Answer<T> = {
     value,
-    error: own?.error,
-    loading: Boolean(ask) && own?.round !== round,
+    error: current?.error,
+    loading: Boolean(ask) && current?.round !== round,
     reload,
     patch,
   };

@@ -52,10 +52,10 @@ function send(request: ApiRequest): Promise<ApiResult> {
   const known = reads.get(question);
   if (known && Date.now() - known.askedAt < SAME_TIME_MS) return known.answer;
   const answer = window.qv.api(request).finally(() => {
-    if (reads.get(question) === own) reads.delete(question);
+    if (reads.get(question) === read) reads.delete(question);
   });
-  const own = { answer, askedAt: Date.now() };
-  reads.set(question, own);
+  const read = { answer, askedAt: Date.now() };
+  reads.set(question, read);
   return answer;
 }
 

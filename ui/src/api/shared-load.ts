@@ -7,15 +7,15 @@ export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key:
 
   function reload(...key: Key): Promise<T> {
     const name = JSON.stringify(key);
-    const own = { ...loads.get(name), answer: ask(...key), askedAt: Date.now() };
-    loads.set(name, own);
-    own.answer.then(
+    const started = { ...loads.get(name), answer: ask(...key), askedAt: Date.now() };
+    loads.set(name, started);
+    started.answer.then(
       value => {
-        own.value = value;
+        started.value = value;
       },
-      () => loads.get(name) === own && loads.delete(name),
+      () => loads.get(name) === started && loads.delete(name),
     );
-    return own.answer;
+    return started.answer;
   }
 
   function load(...key: Key): Promise<T> {

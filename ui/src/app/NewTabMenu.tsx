@@ -41,15 +41,15 @@ async function startApp(toolId: string): Promise<void> {
 /** The agent's entries: one for its own login, then one for each saved account. */
 function agentEntries(agent: AgentTool, accounts: readonly AgentAccount[]): CommandEntry[] {
   const { id, name, bin } = agent;
-  const own = agentEntry(agent, () => void openTerminal(name, id).catch(tellFailure));
+  const withOwnLogin = agentEntry(agent, () => void openTerminal(name, id).catch(tellFailure));
   return [
-    own,
+    withOwnLogin,
     ...accounts
       .filter(({ kind }) => kind === id)
       .map(account => {
         const label = `${name} (${account.label})`;
         return {
-          ...own,
+          ...withOwnLogin,
           id: `agent-${id}-${account.id}`,
           label,
           keywords: [bin, 'agent', 'account', account.label],

@@ -125,10 +125,10 @@ export function useDraft<T>(key: string, untouched: T): [T, Dispatch<SetStateAct
 /** What the record holds by now in place of what the draft began from: for a form, the fields that were changed in both. */
 function newerPart(draft: Draft | undefined, saved: unknown): unknown {
   if (!draft) return undefined;
-  const isNewer = (from: unknown, now: unknown, own: unknown) => !isSameJson(from, now) && !isSameJson(own, now);
+  const isNewer = (from: unknown, now: unknown, typed: unknown) => !isSameJson(from, now) && !isSameJson(typed, now);
   if (!isRecord(saved)) return isNewer(draft.from, saved, draft.value) ? saved : undefined;
-  const [from, own] = [recordOf(draft.from), recordOf(draft.value)];
-  const newer = Object.keys(own).filter(name => isNewer(from[name], saved[name], own[name]));
+  const [from, typed] = [recordOf(draft.from), recordOf(draft.value)];
+  const newer = Object.keys(typed).filter(name => isNewer(from[name], saved[name], typed[name]));
   return newer.length > 0 ? Object.fromEntries(newer.map(name => [name, saved[name]])) : undefined;
 }
 

@@ -66,11 +66,11 @@ async function forEach<T>(list: readonly T[], run: (item: T) => Promise<void>, g
 const questions = new Map<string, object>();
 
 async function readProject(project: ProjectSummary): Promise<void> {
-  const own = {};
+  const question = {};
   const key = `${project.source} ${project.uniqId}`;
-  questions.set(key, own);
+  questions.set(key, question);
   const first = await myFirstTasks(project, entryOf(project)?.items.length ?? 0).catch(() => null);
-  if (questions.get(key) !== own) return;
+  if (questions.get(key) !== question) return;
   const before = entryOf(project);
   const after = { ...before, ...first, failed: !first };
   if (!isSameJson(before, after)) changeProject(project, () => after);
@@ -102,9 +102,9 @@ async function readAll(source: Source, isNewest: () => boolean, listing: ReturnT
 }
 
 function beginRound(source: Source, listing = projectList.load(source)): void {
-  const isNewest = () => rounds.get(source) === own;
-  const own: Promise<void> = readAll(source, isNewest, listing).finally(() => isNewest() && rounds.delete(source));
-  rounds.set(source, own);
+  const isNewest = () => rounds.get(source) === round;
+  const round: Promise<void> = readAll(source, isNewest, listing).finally(() => isNewest() && rounds.delete(source));
+  rounds.set(source, round);
 }
 
 /** Reads all projects of a server. Whoever asks for that during a round gets its result. */
@@ -157,10 +157,10 @@ export const isRenewingMyTasks = (source: Source): boolean => renewals.has(sourc
  * not listed its projects, all. A change without its task waits for the next round.
  */
 export async function renewMyTasks(source: Source): Promise<void> {
-  const own = {};
-  renewals.set(source, own);
+  const renewal = {};
+  renewals.set(source, renewal);
   await renewFrom(source);
-  if (renewals.get(source) === own) renewals.delete(source);
+  if (renewals.get(source) === renewal) renewals.delete(source);
 }
 
 /** The next tasks of a project that has more. */

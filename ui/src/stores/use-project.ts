@@ -41,8 +41,8 @@ function chooseProject(): void {
 
 function refreshFrom(source: Source): Promise<void> {
   const { setProjects, setUnlisted } = useWorkbench.getState();
-  const isNewest = (): boolean => listings.get(source) === own;
-  const own: Promise<void> = projectList
+  const isNewest = (): boolean => listings.get(source) === listing;
+  const listing: Promise<void> = projectList
     .reload(source)
     .then(
       listed => {
@@ -58,8 +58,8 @@ function refreshFrom(source: Source): Promise<void> {
     .then(() => {
       if (isNewest()) listings.delete(source);
     });
-  listings.set(source, own);
-  return own;
+  listings.set(source, listing);
+  return listing;
 }
 
 /** Each server's projects show as soon as it has answered. Those of a server that does not answer stay. */

@@ -25,8 +25,8 @@ const ABOUT_SIGNING_IN = /auth|api key|login|sign in/i;
 const asPlainText = (text: string) => (text.trimStart().startsWith('/') ? `The user writes:\n${text}` : text);
 
 async function promptBlocks(cli: AcpCli, { request, instructions, images }: TurnPlan, sessionId: string): Promise<object[]> {
-  const own = { ...request, resume: request.resume === sessionId ? sessionId : '' };
-  const text = textWithInstructions(own, instructions);
+  const known = { ...request, resume: request.resume === sessionId ? sessionId : '' };
+  const text = textWithInstructions(known, instructions);
   const pictures = (images?.files ?? []).map(async ({ file, type }) => ({
     type: 'image',
     mimeType: type,
@@ -113,10 +113,10 @@ export function acpDriver(
   { settings, ...start }: { settings: Settings } & Omit<AgentStart, 'codeFolder'>,
 ): Driver {
   const { args, env } = ACP_AGENTS[cli];
-  const own = { ...start, codeFolder: plan.codeFolder };
+  const agentStart = { ...start, codeFolder: plan.codeFolder };
   return {
-    args: args(own),
-    env: env(own),
+    args: args(agentStart),
+    env: env(agentStart),
     drive: turn => runAcpTurn(cli, turn, plan, settings),
   };
 }

@@ -23,8 +23,8 @@ const titleFor = ({ name }: ToolRef, { case_no }: TaskDetail) => `${name} #${cas
 
 /** The profile that an agent tool starts with when the user has chosen none. */
 function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentProfile | undefined {
-  const own = profiles.filter(({ cli, kind }) => cli === toolId && kind !== QA_KIND);
-  return own.find(profile => profile.is_builtin) ?? own[0];
+  const fitting = profiles.filter(({ cli, kind }) => cli === toolId && kind !== QA_KIND);
+  return fitting.find(profile => profile.is_builtin) ?? fitting[0];
 }
 
 /** A task that gets an agent is being worked on, so its status follows. Never fails. */

@@ -33,8 +33,8 @@ async function handoffAgentProfile(
 
   const isQa = purpose === 'qa';
   const askForOwn = isQa ? fetchTaskQaAgents([task.id]).then(agents => agents[task.id]) : fetchTaskAgent(task.uniq_id);
-  const own = await askForOwn.catch(() => null);
-  const profile = byId(own?.id) ?? usable.find(({ kind }) => (kind === QA_KIND) === isQa);
+  const assigned = await askForOwn.catch(() => null);
+  const profile = byId(assigned?.id) ?? usable.find(({ kind }) => (kind === QA_KIND) === isQa);
   if (!profile) throw new Error('No active agent profile with a CLI. Add one in Settings > Agents.');
   return profile;
 }

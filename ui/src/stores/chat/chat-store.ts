@@ -76,9 +76,9 @@ export const findChat = ({ chats }: Pick<HomeChatStore, 'chats'>, chatId: string
 /** The saved account for an agent's next message, or the empty text. A thread keeps its own; others have the one chosen last. */
 export function accountFor({ accounts, chats, activeId }: HomeChatStore, cli: ChatCli): string {
   const open = findChat({ chats }, activeId);
-  const own = open?.cli === cli ? open.account : undefined;
+  const ofThread = open?.cli === cli ? open.account : undefined;
   const chosen = agentHas(cli, 'accountVariable') ? accounts[cli] : undefined;
-  return own ?? chosen ?? '';
+  return ofThread ?? chosen ?? '';
 }
 
 /** An agent is at work there, or the user has written something that none has got. */

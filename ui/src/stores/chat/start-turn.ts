@@ -90,8 +90,8 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
   const hasLogin = before.account !== undefined || !agentHas(cli, 'accountVariable');
   const history = chat.seed ?? (resume && hasLogin ? transcriptSeed(before.messages) : undefined);
   const { projectUniqId, projectName, projectSource } = chat;
-  const own = projectUniqId && { uniqId: projectUniqId, name: projectName ?? '', source: projectSource ?? undefined };
-  const project = own || input.project;
+  const ofChat = projectUniqId && { uniqId: projectUniqId, name: projectName ?? '', source: projectSource ?? undefined };
+  const project = ofChat || input.project;
   const request: ChatRequest = {
     chatId: chat.id,
     cli,

@@ -25,7 +25,7 @@ export interface TeamSession {
 
 /** The sessions on tasks that are not the viewer's own, newest first. */
 function teamSessionsOf({ project, users, cards }: AgentBoardSnapshot, mine: AgentBoardSnapshot): TeamSession[] {
-  const own = new Set(mine.cards.flatMap(({ sessions }) => sessions.map(({ uuid }) => uuid)));
+  const uuidsOfMine = new Set(mine.cards.flatMap(({ sessions }) => sessions.map(({ uuid }) => uuid)));
   const names = new Map(users.map(({ id, name }) => [id, name]));
   return cards
     .flatMap(({ task, sessions }) =>
@@ -42,7 +42,7 @@ function teamSessionsOf({ project, users, cards }: AgentBoardSnapshot, mine: Age
         lastEventAt: last_event_at,
       })),
     )
-    .filter(({ uuid }) => !own.has(uuid))
+    .filter(({ uuid }) => !uuidsOfMine.has(uuid))
     .sort((a, b) => (b.lastEventAt ?? '').localeCompare(a.lastEventAt ?? ''));
 }
 

@@ -53,30 +53,30 @@ export function createDictation() {
   function startRecognition() {
     const Recognition = speechRecognitionClass();
     if (!Recognition) return set({ mode: modeWithoutSpeech() });
-    const own = Object.assign(new Recognition(), {
+    const started = Object.assign(new Recognition(), {
       lang: navigator.language || 'en-US',
       continuous: true,
       interimResults: false,
     });
     // One that was stopped may end after the next has begun.
     const end = () => {
-      if (recognizer !== own) return;
+      if (recognizer !== started) return;
       recognizer = null;
       set({ phase: 'idle' });
     };
     const thread = useHomeChat.getState().activeId;
-    own.addEventListener('result', event => {
+    started.addEventListener('result', event => {
       const { results, resultIndex } = event as SpeechRecognitionEvent;
       for (const result of Array.from(results).slice(resultIndex))
         if (result.isFinal) insertIntoMessage(thread, result[0]?.transcript ?? '');
     });
-    own.addEventListener('error', event => {
+    started.addEventListener('error', event => {
       end();
       reportSpeechError((event as SpeechRecognitionErrorEvent).error);
     });
-    own.addEventListener('end', end);
-    own.start();
-    recognizer = own;
+    started.addEventListener('end', end);
+    started.start();
+    recognizer = started;
     set({ phase: 'listening' });
   }
 
