@@ -111,7 +111,7 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
     } catch (e) {
       if (e instanceof AskFirst) {
         const action = { label: 'Start agent', onClick: () => void startAgentFromInboxItem(event, { isSure: true }) };
-        return void toast.warning(e.message, { id: told, duration: PICKUP_TOAST_MS, action });
+        return void toast.warning(event.title, { id: told, description: e.message, duration: PICKUP_TOAST_MS, action });
       }
       if (!(e instanceof NoLongerWaits)) return void toast.error(sentenceOf(e), { id: told });
       toast.info(e.message, { id: told });

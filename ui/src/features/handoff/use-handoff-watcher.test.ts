@@ -218,7 +218,7 @@ test("whoever starts an agent on a colleague's branch first hears which settings
   unread = 'This branch changes .mcp.json.';
   await startAgentFromInboxItem(useInbox.getState().items[0]!);
   expect(spinoffs).toEqual([]);
-  expect(toast.getHistory().at(-1)).toMatchObject({ title: unread });
+  expect(toast.getHistory().at(-1)).toMatchObject({ description: unread });
   expect(useInbox.getState().items[0]!.read).toBe(false);
   offers().at(-1)!.onClick();
   await pass(0);
