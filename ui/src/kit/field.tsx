@@ -1,5 +1,6 @@
 import { createContext, use, useId, type ReactNode } from 'react';
 import { cx } from './cx.js';
+import { floating } from './popover.js';
 
 const FieldIds = createContext<{ id: string; describedBy: string | undefined; invalid: boolean } | null>(null);
 
@@ -39,3 +40,23 @@ export function Field({ label, hint, error, className, children }: FieldProps) {
     </div>
   );
 }
+
+const show = (popover: HTMLElement | null) => popover?.showPopover();
+
+/**
+ * What is wrong with a field that has no room for it, below the nearest box with the anchor "--field". A native popover is not
+ * clipped by tables and panes, and unlike a portal it is hidden with its tab.
+ */
+export const FieldProblem = ({ children }: { children: string }) => (
+  <span
+    role="alert"
+    popover="manual"
+    ref={show}
+    className={cx(
+      floating,
+      'inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:bottom_span-right] [position-try-fallbacks:flip-block]',
+    )}
+  >
+    <span className="text-sm font-normal text-destructive">{children}</span>
+  </span>
+);

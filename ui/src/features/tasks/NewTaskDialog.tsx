@@ -52,6 +52,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   const { value, setValue, send, isSending, isUnsure } = useSentDraft(draftKey, NEW_TASK_DEFAULTS);
   const { add, unsaved } = useEntries(draftKey, NEW_TASK_DEFAULTS, create);
   const title = useRef<HTMLInputElement>(null);
+  const fields = useRef<HTMLFormElement>(null);
   const [tried, setTried] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
 
@@ -78,7 +79,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   const submit = async () => {
     setFailure(null);
     setTried(problem !== null);
-    if (problem) return;
+    if (problem || !fields.current!.checkValidity()) return; // a date that cannot be read says so itself
     if (another) {
       add({ ...form, title: '', description: '' }); // the next one is mostly of the same kind
       title.current?.focus();
@@ -117,7 +118,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
         </>
       }
     >
-      <div className="flex flex-col gap-3">
+      <form ref={fields} className="flex flex-col gap-3">
         <TextField
           ref={title}
           size="lg"
@@ -151,7 +152,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
             {message}
           </p>
         )}
-      </div>
+      </form>
     </DialogContent>
   );
 }

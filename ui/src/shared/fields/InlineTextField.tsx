@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { cx } from '../../kit/cx.js';
+import { FieldProblem } from '../../kit/field.js';
 import { focusIfLost } from '../../kit/focus-return.js';
 import { useOpenEditor } from '../../kit/open-editors.js';
-import { floating } from '../../kit/popover.js';
 import { Spinner } from '../../kit/spinner.js';
 import { holdInToast, saveEntered } from './save-with-toast.js';
 
@@ -29,8 +29,6 @@ const focusAll = (input: HTMLInputElement | null) => {
   input?.focus();
   input?.select();
 };
-
-const show = (popover: HTMLElement | null) => popover?.showPopover();
 
 /** One line of text that turns into an input when clicked. It takes its font from the text around it. */
 export function InlineTextField({
@@ -147,20 +145,7 @@ export function InlineTextField({
         )}
       />
       {saving && <Spinner className="absolute top-1.5 right-2 mt-px text-muted-foreground" />}
-      {/* A native popover is not clipped by tables and panes, and unlike a portal it is hidden with its tab. */}
-      {problem && (
-        <span
-          role="alert"
-          popover="manual"
-          ref={show}
-          className={cx(
-            floating,
-            'inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:bottom_span-right] [position-try-fallbacks:flip-block]',
-          )}
-        >
-          <span className="text-sm font-normal text-destructive">{problem}</span>
-        </span>
-      )}
+      {problem && <FieldProblem>{problem}</FieldProblem>}
     </span>
   );
 }

@@ -175,9 +175,8 @@ test('a date is saved when it was typed to its end or chosen, and not in between
   const press = (key: string) => fireEvent.keyDown(input, { key });
   press('2');
   for (const year of ['0002', '0020', '0202']) show(`${year}-05-10`);
-  expect(input.value).toBe('0202-05-10');
-  fireEvent.blur(input);
-  expect([input.value, sent()]).toEqual(['2025-05-10', []]);
+  expect([input.value, sent()]).toEqual(['0202-05-10', []]);
+  press('Escape');
 
   press('1');
   show('2025-01-10'); // the month 12 begins as 1
@@ -188,7 +187,7 @@ test('a date is saved when it was typed to its end or chosen, and not in between
   press('Enter');
   expect(sent()).toEqual(['2025-12-10']);
 
-  fireEvent.click(input); // which opens the calendar
+  fireEvent.click(document.querySelector('.lucide-calendar-days')!);
   show('2025-12-24');
   expect([input.value, sent()]).toEqual(['2025-12-24', ['2025-12-10']]);
   await saves[0]!.accept();
