@@ -76,6 +76,22 @@ test('an agent whose folder was gone starts in its tab once the folder is back',
   await shows('Ask anything');
 });
 
+test('an agent that moves to another folder starts there without the brief for the first one', async () => {
+  model.on('Work on Quorvel task', { say: 'I have read it.' });
+  await openTask();
+  await button('Start agent').click();
+  await page.getByRole('option', { name: 'OpenCode' }).last().click();
+  await shows('I have read it.');
+  const asked = model.requests.length;
+  const other = join(app.folder, 'other');
+  await mkdir(other);
+  await app.answer('zenity', other);
+  await button('Choose folder').click();
+  await page.getByText(other).first().waitFor();
+  await shows('Ask anything');
+  expect(model.requests).toHaveLength(asked);
+});
+
 test('a tab reverts its folder to a checkpoint, and tells its task', async () => {
   await startWithTerminal(onTask());
   await button('Hand off').waitFor();

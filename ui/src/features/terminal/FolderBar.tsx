@@ -144,13 +144,19 @@ export function FolderBar({
     if (!hasFocusMovedOn()) focusTerminal();
   }
 
-  /** The main pane starts anew in the chosen folder; the other panes keep their processes. */
+  /** The main pane starts anew in the chosen folder, without the orders for the last one; the other panes keep their processes. */
   async function chooseFolder(): Promise<void> {
     try {
       const chosen = await window.qv.chooseProjectFolder(projectKey ?? '');
       if (!chosen || chosen === cwd) return focusTerminal();
       killTerminalSession(tabId);
-      updateTabParams(tabId, { cwd: chosen });
+      updateTabParams(tabId, {
+        cwd: chosen,
+        prompt: undefined,
+        spinoffRef: undefined,
+        autoApprove: undefined,
+        unasked: undefined,
+      });
     } catch (e) {
       toast.error(sentenceOf(e) || 'Could not choose a folder.');
     }
