@@ -41,3 +41,19 @@ test('calls go through the proxy, but never those to this machine', async () => 
   ]);
   expect(tunnels).toEqual(['intranet.example:443']);
 });
+
+test.each([
+  ['a name below an exception', 'https_proxy', 'https://git.corp.example/', 0],
+  ['a name that only ends like one', 'https_proxy', 'https://mycorp.example/', 1],
+  ['an address in a network', 'https_proxy', 'https://0.1.2.3/', 0],
+  ['https without a proxy of its own', 'http_proxy', 'https://intranet.example/', 0],
+])('as with curl: %s', async (_, variable, url, count) => {
+  tunnels.length = 0;
+  await followSystemNetwork({
+    SSL_CERT_FILE: cert,
+    [variable]: `127.0.0.1:${portOf(proxy)}`,
+    no_proxy: '.other.example, corp.example,0.0.0.0/8',
+  });
+  await read(url).catch(() => {}); // most cannot be reached from here
+  expect(tunnels).toHaveLength(count);
+});

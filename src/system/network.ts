@@ -1,7 +1,8 @@
 // Makes `fetch` work in a company's network: it trusts what the system trusts, and follows the proxy variables.
 import { readFile } from 'node:fs/promises';
+import { BlockList, isIP } from 'node:net';
 import { createSecureContext, rootCertificates } from 'node:tls';
-import { Agent, EnvHttpProxyAgent, setGlobalDispatcher } from 'undici';
+import { Agent, ProxyAgent, setGlobalDispatcher } from 'undici';
 
 /** Where Debian, Fedora, openSUSE, and Alpine or macOS keep their certificate authorities. */
 const SYSTEM_BUNDLES = [
@@ -10,11 +11,29 @@ const SYSTEM_BUNDLES = [
   '/etc/ssl/ca-bundle.pem',
   '/etc/ssl/cert.pem',
 ];
-const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/;
+/** No proxy can reach these. */
+const LOOPBACK = 'localhost,127.0.0.0/8,::1';
 
 async function certificatesIn(file: string | undefined): Promise<string[]> {
   const text = file ? await readFile(file, 'utf8').catch(() => '') : '';
   return text.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? [];
+}
+
+/** Reads a list as curl does: a name stands for all below it too, and an address can be that of a network. */
+function hostsIn(list: string): (host: string) => boolean {
+  const names: string[] = [];
+  const networks = new BlockList();
+  for (const entry of list.toLowerCase().split(/[\s,]+/)) {
+    const [address = '', bits] = entry.split('/');
+    const longest = { 0: 0, 4: 32, 6: 128 }[isIP(address)]!;
+    const length = Number(bits ?? longest);
+    if (!longest) names.push(entry.replace(/^\*?\./, ''));
+    else if (length <= longest) networks.addSubnet(address, length, longest === 32 ? 'ipv4' : 'ipv6');
+  }
+  return host =>
+    isIP(host)
+      ? networks.check(host, isIP(host) === 4 ? 'ipv4' : 'ipv6')
+      : names.some(name => name === '*' || `.${host}`.endsWith(`.${name}`));
 }
 
 export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void> {
@@ -33,18 +52,14 @@ export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void>
   setGlobalDispatcher(direct);
   await fetch('data:,'); // Node.js loads its `fetch` at the first call, which would hold up the first real request
   if (!httpProxy && !httpsProxy) return;
-  const proxied = new EnvHttpProxyAgent({
-    httpProxy,
-    httpsProxy,
-    noProxy: variable('no_proxy'),
-    connect: tls,
-    requestTls: tls,
-    proxyTls: tls,
-  } as EnvHttpProxyAgent.Options);
+  const through = (uri: string) => uri && new ProxyAgent({ uri, requestTls: tls, proxyTls: tls });
+  const proxies: Record<string, ProxyAgent | ''> = { 'http:': through(httpProxy), 'https:': through(httpsProxy) };
+  const isNear = hostsIn(`${LOOPBACK},${variable('no_proxy')}`);
   setGlobalDispatcher(
-    proxied.compose(
-      dispatch => (request, handler) =>
-        LOOPBACK.test(new URL(String(request.origin)).hostname) ? direct.dispatch(request, handler) : dispatch(request, handler),
-    ),
+    direct.compose(dispatch => (request, handler) => {
+      const { protocol, hostname } = new URL(String(request.origin));
+      const proxy = !isNear(hostname.replace(/^\[|\]$/g, '')) && proxies[protocol];
+      return proxy ? proxy.dispatch(request, handler) : dispatch(request, handler);
+    }),
   );
 }
