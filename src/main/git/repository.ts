@@ -67,7 +67,11 @@ export async function findTopFolder(folder: string): Promise<TopFolder> {
 export const topFolder = async (folder: string | null): Promise<string | null> =>
   folder && existsSync(folder) ? (await findTopFolder(folder)).top : null;
 
-export const repositoryProblem = async (folder: string): Promise<string | null> => (await findTopFolder(folder)).problem;
+/** Why nothing can be said of a folder's repository. Null where git works and finds none. */
+export async function repositoryProblem(folder: string): Promise<string | null> {
+  const { problem } = await findTopFolder(folder);
+  return problem ?? ((await run('git', '.', ['--version'])).ok ? null : 'git is not installed.');
+}
 
 export async function repository(folder: string | null): Promise<RepositoryFacts | null> {
   const root = await topFolder(folder);
@@ -86,7 +90,8 @@ export async function repository(folder: string | null): Promise<RepositoryFacts
   };
 }
 
-const noRepository = async (folder: string) => new Error((await repositoryProblem(folder)) ?? NOT_A_REPOSITORY);
+/** Without git too, agents can work in the folder. */
+const noRepository = async (folder: string) => new Error((await findTopFolder(folder)).problem ?? NOT_A_REPOSITORY);
 
 export async function requireRepository(folder: string): Promise<RepositoryFacts> {
   const repo = await repository(folder);

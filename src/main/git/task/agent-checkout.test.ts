@@ -177,12 +177,13 @@ test("a task keeps its branch whatever its title and its project are called, and
   expect(await taskGitState(repo.folder, { ...older, taskUniqId: 'v8' })).toMatchObject({ branch: { name: 'WEB-8-search' } });
 });
 
-test('where a stand-in for git only says that git is not installed, no repository is said to be broken', async () => {
+test('where a stand-in for git only says that git is not installed, the user reads that, and agents get the folder itself', async () => {
   const repo = localRepository({});
   const bin = checkoutAt(newFolder());
   bin.write({ git: '#!/bin/sh\necho "xcrun: error: invalid active developer path" >&2; exit 1' });
   chmodSync(join(bin.folder, 'git'), 0o755);
   vi.stubEnv('PATH', `${bin.folder}:${process.env['PATH']}`);
+  await expect(taskGitState(repo.folder, task)).rejects.toThrow('git is not installed.');
   await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow('The project folder is not a git repository.');
 });
 
