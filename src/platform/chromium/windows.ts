@@ -112,6 +112,8 @@ export class ChromiumWindows implements Windows {
       if (bounds) await w.setBounds(bounds);
       if (options.maximized) await w.openMaximized();
       await w.ready;
+      // GNOME with Wayland ignores a size that it is asked for too early.
+      if (bounds && !options.maximized && (await w.state()).bounds.width !== bounds.width) await w.setBounds(bounds);
       return w.handOver();
     });
     this.#turn = opened.catch(() => {});
