@@ -98,6 +98,10 @@ test('what a tab shows is asked for when it comes to the front, unless it is fre
   notifyTaskUpdated(undefined, 'v4');
   await wait(1000);
   expect([asked, result.current.value]).toEqual([4, 4]);
+
+  vi.setSystemTime(Date.now() + 3_600_000); // the computer sleeps for an hour
+  await wait(10_000);
+  expect(asked).toBe(5);
 });
 
 test('a slow answer shows although agents write all the time, and what they wrote since is asked for next', async () => {

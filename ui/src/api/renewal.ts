@@ -6,6 +6,7 @@ import { useInSight } from './poll.js';
 export const FRESH_MS = 10_000;
 /** Agents write several things in a row. */
 const BURST_MS = 500;
+const CLOCK_MS = 10_000;
 
 export interface Renewal {
   /** When the view asked last, for whatever reason; null before it has asked at all. */
@@ -25,8 +26,8 @@ export interface Renewal {
 const never = () => false;
 
 /**
- * The one rule by which a view learns what others do: it asks again when its tab or the window comes back to the front, and
- * after a burst of known changes. A view that nobody sees asks for nothing, and catches up once when it comes back.
+ * The one rule by which a view learns what others do: it asks again when its tab or the window comes back to the front, when
+ * the computer has slept, and after a burst of known changes. A view that nobody sees asks for nothing, and catches up once when it comes back.
  */
 export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = never, isAsking = never, renew }: Renewal): void {
   const inSight = useInSight();
@@ -56,7 +57,14 @@ export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = never
     const comeBack = () => look();
     window.addEventListener('focus', comeBack);
     comeBack();
+    let last = Date.now();
+    const clock = setInterval(() => {
+      const now = Date.now();
+      if (now - last > 3 * CLOCK_MS) look(); // timers stand still while the computer sleeps
+      last = now;
+    }, CLOCK_MS);
     return () => {
+      clearInterval(clock);
       clearTimeout(burst);
       stopHearing();
       window.removeEventListener('focus', comeBack);
