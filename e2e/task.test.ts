@@ -162,21 +162,30 @@ test('from the palette to a changed status and a written comment by keyboard alo
   await expect.poll(() => [...desktop.world.comments].at(-1)?.body).toBe('No mouse needed');
 });
 
-test('a due date can be typed, and only the whole of it is sent', async () => {
+test('a due date can be typed after a click, only the whole of it is sent, and what cannot be read stays', async () => {
   const sent = () => desktop.log().flatMap(({ path, body }) => (path.endsWith('/4/due-date') ? [body] : []));
   await openTask();
   const due = page.getByLabel('Due date', { exact: true });
-  await due.focus();
+  await due.click();
   await app.xdotool('type', '--delay', 80, '05102031');
   await expect.poll(() => due.inputValue()).toBe('2031-05-10');
   await press('Return');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
   expect(sent()).toHaveLength(1);
-  await app.xdotool('key', 'Left', 'Right', '1', '9');
-  await expect.poll(() => due.inputValue()).toBe('0019-05-10');
-  await app.xdotool('key', 'Tab');
-  await expect.poll(() => due.inputValue()).toBe('2031-05-10');
-  expect(desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
+  await press('Left', 'Right', '2', '7', 'Tab');
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2027-05-10');
+
+  await due.click();
+  await press('BackSpace', 'Tab', 'Tab', 'Tab'); // past the day and the year
+  await page.getByRole('alert').getByText('incomplete').waitFor();
+  expect(desktop.world.tasks.need(4).due_date).toBe('2027-05-10');
+
+  // The icon opens the calendar, where the keys choose a day.
+  await due.click();
+  await press('Escape');
+  await page.locator('label, span').filter({ has: due }).locator('svg').first().click();
+  await press('Right', 'Return');
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2027-05-11');
 });
 
 test('what is wrong with a field stands beside it, and goes out of sight with its tab', async () => {
@@ -238,8 +247,12 @@ test('a picture opens in the app; another file is saved where the user says', as
   await page.keyboard.press('Escape');
   const target = join(app.folder, 'saved.png');
   await app.answer('zenity', target);
-  await page.getByRole('button', { name: 'Download login-form.png' }).click();
+  desktop.delay({ path: '/scrum/api/tasks/4/files/1/download' }, 500);
+  const download = page.getByRole('button', { name: 'Download login-form.png' });
+  await download.click();
+  await download.click();
   await expect.poll(() => readFileSync(target, { flag: 'a+' }).length).toBeGreaterThan(100);
+  expect((await app.asked('zenity')).match(/--save/g)).toHaveLength(1);
 });
 
 test('it opens on its server too: in a tab, or for v4 in the browser', async () => {

@@ -41,6 +41,7 @@ export interface TaskFileRowProps {
 
 export function TaskFileRow({ file, source, compact = false, taskKey }: TaskFileRowProps) {
   const [shown, setShown] = useState(false);
+  const [opening, setOpening] = useState(false);
   const name = withVisibleControls(file.file_name || file.name || `File #${file.id}`);
   const { url, size } = file;
   const row = cx('group flex items-center gap-2 rounded-md px-1 hover:bg-hover', compact ? 'h-7 text-sm' : 'h-8');
@@ -56,7 +57,12 @@ export function TaskFileRow({ file, source, compact = false, taskKey }: TaskFile
   const external = isExternal(url);
   const kind = external ? null : previewKindOf(name);
   const tooLarge = (size ?? 0) > PREVIEW_MAX_BYTES;
-  const open = () => void openOrDownloadTaskFile(file, source).catch((e: unknown) => toast.error(sentenceOf(e)));
+  async function open(): Promise<void> {
+    if (opening) return; // it would ask a second time where to save the file
+    setOpening(true);
+    await openOrDownloadTaskFile(file, source).catch((e: unknown) => toast.error(sentenceOf(e)));
+    setOpening(false);
+  }
   const preview = () => {
     if (tooLarge) toast.error('The file is larger than 20 MB, so it cannot be previewed. Download it instead.');
     else if (kind === 'image') setShown(true);
@@ -66,7 +72,12 @@ export function TaskFileRow({ file, source, compact = false, taskKey }: TaskFile
   return (
     <li className={row}>
       {icon}
-      <button type="button" title={`Open ${name}`} onClick={open} className="min-w-0 truncate rounded-sm hover:underline">
+      <button
+        type="button"
+        title={`Open ${name}`}
+        onClick={() => void open()}
+        className="min-w-0 truncate rounded-sm hover:underline"
+      >
         {name}
       </button>
       <span className="ml-auto flex flex-none">
@@ -85,8 +96,9 @@ export function TaskFileRow({ file, source, compact = false, taskKey }: TaskFile
           aria-label={`${external ? 'Open' : 'Download'} ${name}`}
           size="sm"
           icon={external ? <ExternalLink /> : <Download />}
-          onClick={open}
-          className={action}
+          busy={opening}
+          onClick={() => void open()}
+          className={cx(action, opening && 'opacity-100')}
         />
       </span>
       {kind === 'image' && (
