@@ -117,7 +117,10 @@ test('only projects with a known change are read again, once for all that happen
   act(refreshMyTasks);
   await act(() => vi.advanceTimersByTimeAsync(0));
   expect(again.current).toMatchObject({ loading: true, answered: 0, total: 7 });
+  const slow = calls.splice(asked().indexOf('V'), 1);
   await answerAll();
+  expect(again.current).toMatchObject({ loading: true, answered: 6, total: 7 });
+  await slow[0]!.answer([7]);
   expect([again.current.failed, again.current.loading]).toEqual([[], false]);
 });
 

@@ -13,7 +13,7 @@ export interface MyTasks {
   /** Why a server's tasks are missing or old. */
   error: string | null;
   loading: boolean;
-  /** How many projects have answered or failed in the current load, and how many there are. */
+  /** How many projects have answered or failed, and how many there are. A server that is done counts with all of its own. */
   answered: number;
   total: number;
   /** Whether every server has been read. */
@@ -40,16 +40,15 @@ export function useMyTasks(): MyTasks {
   return useMemo(() => {
     const servers = [qd, v4];
     const projects = servers.flatMap(server => server.projects);
-    const loading = servers.filter(server => server.loading);
     const v4Error = v4.error && `Could not load v4 production: ${v4.error}`;
     return {
       items: servers.flatMap(tasksIn),
       more: projects.filter(({ truncated }) => truncated),
       failed: projects.filter(({ failed }) => failed),
       error: [qd.error, v4Error].filter(Boolean).join(' ') || null,
-      loading: loading.length > 0,
-      answered: loading.reduce((sum, { answered }) => sum + answered, 0),
-      total: loading.reduce((sum, server) => sum + server.projects.length, 0),
+      loading: servers.some(({ loading }) => loading),
+      answered: servers.reduce((sum, { loading, answered, projects }) => sum + (loading ? answered : projects.length), 0),
+      total: projects.length,
       isRead: servers.every(({ isRead }) => isRead),
     };
   }, [qd, v4]);
