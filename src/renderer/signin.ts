@@ -70,7 +70,7 @@ signInButton.addEventListener('click', () => void signIn());
 element('again').addEventListener('click', () => void signIn());
 serverForm.addEventListener('submit', e => {
   e.preventDefault();
-  void signIn();
+  if (!state?.pending) void signIn(); // an Enter that was pressed before the browser has opened comes late
 });
 element('change').addEventListener('click', editServer);
 element('cloud').addEventListener('click', () => {
