@@ -1,5 +1,5 @@
 // The workspace board with a real agent: its session is found, resumed and forked, and its card is moved.
-import { readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -20,11 +20,13 @@ import {
   startAnew,
   withAgents,
 } from './signed-in.js';
-import { enter, panes, screenOf, shows, type } from './terminal.js';
+import { openSettings } from '../src/main/settings.js';
+import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 
 const SLOW = { timeout: 300_000 };
 const PATIENT = { timeout: 90_000 };
 const FORK_NOTE = 'Still running elsewhere, so this continues it as a new session.';
+const SECOND = 'acct-0123456789ab';
 const region = (name: string) => page.getByRole('region', { name, exact: true });
 const card = (name: string, within: Locator = page.locator('body')) => within.getByRole('article', { name, exact: true });
 
@@ -45,6 +47,11 @@ beforeStart(() => {
   const file = join(app.folder, '.claude.json');
   const config = JSON.parse(readFileSync(file, 'utf8')) as object;
   writeFileSync(file, JSON.stringify({ ...config, messageIdleNotifThresholdMs: SLOW.timeout }));
+
+  const dir = join(app.folder, 'second-login');
+  cpSync(join(app.folder, '.claude'), dir, { recursive: true });
+  cpSync(file, join(dir, '.claude.json'));
+  openSettings(join(app.dataDir, 'settings.json')).set({ agentAccounts: [{ id: SECOND, kind: 'claude', label: 'Second', dir }] });
 });
 
 test('a session stands in its workspace, is resumed at rest, and is forked while it works', SLOW, async () => {
@@ -158,4 +165,18 @@ test('what is typed right after a session is chosen is for the agent, also on a 
   await type('what is in it');
   expect(await openTabs(), 'no letter has opened a screen').toEqual(['Agent Board']);
   await expect.poll(() => hasFocus(panes().locator('textarea'))).toBe(true);
+});
+
+test('a session that ran under another login goes on under that one', SLOW, async () => {
+  model.on('Who pays', { say: 'The second login.' });
+  await startWithTerminal({ toolId: 'claude', account: SECOND, cwd: shop().folder });
+  await shows('shortcuts');
+  await panes().first().click();
+  await type('Who pays');
+  await shows('Who pays');
+  await press('Return');
+  await shows('The second login.');
+  await button('Agent Board').click();
+  await card('main').getByRole('button', { name: 'Who pays' }).click(PATIENT);
+  await shows('The second login.');
 });

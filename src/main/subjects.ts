@@ -246,6 +246,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     bridgeInfo: () => bridge.bridgeInfo(),
     claudeSettings: () => collector.status().claudeSettings,
     hintLaunch: collector.hintLaunch,
+    accountOf: collector.accountOf,
   });
   workbench.onPageEnded(() => void terminals.killAllTerminals());
   app.onWillQuit(async () => {

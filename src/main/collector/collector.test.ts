@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { server } from '../../../dev/server/test-server.js';
-import { answered, signedInCollector, toolHome } from '../../../dev/test-tracking.js';
+import { answered, jsonLines, signedInCollector, toolHome } from '../../../dev/test-tracking.js';
 import type { Secrets } from '../../platform/platform.js';
 import { run } from '../../system/run.js';
 import { DEVICE_TOKENS_PATH, TOKEN_FILE } from './constants.js';
@@ -54,6 +54,18 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
   while (collector.listSessions().sessions.length === 0) await nextTurn();
   while (++seconds <= 910) await vi.advanceTimersByTimeAsync(1000);
   expect(tries).toEqual([10, 30, 70, 150, 310, 610, 910]);
+});
+
+test('a session is known to lie with the account that it ran under', async () => {
+  const { home, claude, append } = toolHome();
+  const listAccounts = () => [{ id: 'second', kind: 'claude' as const, dir: join(home, 'work') }];
+  const { collector } = await signedInCollector(server.url, home, { listAccounts });
+  collector.start(server.url);
+  collector.hintLaunch('claude', '/code/shop');
+  claude('own', answered('m1', 1));
+  append('work/projects/shop/hers.jsonl', jsonLines(answered('m1', 1)));
+  await expect.poll(() => collector.accountOf('claude', 'hers')).toBe('second');
+  expect([collector.accountOf('claude', 'own'), collector.accountOf('codex', 'hers')]).toEqual([undefined, undefined]);
 });
 
 test('a stored token serves the next run, until the user signs out', async () => {

@@ -3,17 +3,19 @@ import { join } from 'node:path';
 import type { AgentAccount } from '../../contract/accounts.js';
 import { AGENTS, agentOf, type KnownAgent } from '../../contract/agent-tools.js';
 import type { LocalSessionList } from '../../contract/agents.js';
+import { isInside } from '../../system/inside.js';
 import { TOKEN_FILE } from './constants.js';
 import { clearToken } from './device-token.js';
 import { allSources } from './sources/all-sources.js';
 import type { Machine } from './sources/source.js';
 import { startTrackingRun, type RunOptions, type TrackingRun } from './tracking-run.js';
+import { sessionKey } from './state-file.js';
 import { lastReply } from './transcript-text.js';
 
 export interface CollectorOptions extends Omit<RunOptions, 'serverOrigin' | 'sources' | 'ignoreDirs' | 'accountFolders'> {
   machine: Machine;
   /** The user's further logins of the tools. */
-  listAccounts: () => Pick<AgentAccount, 'kind' | 'dir'>[];
+  listAccounts: () => Pick<AgentAccount, 'id' | 'kind' | 'dir'>[];
   /** Where the Home chat's agents run. Their sessions are never tracked. */
   chatFolder: () => string;
 }
@@ -61,6 +63,14 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
     },
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),
+
+    /** The account whose folder holds the session. Nothing for the tool's own login. */
+    accountOf(toolId: string, sessionId: string): string | undefined {
+      const filesOf = (cli: string) => run?.engine.sessions.get(sessionKey(cli, sessionId))?.files ?? [];
+      const holdsIt = ({ kind, dir }: Pick<AgentAccount, 'kind' | 'dir'>) =>
+        kind === toolId && filesOf(sessionNameOf(agentOf(kind))).some(file => isInside(file, dir));
+      return listAccounts().find(holdsIt)?.id;
+    },
 
     async lastAgentMessage(uuid: string): Promise<string | null> {
       const file = [...(run?.engine.sessions.values() ?? [])].find(session => session.uuid === uuid)?.files.at(-1);

@@ -49,6 +49,7 @@ function setUp({
     push,
     agents,
     hintLaunch,
+    accountOf: (_, session) => (session === 'hers' ? 'second' : undefined),
     settings: { get: () => toolset as never },
     bridgeInfo: () => bridge ?? undefined,
     claudeSettings: () => null,
@@ -84,6 +85,8 @@ test('a terminal gets the bridge, its task and its account, and an agent does no
   const forTask = { taskId: 4, taskUniqId: 't4', spinoffRef: 's1', account: 'work' };
   expect((await off.runToEnd(variables, forTask)).text.trim()).toBe('secret|4|t4|work for agent');
   expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't4', 's1']);
+  const resumed = await off.runToEnd('echo $ACCOUNT', { resume: { id: 'hers', fork: false } });
+  expect(resumed.text.trim()).toBe('second for agent');
 
   const down = setUp({ bridge: null });
   await expect(down.start('true')).rejects.toThrow('The Quorvel bridge is not running yet');

@@ -38,11 +38,13 @@ export interface TerminalsOptions extends StartOptions {
   push: Push;
   /** Links the session of an agent that has just started to its task. */
   hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string) => void;
+  /** The saved account under which a session ran, as only that one can go on with it. */
+  accountOf: (toolId: string, sessionId: string) => string | undefined;
 }
 
 export type Terminals = ReturnType<typeof createTerminals>;
 
-export function createTerminals({ push, hintLaunch, ...startOptions }: TerminalsOptions) {
+export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }: TerminalsOptions) {
   const sessions = new Map<number, TerminalRecord>();
   /** Kills whose grace is not over. */
   const ending = new Set<Promise<void>>();
@@ -52,8 +54,9 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
 
   async function createTerminal(request: TerminalRequest): Promise<CreatedTerminal> {
     const asked = generation;
+    const { toolId, resume, account = resume && accountOf(toolId, resume.id) } = request;
     const [{ name, kind, notice, ...start }, spawn] = await Promise.all([
-      prepareStart(request, startOptions),
+      prepareStart({ ...request, account }, startOptions),
       loadPseudoTerminals(),
     ]);
     if (asked !== generation) throw new Error('The terminal was closed while it started.');
@@ -70,7 +73,7 @@ export function createTerminals({ push, hintLaunch, ...startOptions }: Terminals
       if (sessions.delete(id)) output.flush();
       void push('term:exit', { id, exitCode });
     });
-    hintLaunch(request.toolId, start.cwd, request.taskUniqId, request.spinoffRef);
+    hintLaunch(toolId, start.cwd, request.taskUniqId, request.spinoffRef);
     return { id, pid: pty.pid, name, cwd: start.cwd, notice };
   }
 
