@@ -12,7 +12,10 @@ export function SheetDate(props: Omit<InlineDateFieldProps, 'autoFocus'>) {
     return (
       <span
         className="contents"
-        onPointerLeave={event => event.currentTarget.contains(document.activeElement) || setReachedBy(null)}
+        onPointerLeave={({ currentTarget: cell }) => {
+          const isInUse = cell.contains(document.activeElement) || cell.querySelector(':invalid');
+          if (!isInUse) setReachedBy(null);
+        }}
       >
         <InlineDateField {...props} autoFocus={reachedBy === 'focus'} />
       </span>
