@@ -37,7 +37,7 @@ export const ListHeading = ({ icon, count, actions, className, children, ...prop
 
 export interface ListRowProps extends Omit<ComponentProps<'div'>, 'title'> {
   title: ReactNode;
-  /** An icon, a tick or an avatar. */
+  /** An icon, a dot or an avatar. */
   mark?: ReactNode;
   /** The second line. */
   detail?: ReactNode;

@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Member } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { KitProvider } from '../../kit/provider.js';
-import { putDraft } from '../../stores/drafts.js';
-import { NewTaskDialog } from './NewTaskDialog.js';
+import { draftOf, putDraft } from '../../stores/drafts.js';
+import { NewTaskDialog, useFormOfProject } from './NewTaskDialog.js';
 
 const created: unknown[] = [];
 beforeEach(() => {
@@ -65,4 +65,16 @@ test('Enter chooses a person from a long list; only in a field of the form it cr
 
   fireEvent.keyDown(title, { key: 'Enter' });
   await waitFor(() => expect(created).toMatchObject([{ title: 'Half a task', assign_to: 12 }]));
+});
+
+test('a change of the project starts the form afresh, but keeps a task that the server has not answered yet', () => {
+  const { rerender } = renderHook(useFormOfProject, { initialProps: project });
+  for (const [id, isSent] of [
+    [11, false],
+    [12, true],
+  ] as const) {
+    putDraft(`new task project v4 ${id}`, { value: { title: 'A long thought' }, from: {}, isSent });
+    rerender({ ...project, id: id + 1 });
+    expect(draftOf(`new task project v4 ${id}`) !== undefined).toBe(isSent);
+  }
 });

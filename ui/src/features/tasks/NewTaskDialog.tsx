@@ -12,7 +12,7 @@ import { useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useEntries } from '../../shared/fields/use-entries.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
-import { discardDraft } from '../../stores/drafts.js';
+import { discardDraft, draftOf } from '../../stores/drafts.js';
 import {
   DESCRIPTION_MAX,
   NEW_TASK_DEFAULTS,
@@ -166,13 +166,16 @@ export function NewTaskDialog({ open, onOpenChange, ...props }: NewTaskDialogPro
   );
 }
 
-/** What was typed stays when the dialog closes. A change of the current project starts the form afresh. */
+/**
+ * What was typed stays when the dialog closes. A change of the current project starts the form afresh, but a task that is still
+ * on its way stays, as the server may refuse it.
+ */
 export function useFormOfProject(project: ProjectDetail | null): void {
   const key = project && draftKeyOf(project);
   const last = useRef(key);
   useEffect(() => {
     if (!key || key === last.current) return;
-    if (last.current) discardDraft(last.current);
+    if (last.current && !draftOf(last.current)?.isSent) discardDraft(last.current);
     last.current = key;
   }, [key]);
 }
