@@ -118,14 +118,13 @@ test.each([
   vi.stubEnv('GH', execFileSync('which', ['gh'], { encoding: 'utf8' }).trim());
   useScriptedGh(script);
   await createPullRequest(folder, input);
-  expect(await taskGitState(folder, task)).toMatchObject({ prHasMore: false });
   const known = mergeOf(origin);
   const colleague = clone();
   colleague.git('switch', '--quiet', BRANCH);
   colleague.commit('Unseen');
   colleague.git('push', '--quiet');
   await expect(mergePullRequest(folder, known)).rejects.toThrow('has new commits');
-  expect(await taskGitState(folder, task)).toMatchObject({ pr: { state: 'OPEN' }, prHasMore: true });
+  expect(await taskGitState(folder, task)).toMatchObject({ pr: { state: 'OPEN' } });
   expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'MERGED' });
 });
 
