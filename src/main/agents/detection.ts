@@ -71,15 +71,6 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
-interface Environments {
-  /** The app's own, which git and gh get. It gains only the folders that the user's shell has on its search path. */
-  appEnv: NodeJS.ProcessEnv;
-  /** What shells get. Their start files leave out what a variable says is done, so it has none that only those export. */
-  shellEnv: NodeJS.ProcessEnv;
-  /** What agent tools get. It gains all that only the user's shell exports. */
-  env: NodeJS.ProcessEnv;
-}
-
 /** These variables describe the shell that was asked, not what its user has set up. */
 const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM'];
 
@@ -87,39 +78,24 @@ const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(
 const searchPath = (...folders: string[]): string => [...new Set(folders)].join(delimiter);
 
 /**
- * An app that was started from a desktop menu has read no .bashrc or .zshrc, where many keep the keys of their agent tools, and the
- * folders in which git's hooks find Node.js. All that would be missing there, and work in a terminal. What the app has had from
- * its start stays.
+ * What the user can start by name in the app's own terminal, because it lies on that shell's search path or an alias leads to it,
+ * and the variables that this shell exports.
  */
-function adoptVariables(exported: NodeJS.ProcessEnv, { appEnv, shellEnv, env }: Environments): void {
-  // A relative folder would lead into whichever repository a program works in.
-  const folders = searchPathOf(exported).filter(isAbsolute);
-  if (folders.length === 0) return;
-  const variables = Object.entries(exported).filter(([name]) => !NOT_ADOPTED.includes(name));
-  appEnv['PATH'] = searchPath(...searchPathOf(appEnv), ...folders);
-  Object.assign(env, Object.fromEntries(variables), shellEnv, { PATH: searchPath(...folders, ...searchPathOf(shellEnv)) });
-}
-
-/**
- * What the user can start by name in the app's own terminal: it lies on that shell's search path, or an alias leads to it.
- * Afterwards `env` also has the variables that only this shell exports.
- */
-async function findInTerminal(commands: string[], environments: Environments, home: string): Promise<Found> {
-  const { shellEnv } = environments;
-  const [shell] = knownShells(shellEnv).flatMap(({ candidates, args }) =>
+async function askTerminal(env: NodeJS.ProcessEnv, home: string): Promise<{ found: Found; exported: NodeJS.ProcessEnv }> {
+  const [shell] = knownShells(env).flatMap(({ candidates, args }) =>
     candidates.filter(path => isAbsolute(path) && existsSync(path)).map(path => ({ path, args })),
   );
-  if (!shell || process.platform === 'win32') return new Map();
-  const names = commands.filter(command => PLAIN_NAME.test(command));
+  if (!shell || process.platform === 'win32') return { found: new Map(), exported: {} };
+  const names = commandsOf(env).filter(command => PLAIN_NAME.test(command));
   // It may be any shell, so this uses nothing that only some of them know. A value may have several lines.
   const script = ['set +e', String.raw`printf '\0'`, 'env -0', 'echo', ...names.map(name => `command -v ${name}`)].join('; ');
-  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env: shellEnv })).split('\0');
+  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env })).split('\0');
   const output = parts.pop() ?? '';
-  const exported = Object.fromEntries(parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)]));
+  const variables = parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)] as const);
+  const exported = Object.fromEntries(variables.filter(([name]) => !NOT_ADOPTED.includes(name)));
   // In the chat, Claude Code prefers this key to the user's login, and would bill it without a question.
   if (await claudeLogin(exported['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), home)) delete exported['ANTHROPIC_API_KEY'];
-  adoptVariables(exported, environments);
-  return new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH: exported['PATH'] }))]);
+  return { found: new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH: exported['PATH'] }))]), exported };
 }
 
 const commandsOf = (env: NodeJS.ProcessEnv) => [
@@ -154,20 +130,39 @@ export interface DetectionOptions {
 }
 
 export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
-  const environments = { appEnv, shellEnv: { ...appEnv }, env: { ...appEnv } };
-  const { env } = environments;
+  /** What shells get. Their start files leave out what a variable says is done, so it has none that only those export. */
+  const shellEnv = { ...appEnv };
+  /** What agent tools get. */
+  const env = { ...appEnv };
+
+  /**
+   * An app that was started from a desktop menu has read no .bashrc or .zshrc, where many keep the keys of their agent tools, and
+   * the folders in which git's hooks find Node.js. Agents get all that as in a terminal. Git and gh get the folders alone, and so
+   * keep their logins. What the app has had from its start stays.
+   */
+  async function findInTerminal(): Promise<Found> {
+    const { found, exported } = await askTerminal(shellEnv, home);
+    // A relative folder would lead into whichever repository a program works in.
+    const folders = searchPathOf(exported).filter(isAbsolute);
+    if (folders.length > 0) {
+      appEnv['PATH'] = searchPath(...searchPathOf(appEnv), ...folders);
+      Object.assign(env, exported, shellEnv, { PATH: searchPath(...folders, ...searchPathOf(shellEnv)) });
+    }
+    return found;
+  }
+
   /** Lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
   const findAtOnce = remembered(CACHE_TTL_MS, () => findInstalled(commandsOf(env), env), now);
   /** Asked once in each run of the app, and whenever the user looks again. */
-  const askTerminal = remembered(Infinity, () => findInTerminal(commandsOf(env), environments, home), now);
+  const terminalFinds = remembered(Infinity, findInTerminal, now);
 
   /** With `force`, what was found before does not count. */
   async function detectTools(force = false): Promise<ToolCatalogue> {
     if (force) {
       findAtOnce.forget();
-      askTerminal.forget();
+      terminalFinds.forget();
     }
-    const finds = await Promise.all([askTerminal(), findAtOnce()]);
+    const finds = await Promise.all([terminalFinds(), findAtOnce()]);
     return catalogueOf(new Map(finds.flatMap(found => [...found])), env);
   }
 
@@ -192,5 +187,5 @@ export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
     return known ?? { id, name: id, installed: false, path: null };
   }
 
-  return { env, shellEnv: environments.shellEnv, detectTools, catalogueWith, findAgent };
+  return { env, shellEnv, detectTools, catalogueWith, findAgent };
 }
