@@ -247,6 +247,14 @@ test('files are restored by the rules of then, and what a filter encrypts is nev
   expect(Object.keys(files).map(repo.read)).toEqual(Object.values(files));
 });
 
+test('a file that an agent removes while git reads the folder is no obstacle', async () => {
+  const repo = localRepository({ '.gitattributes': 'a filter=agent\n' });
+  repo.git('config', 'filter.agent.clean', 'rm -f b.tmp; cat');
+  repo.write({ a: 'a', 'b.tmp': 'b', c: 'c' });
+  await terminalIn(repo.folder).save();
+  expect(repo.git('ls-tree', '--name-only', 'refs/quorvel/checkpoints/terminal-1/1')).toBe('.gitattributes\na\nc');
+});
+
 test('an edit of equal length in the second of its git add is recorded', async () => {
   const repo = localRepository({});
   repo.git('config', 'core.trustctime', 'false');

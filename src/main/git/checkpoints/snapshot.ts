@@ -9,6 +9,9 @@ import type { Target } from './target.js';
 export const GITLINK_MODE = '160000';
 /** What git says of a nested repository without a commit. It then goes on with the other files. */
 const NO_COMMIT = /^error: '(.+)\/' does not have a commit checked out$/;
+/** An agent's temporary file was there when git listed the folder, and gone when git came to read it. */
+const FILE_GONE = /^(?:fatal: unable to stat|error: open\().*No such file or directory$/m;
+const MAX_ATTEMPTS = 10;
 
 /** Records files and links as they are on disk, also those that are ignored or that git is told not to look at. */
 export async function recordFiles(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
@@ -28,10 +31,12 @@ async function addEmptyRepositories(top: string, index: IndexEnvironment, paths:
   await checkpointGit(top, ['update-index', '-z', '--index-info'], { env: index, input });
 }
 
-async function addFolder({ top, pathspec }: Target, index: IndexEnvironment): Promise<void> {
+async function addFolder(target: Target, index: IndexEnvironment, attempt = 1): Promise<void> {
+  const { top, pathspec } = target;
   const args = ['-c', 'core.safecrlf=false', 'add', '-A', '--sparse', '--ignore-errors', '--', pathspec];
   const done = await runRaw('git', top, args, { env: { ...index, ...LITERAL_PATHSPECS }, timeLimit: SNAPSHOT_TIMEOUT_MS });
   if (done.ok) return;
+  if (attempt < MAX_ATTEMPTS && FILE_GONE.test(done.err)) return addFolder(target, index, attempt + 1);
   const errors = linesOf(done.err).filter(line => /^(?:error|fatal):/.test(line));
   const withoutCommit = errors.flatMap(line => NO_COMMIT.exec(line)?.[1] ?? []);
   if (done.stopped || withoutCommit.length === 0 || withoutCommit.length < errors.length) throw new Error(errorLineOf(done.err));
