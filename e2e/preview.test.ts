@@ -39,6 +39,7 @@ const SHOP = {
       throw new Error('The cart is <broken>');
     };`,
   'broken.html': '<!doctype html><a href="http://127.0.0.1:2/">Dead end</a><button onclick="for (;;);">Hang</button>',
+  'orders.html': '<!doctype html><button onclick="if (confirm(`Delete all?`)) remove()">Delete</button>',
   'welcome.html': '<!doctype html><title>Welcome</title>',
   'bill.html': `<!doctype html><script>
     onload = () => (document.title = confirm('Pay?') ? 'Paid' : (print(), 'Printed'))</script>`,
@@ -218,6 +219,12 @@ test('nothing takes the preview off this machine, and its page gets no permissio
   expect(await agent.call('browser_eval', { expression: asking })).toEqual(Array(4).fill('rejected'));
   expect(await say('eval', { expression: 'undefined' })).toBe('undefined');
   expect(await agent.call('browser_open', { url: desktop.url })).toMatchObject({ url: expect.stringContaining('/login') });
+});
+
+test('an agent is told what the page asked at its click, and that the answer was no', async () => {
+  await agent.call('browser_open', { url: `${site}orders.html` });
+  expect(await click('Delete')).toMatchObject({ dialog: 'The page showed a dialog, which was cancelled: Delete all?' });
+  expect(await say('snapshot')).toContain('Delete');
 });
 
 test("the user's stop holds for every tool, also when the page starts anew, until it is lifted", async () => {

@@ -7,7 +7,7 @@ import { commandOf, type Command } from '../../system/command.js';
 import { isFolder } from '../../system/is-folder.js';
 import { launch } from '../../system/run.js';
 import { validAgentToolset } from '../bridge-tools/agent-settings.js';
-import type { BridgeInfo } from '../bridge/info.js';
+import { TERMINAL_HEADER, TERMINAL_VARIABLE, type BridgeInfo } from '../bridge/info.js';
 import { AGENT_FILES_DIR } from '../git/marker.js';
 import { assertOwnFolder } from '../git/repository-files.js';
 import { commitProblem } from '../git/commit-problem.js';
@@ -68,7 +68,12 @@ function withMcpArgs(agent: KnownAgent, prompt: string[], bridge: BridgeInfo | u
   if (agent.mcp === 'codex') {
     if (!bridge) return [...CODEX_WITHOUT_DAEMON, ...prompt];
     // Without "required", its first turn may begin before it knows the bridge's tools.
-    const wiring = [`url=${mcpUrlOf(bridge, toolset)}`, 'bearer_token_env_var=QUORVEL_API_TOKEN', 'required=true'];
+    const wiring = [
+      `url=${mcpUrlOf(bridge, toolset)}`,
+      'bearer_token_env_var=QUORVEL_API_TOKEN',
+      `env_http_headers={"${TERMINAL_HEADER}"="${TERMINAL_VARIABLE}"}`,
+      'required=true',
+    ];
     return [...wiring.flatMap(setting => ['-c', `mcp_servers.quorvel.${setting}`]), ...prompt];
   }
   if (agent.mcp !== 'claude' || !bridge) return prompt;

@@ -5,6 +5,7 @@ import { dirname, join, resolve } from 'node:path';
 import { listOf, textOf } from '../../contract/values.js';
 import { isFolder } from '../../system/is-folder.js';
 import { writeWhole } from '../../system/write-file.js';
+import { TERMINAL_HEADER, TERMINAL_VARIABLE } from '../bridge/info.js';
 import { hideFromGit } from '../git/hide-from-git.js';
 import { isOwnFolder, ownFolder, readRepositoryFile } from '../git/repository-files.js';
 import type { Settings } from '../settings.js';
@@ -17,8 +18,8 @@ const OPENCODE_MARKER = '.quorvel-managed';
 const OPENCODE_ROOT_FILES = ['opencode.json', 'opencode.jsonc'];
 const OPENCODE_TRACKED_MAX = 200;
 const SCHEMA_URL = 'https://opencode.ai/config.json';
-/** OpenCode fills the variable in, so that the token never lies in the user's repository. */
-const AUTHORIZATION = 'Bearer {env:QUORVEL_API_TOKEN}';
+/** OpenCode fills the variables in, so that the token never lies in the user's repository. */
+const HEADERS = { Authorization: 'Bearer {env:QUORVEL_API_TOKEN}', [TERMINAL_HEADER]: `{env:${TERMINAL_VARIABLE}}` };
 
 /** OpenCode also reads a file that the app does not, such as one behind a link to the user's home folder. That one may name it. */
 async function mayNameBridge(folder: string, name: string): Promise<boolean> {
@@ -49,7 +50,7 @@ export function createOpenCodeConfigs({ settings, home }: { settings: Settings; 
         throw new Error(
           `This folder keeps its own OpenCode config (${usersFile}), so OpenCode would not report to this Quorvel. Start another agent here, or move that file aside.`,
         );
-      const quorvel = { type: 'remote', url: mcpUrl, enabled: true, headers: { Authorization: AUTHORIZATION } };
+      const quorvel = { type: 'remote', url: mcpUrl, enabled: true, headers: HEADERS };
       const config = { $schema: SCHEMA_URL, model, mcp: mcpUrl ? { quorvel } : undefined };
       const dir = ownFolder(folder, OPENCODE_DIR);
       // The marker comes first: a configuration without one would pass for the user's.

@@ -38,7 +38,7 @@ function bugDescription(bug: BugInput, page: BugPage, withScreenshot: boolean): 
 }
 
 /** Answers the new task, which stays also when the screenshot cannot be taken or attached. */
-export async function reportBug(bug: BugInput, browser: BrowserController, { runTool, uploadFile }: BrowserToolContext) {
+export async function reportBug(bug: BugInput, { browser, runTool, uploadFile }: BrowserToolContext) {
   const page = await browser.bugContext();
   const shot = await browser.screenshot().catch(() => undefined);
 

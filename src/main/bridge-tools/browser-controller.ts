@@ -1,6 +1,14 @@
 import type { TaskFileUpload } from '../../contract/data.js';
 import type { NavigateAction } from './browser-inputs.js';
 
+interface ElementInfo {
+  tag: string;
+  label: string;
+  selector: string;
+  /** What the page asked or told meanwhile, and that it was cancelled. */
+  dialog?: string;
+}
+
 /** What drives the preview. Every operation fails with one sentence for the agent. */
 export interface BrowserController {
   open(url: string): Promise<{ url: string; title: string }>;
@@ -8,12 +16,8 @@ export interface BrowserController {
   snapshot(): Promise<{ text: string; refs: number }>;
   /** A PNG of the preview as it is shown. */
   screenshot(): Promise<{ base64: string; width: number; height: number; url: string }>;
-  click(ref: number): Promise<{ tag: string; label: string; selector: string; url: string }>;
-  type(
-    ref: number,
-    text: string,
-    how: { clear: boolean; submit: boolean },
-  ): Promise<{ tag: string; label: string; selector: string }>;
+  click(ref: number): Promise<ElementInfo & { url: string }>;
+  type(ref: number, text: string, how: { clear: boolean; submit: boolean }): Promise<ElementInfo>;
   navigate(action: NavigateAction): Promise<{ url: string; title: string }>;
   consoleMessages(last?: number): Promise<string[]>;
   evaluate(expression: string): Promise<string>;
@@ -27,6 +31,7 @@ export interface BrowserController {
 }
 
 export interface BrowserToolContext {
+  browser: BrowserController;
   /** Runs a tool of the catalogue as the same caller. */
   runTool(name: string, input: Record<string, unknown>): Promise<unknown>;
   uploadFile(file: TaskFileUpload): Promise<unknown>;

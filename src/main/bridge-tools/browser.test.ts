@@ -50,7 +50,7 @@ beforeAll(async () => {
   desktop = await startStandIn({ kind: 'desktop' });
   v4 = await startStandIn({ kind: 'v4' });
   local = await openBridge(desktop.url, v4.url, {
-    browser,
+    browser: () => browser,
     uploadTaskFile: async file => {
       uploads.push(file);
       if (file.taskId === 10) throw new Error('The upload failed (413).');

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { BROWSER_LIMITS } from '../../contract/browser.js';
 import { cut } from '../../contract/text.js';
-import type { BrowserController, BrowserToolContext } from './browser-controller.js';
+import type { BrowserToolContext } from './browser-controller.js';
 import { reportBug } from './browser-bug.js';
 import { NAVIGATE_ACTIONS, validBugInput } from './browser-inputs.js';
 import { text, whole } from './inputs.js';
@@ -41,14 +41,14 @@ const BUG_SUMMARY_CHARS = 120;
 const NAVIGATED = { back: 'went back', forward: 'went forward', reload: 'reloaded' };
 const ref = whole().max(L.maxRefs).describe('Element number from browser_snapshot');
 
-export const browserTools = (browser: BrowserController): BrowserTool[] => [
+export const browserTools: readonly BrowserTool[] = [
   browserTool({
     name: 'browser_open',
     kind: 'update',
     description:
       "Open a local dev server page (http(s) on localhost, 127.0.0.1 or [::1]) in the app's preview tab, reusing the open one. Other hosts are refused.",
     input: { url: text(1, L.urlChars).describe('e.g. http://localhost:5173/login') },
-    async run({ url }) {
+    async run({ url }, { browser }) {
       const page = await browser.open(url);
       return { content: json(page), summary: `Opened ${page.url} in the preview` };
     },
@@ -58,7 +58,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     kind: 'read',
     description: `Text outline of the preview page: headings, text and interactive elements numbered [n] for browser_click and browser_type (up to ${L.maxRefs} elements, ${L.snapshotChars} characters). Numbers change after navigation, so take a new snapshot then.`,
     input: {},
-    async run() {
+    async run(_, { browser }) {
       const { text, refs } = await browser.snapshot();
       return { content: told(text), summary: `Read the preview page (${refs} elements)` };
     },
@@ -68,7 +68,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     kind: 'read',
     description: `PNG screenshot of the preview page as shown (scaled to at most ${L.screenshotWidth} px wide and ${L.screenshotBytes / 1024} KB).`,
     input: {},
-    async run() {
+    async run(_, { browser }) {
       const { base64, width, height, url } = await browser.screenshot();
       const size = `${width}x${height}`;
       return {
@@ -82,7 +82,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     kind: 'update',
     description: 'Click an element of the preview page by its number from browser_snapshot.',
     input: { ref },
-    async run({ ref }) {
+    async run({ ref }, { browser }) {
       const clicked = await browser.click(ref);
       const label = clicked.label && ` "${clicked.label}"`;
       return { content: json(clicked), summary: `Clicked [${ref}] ${clicked.tag}${label} in the preview` };
@@ -93,7 +93,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     kind: 'update',
     description: `Type text (at most ${L.typeChars} characters) into an input, textarea or editable element by its number from browser_snapshot. clear empties it first; submit presses Enter after typing.`,
     input: { ref, text: text(0, L.typeChars), clear: z.boolean().optional(), submit: z.boolean().optional() },
-    async run({ ref, text, clear = false, submit = false }) {
+    async run({ ref, text, clear = false, submit = false }, { browser }) {
       const field = await browser.type(ref, text, { clear, submit });
       // It may be a password.
       return { content: json(field), summary: `Typed ${text.length} characters into [${ref}] ${field.tag} in the preview` };
@@ -104,7 +104,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     kind: 'update',
     description: 'Go back, forward or reload the preview page.',
     input: { action: z.enum(NAVIGATE_ACTIONS) },
-    async run({ action }) {
+    async run({ action }, { browser }) {
       const page = await browser.navigate(action);
       return { content: json(page), summary: `Preview ${NAVIGATED[action]}: ${page.url}` };
     },
@@ -114,7 +114,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     kind: 'read',
     description: `The last console messages of the preview page (default ${L.consoleDefault}, at most ${L.consoleMax}).`,
     input: { last: whole().max(L.consoleMax).optional() },
-    async run({ last }) {
+    async run({ last }, { browser }) {
       const lines = await browser.consoleMessages(last);
       return {
         content: told(lines.join('\n') || 'No console messages yet.'),
@@ -127,7 +127,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     kind: 'update',
     description: `Run a JavaScript expression in the preview page and return its JSON result. Off unless the user turned on "Let agents run scripts in the preview" in Settings > Agents. At most ${L.evalChars} characters.`,
     input: { expression: text(1, L.evalChars) },
-    run: async ({ expression }) => ({
+    run: async ({ expression }, { browser }) => ({
       content: told(await browser.evaluate(expression)),
       summary: 'Ran a script in the preview',
     }),
@@ -145,7 +145,7 @@ export const browserTools = (browser: BrowserController): BrowserTool[] => [
     },
     async run(input, context) {
       const bug = validBugInput(input);
-      const task = await reportBug(bug, browser, context);
+      const task = await reportBug(bug, context);
       return {
         content: told(JSON.stringify(task, null, 2)),
         summary: `Reported bug "${cut(bug.title, BUG_SUMMARY_CHARS)}" from the preview`,

@@ -322,7 +322,13 @@ test('Claude Code finds the bridge in files that only the user can read', () => 
   const Authorization = `Bearer ${info.token}`;
   expect(info.token).toMatch(/^[\w-]{43}$/);
   expect(read(info.claudeConfig)).toEqual({
-    mcpServers: { quorvel: { type: 'http', url: info.mcpUrl, headers: { Authorization } } },
+    mcpServers: {
+      quorvel: {
+        type: 'http',
+        url: info.mcpUrl,
+        headers: { Authorization, 'x-quorvel-terminal': '${QUORVEL_API_TERMINAL:-}' },
+      },
+    },
   });
   expect(read(info.claudeMinConfig).mcpServers.quorvel).toMatchObject({ url: `${info.mcpUrl}?tools=min` });
   expect(Object.entries(read(info.chatReadConfig).mcpServers.quorvel.headers)).toEqual([

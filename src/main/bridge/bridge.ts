@@ -41,8 +41,8 @@ export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'v4Conne
   serverOrigin: () => string;
   /** The desktop server's session has ended. */
   onSignedOut: () => void;
-  /** Drives the dev-server preview. */
-  browser: BrowserController;
+  /** Drives the dev-server preview for the agents of a terminal, or for everybody else. */
+  browser: (terminal: string) => BrowserController;
 }
 
 /** A tool call as it is meant: what run_tool runs, in place of run_tool. */
@@ -67,7 +67,6 @@ export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'>
 export function createBridge(options: BridgeOptions): Bridge {
   const { record, listActivity, onActivity } = createActivityLog();
   const catalog = buildCatalog({ wikiPageLimit: () => options.settings.get('agentWikiPageLimit') });
-  const previewTools = browserTools(options.browser);
   const clientsAt = (origin: string) => {
     // By then the user may have signed in elsewhere, and that session has not ended.
     const onSignedOut = () => {
@@ -88,11 +87,10 @@ export function createBridge(options: BridgeOptions): Bridge {
     },
     v4Connection: () => options.v4Connection(options.serverOrigin()),
   });
-  const runs = createToolRuns({ catalog, router, record, uploadFile: options.uploadTaskFile });
+  const runs = createToolRuns({ catalog, router, record, uploadFile: options.uploadTaskFile, browser: options.browser });
   const handleRest = createRest({ catalog, runTool: runs.runTool });
   /** The MCP library is slow to load, so it is loaded when the first agent connects. */
-  const loadMcp = async () =>
-    (await import('./mcp.js')).createMcp({ version: options.version, catalog, browserTools: previewTools, runs });
+  const loadMcp = async () => (await import('./mcp.js')).createMcp({ version: options.version, catalog, runs });
   let mcp: ReturnType<typeof loadMcp> | undefined;
 
   let token = '';
@@ -121,7 +119,7 @@ export function createBridge(options: BridgeOptions): Bridge {
     return sendJson(response, 404, { success: false, error: 'Not found' });
   }
 
-  const toolCatalog = () => [...catalog, ...previewTools, ...META_TOOLS].map(({ name, kind }) => ({ name, kind }));
+  const toolCatalog = () => [...catalog, ...browserTools, ...META_TOOLS].map(({ name, kind }) => ({ name, kind }));
   const kinds = new Map(toolCatalog().map(t => [t.name, t.kind]));
   const call = (name: string, input: unknown): EffectiveToolCall => {
     const kind = kinds.get(name);

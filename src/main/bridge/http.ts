@@ -11,12 +11,15 @@ import {
   READ_ACCESS,
   RESULTS_HEADER,
   STRUCTURED_RESULTS,
+  TERMINAL_HEADER,
   TOOLSET_PARAM,
 } from './info.js';
 import type { BridgeCaller } from './runs.js';
 
 const MAX_BODY_BYTES = 1024 * 1024;
 const BEARER = 'Bearer ';
+/** A tool that does not know the variable in its configuration sends its name. */
+const TERMINAL_PATTERN = /^[0-9a-f-]{36}$/;
 
 /** Web pages must not get in: not by a name that points here, and not from a browser that has the token from somewhere. */
 export function authorized(request: IncomingMessage, port: number, token: string): boolean {
@@ -33,6 +36,7 @@ export function requestCaller(request: IncomingMessage, url: URL): BridgeCaller 
   return {
     origin: request.headers[ORIGIN_HEADER] === CHAT_ORIGIN ? 'chat' : 'agent',
     readOnly: request.headers[ACCESS_HEADER] === READ_ACCESS,
+    terminal: TERMINAL_PATTERN.exec(String(request.headers[TERMINAL_HEADER]))?.[0],
     needsStructuredResults: request.headers[RESULTS_HEADER] === STRUCTURED_RESULTS,
     toolset: toolset === LEAN_TOOLSET || toolset === MIN_TOOLSET ? toolset : '',
     hasGone: () => request.socket.destroyed,

@@ -11,6 +11,9 @@ export const CHAT_ORIGIN = 'chat';
 /** A caller that sends this header may only read. */
 export const ACCESS_HEADER = 'x-quorvel-access';
 export const READ_ACCESS = 'read';
+/** Tells the agents of one terminal from all others. Each of the app's terminals has its own value in this variable. */
+export const TERMINAL_HEADER = 'x-quorvel-terminal';
+export const TERMINAL_VARIABLE = 'QUORVEL_API_TERMINAL';
 /** With this header, a result that is no JSON object is wrapped in one. Gemini CLI fails a call whose result is a list. */
 export const RESULTS_HEADER = 'x-quorvel-results';
 export const STRUCTURED_RESULTS = 'structured';
@@ -60,9 +63,10 @@ export function infoOf(options: { port: number; token: string; userData: string 
 /** The configuration files hold the token, so nobody but the user may read them. */
 export function writeClaudeConfigs(info: BridgeInfo, userData: string): void {
   const chat = { [ORIGIN_HEADER]: CHAT_ORIGIN };
+  const terminal = { [TERMINAL_HEADER]: `\${${TERMINAL_VARIABLE}:-}` }; // Claude Code fills it in
   const files: [file: string, url: string, headers: Record<string, string>][] = [
-    [info.claudeConfig, info.mcpUrl, {}],
-    [info.claudeMinConfig, info.minMcpUrl, {}],
+    [info.claudeConfig, info.mcpUrl, terminal],
+    [info.claudeMinConfig, info.minMcpUrl, terminal],
     [info.chatConfig, info.mcpUrl, chat],
     [info.chatReadConfig, info.mcpUrl, { ...chat, [ACCESS_HEADER]: READ_ACCESS }],
   ];

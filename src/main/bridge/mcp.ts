@@ -7,7 +7,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { z } from 'zod';
 import { LEAN_TOOLSET } from './info.js';
 import { jsonResult, toolError, type BridgeCaller, type ToolResult, type ToolRuns } from './runs.js';
-import type { BrowserTool } from '../bridge-tools/browser.js';
+import { browserTools } from '../bridge-tools/browser.js';
 import { CORE_TOOL_NAMES } from '../bridge-tools/catalog.js';
 import { FIND_MAX_LIMIT, findTools, type Searchable } from '../bridge-tools/find-tools.js';
 import { text, whole } from '../bridge-tools/inputs.js';
@@ -40,15 +40,10 @@ const runInput = z.object({
   args: z.record(z.string(), z.unknown()).optional().describe('Tool input, per its schema'),
 });
 
-export function createMcp(options: {
-  version: string;
-  catalog: readonly ToolDefinition[];
-  browserTools: readonly BrowserTool[];
-  runs: ToolRuns;
-}) {
+export function createMcp(options: { version: string; catalog: readonly ToolDefinition[]; runs: ToolRuns }) {
   const all: Listed[] = [
     ...options.catalog.map((t): Listed => ({ ...t, run: (input, caller) => options.runs.runMcpTool(t.name, input, caller) })),
-    ...options.browserTools.map((t): Listed => ({ ...t, run: (input, caller) => options.runs.runBrowserTool(t, input, caller) })),
+    ...browserTools.map((t): Listed => ({ ...t, run: (input, caller) => options.runs.runBrowserTool(t, input, caller) })),
   ];
   const byName = new Map(all.map(t => [t.name, t]));
   const isCore = (t: Searchable) => CORE_TOOL_NAMES.includes(t.name);

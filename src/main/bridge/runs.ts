@@ -4,7 +4,7 @@ import type { ActivityEntry } from '../../contract/bridge.js';
 import { isSource } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
 import type { ActivityLog } from './activity-log.js';
-import type { BrowserToolContext } from '../bridge-tools/browser-controller.js';
+import type { BrowserController, BrowserToolContext } from '../bridge-tools/browser-controller.js';
 import type { BrowserTool, Content } from '../bridge-tools/browser.js';
 import { NUMERIC_ID, type ToolClient } from '../bridge-tools/client.js';
 import type { ToolRouter } from '../bridge-tools/router.js';
@@ -14,6 +14,8 @@ import type { ToolDefinition } from '../bridge-tools/tool.js';
 export interface BridgeCaller {
   origin: ActivityEntry['origin'];
   readOnly: boolean;
+  /** Where the agent runs; empty outside the app's terminals. */
+  terminal?: string | undefined;
   needsStructuredResults?: boolean;
   /** Which tools its MCP connection lists; empty for all. */
   toolset: 'lean' | 'min' | '';
@@ -53,6 +55,7 @@ export function createToolRuns(options: {
   router: ToolRouter;
   record: ActivityLog['record'];
   uploadFile: BrowserToolContext['uploadFile'];
+  browser: (terminal: string) => BrowserController;
 }): ToolRuns {
   const byName = new Map(options.catalog.map(t => [t.name, t]));
 
@@ -110,6 +113,7 @@ export function createToolRuns(options: {
       try {
         if (caller.readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
         const { content, summary, recorded } = await tool.run(input, {
+          browser: options.browser(caller.terminal ?? ''),
           runTool: (name, nested) => runTool('mcp', name, nested, caller),
           uploadFile: options.uploadFile,
         });

@@ -18,6 +18,7 @@ const SCRIPT_TIMEOUT_MS = 10_000;
 const LOAD_BEGINS = 'new Promise(resolve => setTimeout(resolve, 50))';
 const SUMMARY_CHARS = 160;
 const TITLE_CHARS = 200;
+const DIALOG_CHARS = 500;
 const SCREENSHOT_SHRINK = 0.75;
 const TIMED_OUT = Symbol('timed out');
 
@@ -41,6 +42,10 @@ async function runGiven(view: View, script: string): Promise<unknown> {
   assertLoaded(view);
   return inTime(view.run(script));
 }
+
+/** Nobody is asked while an agent clicks, and without this it would take the button for a dead one. */
+const dialogOf = ({ cancelled }: View) =>
+  cancelled && { dialog: `The page showed a dialog, which was cancelled: ${textUpTo(cancelled, DIALOG_CHARS)}` };
 
 /** The app's own scripts fail only when their page has gone, or is not there yet. */
 async function runScript(view: View, script: string, options?: { click: boolean }): Promise<unknown> {
@@ -99,14 +104,16 @@ async function captureWithinLimits(view: View) {
 
 export interface BrowserAgentOptions {
   tabs: PreviewTabs;
+  /** Where the agent runs; empty outside the app's terminals. */
+  terminal: string;
   push: Push;
   evalEnabled: () => boolean;
 }
 
-export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOptions): BrowserController {
+export function createBrowserAgent({ tabs, terminal, push, evalEnabled }: BrowserAgentOptions): BrowserController {
   /** Takes the target, and tells its tab what the agent is about to do there. */
   function begin(summary: string, options?: { anyAddress: boolean }): PreviewTabEntry {
-    const tab = tabs.target(options);
+    const tab = tabs.target(terminal, options);
     void push('browser:activity', { tabId: tab.tabId, summary: cut(summary, SUMMARY_CHARS), at: Date.now(), stopped: false });
     return tab;
   }
@@ -114,15 +121,15 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
   /** Where a load has led. */
   async function arrival(view: View) {
     await settled(view);
-    assertLoaded(tabs.target({ anyAddress: true }).view);
-    return pageInfo(tabs.target().view);
+    assertLoaded(tabs.target(terminal, { anyAddress: true }).view);
+    return pageInfo(tabs.target(terminal).view);
   }
 
   return {
     async open(given) {
       const url = validUrl(given, isLocalPreviewUrl);
-      if (!tabs.hasTarget()) {
-        await tabs.requestPreviewTab(url);
+      if (!tabs.previewOf(terminal)) {
+        await tabs.requestPreviewTab(terminal, url);
         return arrival(begin(`Opened ${url}`, { anyAddress: true }).view);
       }
       const { view } = begin(`Opening ${url}`, { anyAddress: true });
@@ -156,7 +163,8 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
       const element = elementResult(ref, answer);
       tab.lastSelector = element.selector;
       tab.viewport = textUpTo(recordOf(answer)['viewport'], 20) || tab.viewport;
-      return { ...element, url: (await arrival(tab.view)).url };
+      const { url } = await arrival(tab.view);
+      return { ...element, url, ...dialogOf(tab.view) };
     },
 
     async type(givenRef, givenText, how) {
@@ -165,7 +173,7 @@ export function createBrowserAgent({ tabs, push, evalEnabled }: BrowserAgentOpti
       const element = elementResult(ref, await runScript(tab.view, typeScript(ref, text, how), { click: true }));
       tab.lastSelector = element.selector;
       if (how.submit) await arrival(tab.view);
-      return element;
+      return { ...element, ...dialogOf(tab.view) };
     },
 
     async consoleMessages(last) {

@@ -15,6 +15,8 @@ const SOURCE_CHARS = 200;
 export interface PreviewTabEntry {
   readonly tabId: string;
   readonly view: View;
+  /** Of the agent's call that opened the tab; empty when the user did. */
+  readonly requestId: string;
   /** Oldest first. */
   readonly consoleLog: readonly ConsoleEntry[];
   /** Of the element that was last clicked or typed into, for bug reports. */
@@ -76,7 +78,7 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
     if (previews.get(tabId)?.view !== view) {
       unregister(tabId);
       const detach = view.onDestroyed(() => unregister(tabId));
-      previews.set(tabId, { tabId, view, consoleLog, lastSelector: null, viewport: null, detach });
+      previews.set(tabId, { tabId, view, requestId, consoleLog, lastSelector: null, viewport: null, detach });
     }
     latest = previews.get(tabId);
     if (pendingOpen?.requestId === requestId) pendingOpen.resolve(true);
@@ -98,25 +100,33 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
     return { stopped: stoppedTabs.has(tabId) };
   }
 
-  /** The tab that agents act on. Ask again after every wait: it may have been closed or stopped meanwhile. */
-  function target({ anyAddress = false } = {}): PreviewTabEntry {
-    if (!latest) throw new Error('No preview is open. Call browser_open with a localhost URL first.');
-    if (stoppedTabs.has(latest.tabId))
+  /**
+   * The agents of a terminal have the preview that they opened, or one could click in the page of another. All others act on the
+   * one that was ready last.
+   */
+  const previewOf = (terminal: string) =>
+    terminal ? [...previews.values()].find(({ requestId }) => requestId === terminal) : latest;
+
+  /** The tab that an agent acts on. Ask again after every wait: it may have been closed or stopped meanwhile. */
+  function target(terminal = '', { anyAddress = false } = {}): PreviewTabEntry {
+    const tab = previewOf(terminal);
+    if (!tab) throw new Error('No preview is open. Call browser_open with a localhost URL first.');
+    if (stoppedTabs.has(tab.tabId))
       throw new Error('The user stopped agent control of this preview. Ask them to allow it again from the preview banner.');
-    if (latest.view.destroyed) {
-      unregister(latest.tabId);
+    if (tab.view.destroyed) {
+      unregister(tab.tabId);
       throw new Error('The preview tab was closed. Call browser_open again.');
     }
-    if (!anyAddress && !isLocalPreviewUrl(latest.view.url))
+    if (!anyAddress && !isLocalPreviewUrl(tab.view.url))
       throw new Error('The preview is not on a localhost page, so agents cannot use it. Call browser_open with a localhost URL.');
-    return latest;
+    return tab;
   }
 
   /** Has the workbench open a tab, which is the target when this resolves. */
-  async function requestPreviewTab(url: string): Promise<void> {
+  async function requestPreviewTab(terminal: string, url: string): Promise<void> {
     if (!getWorkbench()) throw new Error('The Quorvel window is not open.');
     if (pendingOpen) throw new Error('A preview tab is already opening. Try again in a moment.');
-    const requestId = randomUUID();
+    const requestId = terminal || randomUUID();
     const registered = new Promise<true>(resolve => {
       pendingOpen = { requestId, resolve };
     });
@@ -126,5 +136,5 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
     if (!opened) throw new Error('The preview tab did not open in time.');
   }
 
-  return { register, unregister, setStopped, target, requestPreviewTab, hasTarget: () => latest !== undefined };
+  return { register, unregister, setStopped, target, requestPreviewTab, previewOf };
 }

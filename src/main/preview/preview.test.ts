@@ -35,7 +35,8 @@ function workbench() {
       log: (text: string) => logged.emit({ level: 'info', text, source: '', line: 0 }),
     };
   }
-  return { options, tabs, openView, agent: createBrowserAgent({ tabs, push: options.push, evalEnabled: () => false }) };
+  const agentOf = (terminal: string) => createBrowserAgent({ tabs, terminal, push: options.push, evalEnabled: () => false });
+  return { options, tabs, openView, agent: agentOf(''), agentOf };
 }
 
 test('agents act on the tab that was ready last, then on the newest that is left, and only on previews of the workbench', () => {
@@ -124,5 +125,9 @@ test('a screenshot is narrowed until it fits, but only so far', async () => {
 test('a setting that only looks true allows no scripts', async () => {
   const settings = openSettings(join(newFolder(), 'settings.json'));
   settings.set({ browserAgentEval: 'true' });
-  await expect(createPreview({ ...workbench().options, settings }).browser.evaluate('1')).rejects.toThrow('browser_eval is off.');
+  await expect(
+    createPreview({ ...workbench().options, settings })
+      .browser('')
+      .evaluate('1'),
+  ).rejects.toThrow('browser_eval is off.');
 });

@@ -8,13 +8,13 @@ import { createPreviewTabs, type PreviewTabsOptions } from './preview-tabs.js';
 const EVAL_SETTING = 'browserAgentEval';
 
 export function createPreview({ settings, ...options }: PreviewTabsOptions & { settings: Settings }): {
-  browser: BrowserController;
+  browser: (terminal: string) => BrowserController;
   handlers: Handlers<'browser'>;
 } {
   const tabs = createPreviewTabs(options);
   const evalEnabled = () => settings.get(EVAL_SETTING) === true;
   return {
-    browser: createBrowserAgent({ tabs, push: options.push, evalEnabled }),
+    browser: terminal => createBrowserAgent({ tabs, terminal, push: options.push, evalEnabled }),
     handlers: {
       'browser:register': tabs.register,
       'browser:unregister': tabs.unregister,

@@ -1,4 +1,5 @@
 // From what the page asks for to a program, a folder and an environment. The page names a tool, never a command line.
+import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import { DEFAULT_SHELL_ID, type TerminalRequest } from '../../contract/terminal.js';
 import { numberOf, recordOf, textOf } from '../../contract/values.js';
@@ -7,7 +8,7 @@ import type { Agents } from '../agents/agents.js';
 import { toolEnv, type Environment } from '../agents/child-env.js';
 import type { LaunchSpec } from '../agents/launch.js';
 import { toolsetFor } from '../bridge-tools/agent-settings.js';
-import type { BridgeInfo } from '../bridge/info.js';
+import { TERMINAL_VARIABLE, type BridgeInfo } from '../bridge/info.js';
 import type { Settings } from '../settings.js';
 
 export interface TerminalStart extends LaunchSpec {
@@ -42,6 +43,7 @@ const bridgeVariables = ({ apiUrl, mcpUrl, token }: BridgeInfo, { taskId, taskUn
   QUORVEL_API_URL: apiUrl,
   QUORVEL_MCP_URL: mcpUrl,
   QUORVEL_API_TOKEN: token,
+  [TERMINAL_VARIABLE]: randomUUID(),
   ...(taskId && { QUORVEL_TASK_ID: String(taskId) }),
   ...(taskUniqId && { QUORVEL_TASK_UNIQ_ID: taskUniqId }),
 });

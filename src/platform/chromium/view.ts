@@ -40,6 +40,7 @@ export class ChromiumView implements View {
   #loads = 0;
   destroyed = false;
   failure: View['failure'] = null;
+  cancelled = '';
   /** What the app has asked for last. */
   #asked = '';
   /** The address that the app itself is about to load. */
@@ -122,7 +123,10 @@ export class ChromiumView implements View {
     );
     page.on('Page.javascriptDialogOpening', async p => {
       const dialog = ++this.#dialogs;
-      const accept = p.type === 'beforeunload' || (await this.#answer(p));
+      const isLeaving = p.type === 'beforeunload';
+      if (!isLeaving) this.cancelled = p.message;
+      const accept = isLeaving || (await this.#answer(p));
+      if (accept) this.cancelled = '';
       // The page may have been left meanwhile, and the next one have a question of its own.
       if (dialog === this.#dialogs) this.#closeDialog(accept);
     });
@@ -392,7 +396,10 @@ export class ChromiumView implements View {
     expression: string,
     { gesture = false, click = gesture }: { gesture?: boolean; click?: boolean } = {},
   ): Promise<unknown> {
-    if (click) this.turns.noteClick();
+    if (click) {
+      this.turns.noteClick();
+      this.cancelled = '';
+    }
     if (!gesture) {
       this.#ownScripts++;
       this.#closeDialog(false); // an open question would hold up the script
