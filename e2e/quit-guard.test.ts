@@ -27,6 +27,7 @@ beforeEach(async () => {
       app: platform.app,
       dialogs: platform.dialogs,
       getWindow: () => window,
+      views: platform.views,
       runningChatCount: () => chats.length,
       busyTerminals: () => Promise.resolve(terminals.map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
       stopAllChats: () => void chats.splice(0).forEach(child => child.kill()),

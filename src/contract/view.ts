@@ -8,6 +8,8 @@ export interface ViewElement extends HTMLElement {
   reload(): Promise<void>;
   canGo(step: -1 | 1): boolean;
   go(step: -1 | 1): Promise<void>;
+  /** Asks the user first when the page wants to be kept. */
+  mayClose(): Promise<boolean>;
   /** One expression, run as if the user had just clicked. */
   run(expression: string): Promise<unknown>;
   /** A PNG of the visible part; null when nothing is drawn. */

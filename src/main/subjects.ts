@@ -141,6 +141,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     app,
     dialogs: platform.dialogs,
     getWindow: getWorkbench,
+    views: platform.views,
     runningChatCount: () => chat.runningChatCount(),
     busyTerminals: () => terminals.busyTerminals(),
     stopAllChats: () => chat.stopAllChats(),

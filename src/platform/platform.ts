@@ -186,6 +186,7 @@ export interface Views {
   onOpening(f: (view: View) => void): Off;
   get(id: number): View | undefined;
   in(window: AppWindow): View[];
+  all(): View[];
 }
 
 export interface ViewSetup {
@@ -195,6 +196,8 @@ export interface ViewSetup {
   globals?: Record<string, unknown>;
   /** Read-only globals for pop-ups of the page. */
   popupGlobals?: Record<string, unknown>;
+  /** Asked before a page is left that wants to be kept, as for a text that is not saved. Without this, every page may be left. */
+  mayLeave?(view: View): Promise<boolean>;
   /** Hands over the contents, pop-ups included, before their first request leaves. */
   attached?(view: View): void;
 }
@@ -229,6 +232,8 @@ export interface View extends MenuPage {
   /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
   load(url: string): Promise<void>;
   reload(): Promise<void>;
+  /** Resolves at once for a page that does not ask to be kept. */
+  mayClose(): Promise<boolean>;
   /** Whether the history has an entry in that direction, as the browser last told. */
   canGo(step: -1 | 1): boolean;
   /** Resolves as `load` does; does nothing at the end of the history. */

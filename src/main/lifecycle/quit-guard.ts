@@ -1,7 +1,7 @@
 // Asks before a quit, or the closing or reloading of the workbench, ends running work, and leaves no process behind.
 import { counted } from '../../contract/counted.js';
 import type { RunningCounts } from '../../contract/update.js';
-import type { App, AppWindow, Dialogs } from '../../platform/platform.js';
+import type { App, AppWindow, Dialogs, Views } from '../../platform/platform.js';
 
 const BUTTON_QUIT = 0;
 const BUTTON_CANCEL = 1;
@@ -40,6 +40,7 @@ export function installQuitGuard(options: {
   app: Pick<App, 'onBeforeQuit' | 'onWillQuit' | 'quit'>;
   dialogs: Pick<Dialogs, 'message'>;
   getWindow: () => AppWindow | null;
+  views: Pick<Views, 'all'>;
   runningChatCount: () => number;
   busyTerminals: () => Promise<RunningWork['terminals']>;
   /** What these two have stopped no longer counts as running, even if it takes a while to end. */
@@ -64,6 +65,9 @@ export function installQuitGuard(options: {
 
   /** What is to be stopped, or null when the user wants it to go on. */
   async function agreed({ message, doing, button }: Ending, parent: AppWindow | null): Promise<'nothing' | 'work' | null> {
+    for (const view of options.views.all()) {
+      if (!(await view.mayClose())) return null;
+    }
     const work = await runningWork();
     if (work.chats === 0 && work.terminals.length === 0) return 'nothing';
     const pressed = await options.dialogs.message({

@@ -2,7 +2,7 @@
 import { PREVIEW_PARTITION } from '../../contract/browser.js';
 import type { Push } from '../../contract/channels.js';
 import { THEME_SOURCES, type ThemeSource } from '../../contract/shell.js';
-import type { AppWindow, PageBridge, Platform, ViewSetup } from '../../platform/platform.js';
+import type { AppWindow, PageBridge, Platform, View, ViewSetup } from '../../platform/platform.js';
 import { Signal } from '../../system/signal.js';
 import { SESSION_PARTITION } from '../servers/cookie-stores.js';
 import { guardNavigation } from './navigation-guard.js';
@@ -61,12 +61,28 @@ export function createWorkbench(options: {
     else await platform.app.quit();
   }
 
+  async function mayLeave({ title, window }: View): Promise<boolean> {
+    const pressed = await platform.dialogs.message({
+      kind: 'warning',
+      message: `Leave "${title}"?`,
+      detail: 'What you have entered there may not be saved.',
+      buttons: ['Leave', 'Cancel'],
+      parent: window,
+    });
+    return pressed === 0;
+  }
+
   function openWorkbench(serverOrigin: string, onSessionExpired: () => void): Promise<AppWindow> {
     /** Whatever partition a web tab asks for, it gets the signed-in one, and only on the server itself. */
     function serverSession(url: string): ViewSetup | null {
       if (!isServerUrl(url, serverOrigin)) return null;
       const context = { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} };
-      return { partition: SESSION_PARTITION, popupGlobals: options.webGlobals, ...guardNavigation(context, openExternalSafely) };
+      return {
+        partition: SESSION_PARTITION,
+        popupGlobals: options.webGlobals,
+        mayLeave,
+        ...guardNavigation(context, openExternalSafely),
+      };
     }
 
     return workbench.open(async () => {

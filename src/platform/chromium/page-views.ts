@@ -129,6 +129,9 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     async go(step: number) {
       await this.#call('go', step);
     }
+    async mayClose() {
+      return !this.#state || (await this.#call('mayClose').catch(() => true)); // a page that has gone may, too
+    }
     run(expression: string) {
       return this.#call('run', expression);
     }

@@ -53,6 +53,12 @@ export class ChromiumView implements View {
   /** The top left corner of the page on the screen. */
   readonly #corner = { x: 0, y: 0 };
   #judgedOrigins = new Set<string>();
+  /** The page that is being left has asked to be kept. The browser heeds no answer, so the request for the next page waits for it. */
+  #wantsToStay = false;
+  /** The question to the user about that, while it is open. */
+  #leaving: Promise<boolean> | null = null;
+  /** A load has begun only because the browser then asks the page whether it wants to be kept. */
+  #isTrial = false;
   /** How many alerts and questions the page has opened. */
   #dialogs = 0;
   /** How many scripts are under way that the user did not ask for. */
@@ -84,7 +90,7 @@ export class ChromiumView implements View {
     /** Asks the user. `asker` is the origin of the page, or of a frame in it. */
     private readonly ask: (kind: string, text: string, asker: string) => Promise<boolean>,
   ) {
-    page.on('Fetch.requestPaused', p => this.#judge(p));
+    page.on('Fetch.requestPaused', p => void this.#judge(p));
     page.on('Page.frameStartedNavigating', p => {
       if (p.frameId !== targetId) return;
       this.#loader = p.loaderId;
@@ -124,7 +130,8 @@ export class ChromiumView implements View {
     page.on('Page.javascriptDialogOpening', async p => {
       const dialog = ++this.#dialogs;
       const isLeaving = p.type === 'beforeunload';
-      if (!isLeaving) this.cancelled = p.message;
+      if (isLeaving) this.#wantsToStay = setup.mayLeave !== undefined;
+      else this.cancelled = p.message;
       const accept = isLeaving || (await this.#answer(p));
       if (accept) this.cancelled = '';
       // The page may have been left meanwhile, and the next one have a question of its own.
@@ -248,14 +255,38 @@ export class ChromiumView implements View {
     }
   }
 
-  #judge(p: Protocol.Fetch.RequestPausedEvent): void {
+  async #judge(p: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { url } = p.request;
-    const redirect = p.redirectedRequestId !== undefined;
-    const free = !redirect && p.networkId === this.#freeLoader;
-    const go = p.frameId !== this.targetId || free || this.#mayGo(url, redirect ? 'redirect' : 'page');
+    const go = p.frameId !== this.targetId || (await this.#mayLoad(p));
     if (go) this.#grant(url);
     if (go) this.page.tell('Fetch.continueRequest', { requestId: p.requestId });
     else this.page.tell('Fetch.failRequest', { requestId: p.requestId, errorReason: 'Aborted' });
+  }
+
+  async #mayLoad({ request, redirectedRequestId, networkId }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
+    if (this.#isTrial) return false;
+    const redirect = redirectedRequestId !== undefined;
+    const free = !redirect && networkId === this.#freeLoader;
+    if (free || this.#mayGo(request.url, redirect ? 'redirect' : 'page')) return this.#mayLeave();
+    this.#wantsToStay = false;
+    return false;
+  }
+
+  async #mayLeave(): Promise<boolean> {
+    if (!this.#wantsToStay) return true;
+    this.#wantsToStay = false;
+    this.#leaving ??= this.setup.mayLeave!(this).finally(() => (this.#leaving = null));
+    return this.#leaving.catch(() => false);
+  }
+
+  async mayClose(): Promise<boolean> {
+    if (!this.setup.mayLeave || !this.url || this.failure) return true;
+    await this.#endHungScript();
+    this.#isTrial = true;
+    const tried = this.page.send('Page.navigate', { url: withoutHash(this.url) }).catch(() => null);
+    await within(HUNG_MS, tried, null);
+    this.#isTrial = false;
+    return this.#mayLeave();
   }
 
   /** Tells the browser what an origin may do, before its first page runs. */

@@ -112,7 +112,7 @@ export const TabStack = ({ tabs, activeTabId, splitTabId, serverOrigin }: TabSta
     const pane = tab.id === splitTabId ? 'split' : 'main';
     const shown = pane === 'split' || tab.id === activeTabId;
     return (
-      <Layer key={tab.id} aria-label={tab.title} pane={pane} shown={shown} {...(!shown && hidden(tab))}>
+      <Layer key={tab.id} data-tab={tab.id} aria-label={tab.title} pane={pane} shown={shown} {...(!shown && hidden(tab))}>
         <ViewErrorBoundary>
           <Suspense fallback={<ViewSkeleton />}>
             <TabView tab={tab} active={shown} serverOrigin={serverOrigin} />

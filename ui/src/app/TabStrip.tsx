@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Columns2, PanelLeft, PanelRight, Plus, X } from 'lucide-react';
+import type { ViewElement } from '#contract/view.js';
 import { useAnswer } from '../api/answer.js';
 import { loadTools } from '../api/tools.js';
 import { ContextMenu } from '../kit/context-menu.js';
@@ -20,7 +21,13 @@ import { NewTabMenu } from './NewTabMenu.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
-const { activateTab, closeTab, openInSplit, closeSplit, toggleRight } = useWorkbench.getState();
+const { activateTab, openInSplit, closeSplit, toggleRight } = useWorkbench.getState();
+
+/** A page of the server may hold something that is not saved. */
+async function closeTab(id: string): Promise<void> {
+  const page = document.querySelector<ViewElement>(`[data-tab="${CSS.escape(id)}"] qv-view`);
+  if (!page || (await page.mayClose())) useWorkbench.getState().closeTab(id);
+}
 
 /** The lookup of tools waits, so that it does not slow down the first screen. */
 const TOOLS_AFTER_MS = 2000;
@@ -65,7 +72,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
     else if (key === 'Enter' || key === ' ') activateTab(id);
     else if (key === 'Delete' && closable) {
       (before ?? after)?.focus();
-      closeTab(id);
+      void closeTab(id);
     } else return;
     event.preventDefault();
   }
@@ -82,7 +89,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           onClick={() => chooseTab(id)}
           onMouseDown={event => {
             event.preventDefault(); // the keyboard belongs to what the tab shows; and the middle button would scroll the page
-            if (event.button === 1 && closable) closeTab(id);
+            if (event.button === 1 && closable) void closeTab(id);
           }}
           onKeyDown={press}
           className={cx(
@@ -110,7 +117,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
               aria-label={`Close ${title}`}
               onClick={event => {
                 event.stopPropagation();
-                closeTab(id);
+                void closeTab(id);
               }}
               className={cx(
                 'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
@@ -140,7 +147,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
             <ContextMenu.Item
               icon={<X />}
               shortcut={state === 'active' ? closeKeys || undefined : undefined}
-              onSelect={() => closeTab(id)}
+              onSelect={() => void closeTab(id)}
             >
               Close tab
             </ContextMenu.Item>
@@ -239,7 +246,7 @@ export function TabStrip() {
     () =>
       onShortcut('tabs.close', () => {
         const { activeTabId } = useWorkbench.getState();
-        if (activeTabId !== HOME_TAB_ID) closeTab(activeTabId);
+        if (activeTabId !== HOME_TAB_ID) void closeTab(activeTabId);
       }),
     [],
   );

@@ -1,0 +1,53 @@
+// A page of the server that holds a text which is not saved, as the web wiki's editor does.
+import { expect, test } from 'vitest';
+import { until } from './app.js';
+import { app, button, desktop, openTabs, page, press, startAnew } from './signed-in.js';
+import { type } from './terminal.js';
+
+const EDITOR = `<!doctype html><title>Editor</title><textarea style="width: 90%; height: 200px"></textarea>
+  <a href="/next">Next</a> <a href="/redirect">Redirect</a> <a href="/file" download>File</a>
+  <script>addEventListener('beforeunload', event => document.querySelector('textarea').value && event.preventDefault())</script>`;
+
+const questions = async () => (await app.asked('zenity')).split('Leave "Editor"?').length - 1;
+const close = () => page.getByRole('tab', { name: 'Editor 1' }).getByRole('button', { name: 'Close Editor 1' }).click();
+
+async function openEditors() {
+  desktop.fail({ path: '/editor/*' }, { status: 200, text: EDITOR });
+  desktop.fail({ path: '/next' }, { status: 200, text: '<title>Next</title>Next page' });
+  desktop.fail({ path: '/redirect' }, { redirect: '/next' });
+  const tabs = [1, 2].map(n => ({ id: `web-${n}`, kind: 'web', title: `Editor ${n}`, params: { path: `/editor/${n}` } }));
+  await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'web-1' }, version: 0 }) });
+  const editor = await app.page(`${desktop.url}/editor/1`);
+  await editor.locator('textarea').click();
+  await type('half a page');
+  await until('the text', async () => (await editor.locator('textarea').inputValue()) === 'half a page');
+  return editor;
+}
+
+test('it stays until its user lets it go, whichever way leads out of it', async () => {
+  const editor = await openEditors();
+  const ways: Record<string, () => Promise<unknown>> = {
+    close,
+    'middle click': () => page.getByRole('tab', { name: 'Editor 1' }).click({ button: 'middle' }),
+    reload: () => button('Reload').click(),
+    link: () => editor.getByText('Next').click({ noWaitAfter: true }),
+    redirect: () => editor.getByText('Redirect').click({ noWaitAfter: true }),
+    quit: () => press('ctrl+q'),
+    'reload the window': () => press('ctrl+shift+r'),
+  };
+  let asked = 0;
+  for (const [name, leave] of Object.entries(ways)) {
+    await leave();
+    asked++;
+    await until(`the question: ${name}`, async () => (await questions()) === asked);
+    expect(await editor.locator('textarea').inputValue(), name).toBe('half a page');
+  }
+  expect(await openTabs()).toEqual(['Editor 1', 'Editor 2']);
+
+  await app.answer('zenity', 'Leave');
+  await editor.getByText('Redirect').click({ noWaitAfter: true });
+  await editor.getByText('Next page').waitFor();
+  await close();
+  await expect.poll(openTabs).toEqual(['Editor 2']);
+  expect(await questions()).toBe(asked + 1);
+});
