@@ -218,6 +218,7 @@ describe('starting a tool in a terminal', () => {
     const unasked = agents.resolveLaunch('claude', { prompt: 'Go', cwd, unasked: true });
     await expect(unasked).rejects.toThrow(`No agent starts by itself without the repository's rules: ${RULES} ${reason}`);
     expect(await agents.whyAskFirst(cwd, 'claude')).toContain(reason);
+    await expect(agents.whyAskFirst(cwd, 'codex')).rejects.toThrow('Codex is not installed.');
     expect(await agents.agentStartProblem(cwd)).toBeNull();
   });
 

@@ -106,13 +106,14 @@ function assertAgentFolder(folder: string): void {
   assertOwnFolder(folder, AGENT_FILES_DIR);
 }
 
-export interface LauncherOptions extends Pick<OpenCodeConfigs, 'writeOpenCodeConfig'>, Pick<Detection, 'catalogueWith'> {
+export interface LauncherOptions
+  extends Pick<OpenCodeConfigs, 'writeOpenCodeConfig'>, Pick<Detection, 'catalogueWith' | 'findAgent'> {
   env: NodeJS.ProcessEnv;
   home: string;
   now: () => number;
 }
 
-export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
+export function createLauncher({ catalogueWith, findAgent, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
   async function agentStart(agent: KnownAgent, options: LaunchOptions): Promise<{ args: string[]; notice?: string }> {
     const { cwd = home, resume, autoApprove, claudeSettings, unasked } = options;
     // Whatever may refuse the start comes before any file is written.
@@ -179,8 +180,10 @@ export function createLauncher({ catalogueWith, writeOpenCodeConfig, env, home, 
       return commit ? commitProblem(folder, commit) : null;
     },
 
-    whyAskFirst: (folder: string, unaskedTool?: string): Promise<string | null> =>
-      whyAskFirst(folder, unaskedTool, { env, home }),
+    async whyAskFirst(folder: string, unaskedTool?: string): Promise<string | null> {
+      if (unaskedTool) installedPath(await findAgent(unaskedTool)); // or a start would be reported of which only its tab knows better
+      return whyAskFirst(folder, unaskedTool, { env, home });
+    },
 
     async launchExternal(toolId: string, folder?: string): Promise<{ name: string }> {
       const tool = (await catalogueWith(toolId)).workspaces.find(({ id, mode }) => id === toolId && mode === 'external');
