@@ -73,6 +73,15 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await page.getByRole('textbox', { name: 'Title' }).press('Enter');
     await page.getByText('Title cannot be empty').waitFor();
     await page.keyboard.type('Water the plants');
+    const due = dialog.getByLabel('Due date', { exact: true });
+    await due.click();
+    await page.keyboard.type('05');
+    await page.keyboard.press('Enter');
+    await page.getByText('The field is incomplete').waitFor();
+    await page.keyboard.type('1027');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => due.inputValue()).toBe('2027-05-10');
+    expect(made()).toEqual([]);
     await dialog.getByRole('combobox', { name: 'Sprint' }).click();
     await pick('S2');
     const agent = dialog.getByRole('combobox', { name: 'Agent' });
@@ -115,7 +124,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await button('Open').click();
     await button('Edit Title: Feed the cat').waitFor();
 
-    const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: null };
+    const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: '2027-05-10' };
     await expect
       .poll(made)
       .toMatchObject(
