@@ -5,7 +5,7 @@ import { fakeQv } from '../../../dev/fake-qv.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { useAgentPreviewOpen } from './use-agent-preview-open.js';
 
-test("an agent's preview comes to the front, unless the user has just pressed a key or is in an embedded page", () => {
+test("an agent's preview comes to the front, unless the user has just pressed a key or is in an input or an embedded page", () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const { push } = fakeQv();
   renderHook(useAgentPreviewOpen);
@@ -23,9 +23,11 @@ test("an agent's preview comes to the front, unless the user has just pressed a 
   vi.advanceTimersByTime(10_000);
   expect(isInFront()).toBe(true);
 
-  const view = document.createElement('qv-view');
-  view.tabIndex = 0;
-  document.body.append(view);
-  view.focus();
-  expect(isInFront()).toBe(false);
+  for (const name of ['input', 'qv-view']) {
+    const field = document.createElement(name);
+    field.tabIndex = 0;
+    document.body.append(field);
+    field.focus();
+    expect(isInFront(), name).toBe(false);
+  }
 });

@@ -12,8 +12,8 @@ export function useAgentPreviewOpen(): void {
     let pressedAt = -Infinity;
     const noteKey = () => (pressedAt = performance.now());
     window.addEventListener('keydown', noteKey, true);
-    // The keys that an embedded page gets are not heard here.
-    const mayType = () => performance.now() - pressedAt < TYPING_MS || document.activeElement?.matches('qv-view') === true;
+    // The keys that an embedded page gets are not heard here, and many an input saves what stands in it when it loses the focus.
+    const mayType = () => performance.now() - pressedAt < TYPING_MS || document.activeElement?.matches('qv-view, input') === true;
     const stop = window.qv?.browserAgent.onOpen(({ url, requestId }) => {
       const address = localPreviewUrl(String(url || ''));
       if (!address) return; // the agent's tool gives up by itself
