@@ -40,12 +40,12 @@ useDrafts.subscribe(({ drafts }, { drafts: before }) => {
   }
 });
 
-/** Texts follow each other; of anything else, the newer one counts. */
-function joined(older: unknown, newer: unknown): unknown {
-  if (typeof older === 'string' && typeof newer === 'string') return `${older}\n${newer}`;
-  if (!isRecord(older) || !isRecord(newer)) return newer;
-  const both = Object.keys(newer).filter(name => name in older);
-  return { ...older, ...newer, ...Object.fromEntries(both.map(name => [name, joined(older[name], newer[name])])) };
+/** Texts follow each other. Of anything else the newer one counts, in a form field by field: its dates and choices are texts too. */
+function joined(older: Draft, newer: Draft): Draft {
+  const [before, now] = [older.value, newer.value];
+  if (typeof before === 'string' && typeof now === 'string') return { ...older, value: `${before}\n${now}` };
+  if (!isRecord(before) || !isRecord(now)) return newer;
+  return { ...older, value: { ...before, ...now }, from: { ...recordOf(newer.from), ...recordOf(older.from) } };
 }
 
 /** Call it once the stored drafts are the signed-in person's. Some of them may have been begun anew before that. */
@@ -54,7 +54,7 @@ export function addStoredDrafts(): void {
   const stored = storedDrafts();
   const begun = Object.entries(drafts).map(([key, draft]) => {
     const older = stored[key];
-    return [key, older && !isSameJson(older, draft) ? { ...older, value: joined(older.value, draft.value) } : draft];
+    return [key, older && !isSameJson(older, draft) ? joined(older, draft) : draft];
   });
   useDrafts.setState({ drafts: { ...stored, ...Object.fromEntries(begun) } });
 }

@@ -26,7 +26,7 @@ async function open(email: string | null, serverOrigin = 'https://quorvel.test')
     pickUp: () => useHandoffSettings.getState().set({ pickup: 'auto' }),
     pickup: () => useHandoffSettings.getState().pickup,
     titles: () => useInbox.getState().items.map(({ title }) => title),
-    write: (text: string) => useDrafts.setState({ drafts: { 'comment task qd 4': { value: text, from: '' } } }),
+    write: (value: unknown) => useDrafts.setState({ drafts: { 'comment task qd 4': { value, from: '' } } }),
     ask: (text: string) => useHomeChat.getState().send(text, null),
     asked: () => useHomeChat.getState().chats.map(({ title }) => title),
     written: () => Object.values(useDrafts.getState().drafts).map(({ value }) => value),
@@ -75,7 +75,13 @@ test('what somebody has begun to write waits for them, and never shows before it
 
   qvStored['qv.signed-in-anew'] = '1';
   (await open(null)).write('and more');
-  expect((await signIn('bo@quorvel.test')).written()).toEqual(["Bo's words\nand more"]);
+  const back = await signIn('bo@quorvel.test');
+  expect(back.written()).toEqual(["Bo's words\nand more"]);
+
+  back.write({ title: 'Half a task', priority: '2' });
+  qvStored['qv.signed-in-anew'] = '1';
+  (await open(null)).write({ priority: '0' });
+  expect((await signIn('bo@quorvel.test')).written()).toEqual([{ title: 'Half a task', priority: '0' }]);
 });
 
 test('agents start by themselves only for the person who chose that', async () => {
