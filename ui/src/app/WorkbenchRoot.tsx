@@ -1,7 +1,7 @@
 // The window, from left to right: sidebar, then the tab strip above the panes.
 import { useEffect, useRef } from 'react';
 import { X } from 'lucide-react';
-import { useAnswer } from '../api/answer.js';
+import { useAnswer, useAnswerInSight } from '../api/answer.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
 import { IconButton } from '../kit/icon-button.js';
 import { cx } from '../kit/cx.js';
@@ -31,7 +31,7 @@ const BackgroundWork = lazyView(async () => (await import('./BackgroundWork.js')
 /** What the frame needs from the start. */
 function useStart() {
   const { value: info } = useAnswer(() => window.qv.info(), []);
-  const { value: profile } = useAnswer(fetchMyProfile, []);
+  const { value: profile } = useAnswerInSight(fetchMyProfile, []);
   useEffect(() => {
     if (profile) setWorkspaceAccent(profile.theme_color);
   }, [profile]);
