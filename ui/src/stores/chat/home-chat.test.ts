@@ -66,6 +66,23 @@ test('a chat resumes its session in its own project, until another agent is chos
   expect(sent.map(({ history }) => history)).toEqual([undefined, 'User: [2 images attached]', undefined]);
 });
 
+test.each([
+  ['/new task: fix the login', 'The user writes: /new task: fix the login'],
+  ['/review the login task', 'The user writes: /review the login task'], // the menu's own command hides the agent's
+  ['/docs please', 'The user writes: /docs please'],
+  ['/docs', '/docs'],
+  ['/goal ship it', '/goal ship it'],
+])('the agent gets "%s" as "%s"', (text, received) => {
+  const commands = Object.entries({ review: '[file]', docs: null, goal: '' }).map(([name, hint]) => ({
+    name,
+    description: '',
+    hint,
+  }));
+  useHomeChat.setState({ cli: 'qwen', acpCommands: { qwen: commands } });
+  store().send(text, null);
+  expect([sent[0]!.text, active().title]).toEqual([received, text]);
+});
+
 test('a first message is sent at once, although the projects are not listed yet', () => {
   fakeQv({
     'api:request': () => new Promise(() => {}),

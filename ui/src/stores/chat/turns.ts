@@ -9,6 +9,7 @@ import { applyChatEvent } from './apply-event.js';
 import { accountFor, reportFailure, type ChatStore, type Refusal, type TurnActions } from './chat-store.js';
 import { FREQUENT_EVENTS } from './gather-events.js';
 import type { ChatPrefs, HomeChat } from './records.js';
+import { textForAgent } from './slash-commands.js';
 import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
 
@@ -38,7 +39,7 @@ function createRunTurn({ get, putFirst }: ChatStore): RunTurn {
     const { chat, request } = startTurn(known, input, { cli, model, effort, access, account });
     putFirst(chat);
     window.qv.chat
-      .send(request)
+      .send({ ...request, text: textForAgent(input.text, prefs.acpCommands[cli]) })
       .catch((error: unknown) => get().apply({ chatId: chat.id, type: 'done', ok: false, error: sentenceOf(error) }));
     return chat.id;
   };

@@ -6,6 +6,12 @@ import { toast } from '../../../kit/toaster.js';
 import { useContextChips } from '../../../stores/chat/context-chips.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../../stores/chat/records.js';
+import {
+  fillCommandTemplate,
+  parseSlashCommand,
+  type CommandAction,
+  type CommandCall,
+} from '../../../stores/chat/slash-commands.js';
 import { wikiSourceOf } from '../../../stores/chat/wiki-source.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { COMPOSER_MARK, FILE_DRAG_TYPE } from '../chat-choices.js';
@@ -18,7 +24,6 @@ import { FollowUpQueue } from './FollowUpQueue.js';
 import { isPlainEnter } from './keys.js';
 import { SendButton, StopButton, messageBox, messageText } from './message-box.js';
 import { ModelPicker } from './ModelPicker.js';
-import { fillCommandTemplate, parseSlashCommand, type CommandAction, type CommandCall } from './slash-commands.js';
 import { COMPOSER_MENU_ID, SuggestionMenu, menuOptionId } from './SuggestionMenu.js';
 import { useMessageText } from './use-message-text.js';
 import { useSuggestions } from './use-suggestions.js';

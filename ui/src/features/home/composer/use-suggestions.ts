@@ -1,9 +1,9 @@
 import { useState, type KeyboardEvent } from 'react';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
+import { slashCommandMatches, type CommandCall } from '../../../stores/chat/slash-commands.js';
 import { COMMANDS_MENU_TITLE, MENTIONS_MENU_TITLE } from '../chat-choices.js';
 import { isComposing, isPlainEnter } from './keys.js';
 import { mentionQuery, useMentionSearch, type MentionScope } from './mentions.js';
-import { slashCommandMatches, type CommandCall } from './slash-commands.js';
 import type { MenuItem } from './SuggestionMenu.js';
 import type { MessageText } from './use-message-text.js';
 

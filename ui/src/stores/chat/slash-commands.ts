@@ -1,6 +1,5 @@
 // What a "/" at the start of a message offers.
 import { CHAT_EFFORTS, type AgentCommand, type ChatAccess } from '#contract/chat.js';
-import type { MenuItem } from './SuggestionMenu.js';
 
 const REF_PLACEHOLDER = '{ref}';
 const SLASH_MENU_PATTERN = /^\/(\S*)(?:\s+(\S*))?$/;
@@ -67,7 +66,11 @@ export interface CommandCall {
   /** Empty for none. */
   arg: string;
 }
-export type CommandItem = MenuItem & CommandCall;
+interface CommandItem extends CommandCall {
+  key: string;
+  label: string;
+  description: string;
+}
 
 const builtIn = (name: string) => SLASH_COMMANDS.find(command => command.name === name.toLowerCase());
 
@@ -107,6 +110,13 @@ export function parseSlashCommand(text: string): CommandCall | null {
   const [, name = '', arg = ''] = SLASH_COMMAND_PATTERN.exec(text.trim()) ?? [];
   const command = builtIn(name);
   return command && (command.usage || !arg) ? { command, arg } : null;
+}
+
+/** An agent takes "/new task: …" for a command of its own, and empties its memory. With more words only a command of the menu is one. */
+export function textForAgent(text: string, agentCommands: readonly AgentCommand[] = []): string {
+  const [, name = '', more] = SLASH_COMMAND_PATTERN.exec(text.trim()) ?? [];
+  const takesMore = !builtIn(name) && agentCommands.some(command => command.name === name && command.hint !== null);
+  return more && !takesMore ? `The user writes: ${text}` : text;
 }
 
 export const fillCommandTemplate = ({ template }: { template: string }, reference: string): string =>
