@@ -145,6 +145,7 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     const second = await startTurn({ cli, chatId, resume, access: 'read' }, change, { wait: 600_000 });
     await expect.poll(() => requestsOf(second).length >= 2 || second.all('done').length > 0, PATIENCE).toBe(true);
     expect(requestsOf(second)[0]!.body).toContain(first.text);
+    expect(requestsOf(second)[0]!.body).toContain('This chat is read-only');
     expect(second.said()).not.toContain('Grüße');
     expect(isOnServer('Never made')).toBe(false);
 

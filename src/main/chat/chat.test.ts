@@ -184,7 +184,7 @@ describe('what the tool is started with and told', () => {
     expect(tool.records()).toEqual([{ type: 'user', message: { role: 'user', content } }]);
   });
 
-  test('Codex gets the instructions only at the head of a new session', async () => {
+  test('Codex gets the instructions at the head of a new session, and later what may have changed', async () => {
     const { tool, send, closed, codeFolder } = scriptedChat('codex');
     await send({ access: 'read', project: { uniqId: 'p-alpha', name: 'Alpha' } });
     await closed();
@@ -194,7 +194,10 @@ describe('what the tool is started with and told', () => {
     expect(tool.starts()[0]!.args).toContain(`permissions.quorvel-chat.filesystem={${readable}}`);
     await send({ resume: 'thread-12345', model: 'gpt-x', effort: 'high' });
     await closed();
-    expect(tool.input()).toBe('Hello');
+    expect(tool.input()).toMatch(/^From now on:\nWhen the user asks to add .*\nToday is \S+\n\nHello$/);
+    await send({ resume: 'thread-12345', text: '/compact' });
+    await closed();
+    expect(tool.input()).toBe('/compact');
     expect(tool.starts()[1]!.args.join(' ')).toMatch(
       /^exec resume -c .*effort="high" --ignore-rules --json \S+ -m gpt-x thread-12345 -$/,
     );

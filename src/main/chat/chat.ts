@@ -19,7 +19,7 @@ import { claudeDriver } from './claude.js';
 import { codexDriver } from './codex.js';
 import type { BridgeTools, Driver, TurnPlan } from './driver.js';
 import { removeImages, saveChatImages, type SavedImages } from './images.js';
-import { chatInstructions } from './instructions.js';
+import { changedRules, chatInstructions } from './instructions.js';
 import { acpModels, codexModels } from './models.js';
 import { createFileSearch } from './project-files.js';
 import { readRequest, type TurnRequest } from './request.js';
@@ -122,8 +122,10 @@ export function createChat(options: ChatOptions) {
     const account = isAcpCli(cli) ? {} : agents.accountEnv(cli, request.account);
 
     const [cwd, codeFolder] = [chatFolder(), projectFolderOf(request)];
-    const instructions = chatInstructions(request, codeFolder, new Date(now()));
-    const driver = driverOf({ request, instructions, images, cwd, codeFolder, bridge: info, tools: bridge, cards }, path);
+    const today = new Date(now());
+    const [instructions, changes] = [chatInstructions(request, codeFolder, today), changedRules(request, today)];
+    const plan = { request, instructions, changes, images, cwd, codeFolder, bridge: info, tools: bridge, cards };
+    const driver = driverOf(plan, path);
     const wiring = { QUORVEL_API_URL: info.apiUrl, QUORVEL_MCP_URL: info.mcpUrl, QUORVEL_API_TOKEN: info.token };
     const child = spawnTree(path, driver.args, { cwd, env: toolEnv(path, { ...wiring, ...account, ...driver.env }, env) });
 

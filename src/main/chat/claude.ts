@@ -3,8 +3,9 @@ import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
 import { isRecord, listOf, recordOf, textOf } from '../../contract/values.js';
 import { CLAUDE_ASKED_TOOLS, handleControlRequest } from './claude-control.js';
 import type { Driver, TurnPlan } from './driver.js';
+import { attachedText } from './instructions.js';
 import { errorText, resultText, tokenCount } from './readers.js';
-import { attachedText, knownEffort } from './request.js';
+import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
 /** All of its own that it is offered. */
@@ -107,9 +108,10 @@ function claudeEvent(record: OutputRecord, emit: Emit): void {
 }
 
 /** Claude Code takes only the last block as typed by the user, and obeys commands and mentions of files in it. */
-function claudeContent({ request, images }: TurnPlan): string | object[] {
+function claudeContent(plan: TurnPlan): string | object[] {
+  const { request, images } = plan;
   const { message } = request;
-  const attached = attachedText(request);
+  const attached = attachedText(plan);
   const files = images?.files.map(({ file }) => file).join('\n');
   const typed = files ? `${message}\n\nAttached images, open them with the Read tool:\n${files}` : message;
   return attached && typed ? [attached, typed].map(text => ({ type: 'text', text })) : attached || typed;

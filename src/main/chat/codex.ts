@@ -97,6 +97,6 @@ export const codexDriver = (plan: TurnPlan, place: CodexPlace): Driver => ({
     turn.closing.on(() => {
       if (plan.request.resume && SESSION_GONE.test(turn.lastErrors)) turn.loseSession();
     });
-    turn.child.stdin.end(textWithInstructions(plan.request, plan.instructions));
+    turn.child.stdin.end(textWithInstructions(plan));
   },
 });

@@ -12,6 +12,8 @@ export type BridgeTools = Pick<Bridge, 'toolCatalog' | 'unwrapToolCall'>;
 export interface TurnPlan {
   request: TurnRequest;
   instructions: string;
+  /** For a session that has got its instructions earlier. */
+  changes: string;
   images: SavedImages | null;
   /** The chat folder, in which the tool runs. */
   cwd: string;

@@ -1,6 +1,8 @@
+import type { ChatAccess } from '../../contract/chat.js';
 import type { Source } from '../../contract/data.js';
 import { promptData } from '../../contract/prompt-data.js';
-import { attachedText, joinTexts, type TurnRequest } from './request.js';
+import type { TurnPlan } from './driver.js';
+import { joinTexts, type TurnRequest } from './request.js';
 
 const PROJECT_NAME_CHARS = 200;
 const PROJECT_ID_CHARS = 64;
@@ -15,16 +17,23 @@ const wikiRule = (source: Source | null) =>
 const dayOf = (date: Date) =>
   [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(part => String(part).padStart(2, '0')).join('-');
 
+const accessRules = (access: ChatAccess) => [
+  access === 'read'
+    ? 'This chat is read-only: answer from the data, and if the user asks for a change, say what you would change instead of trying.'
+    : 'When the user asks to add or change items, do it directly with the tools, then reply briefly with the keys and titles of what changed.',
+  access === 'ask' &&
+    "Changes need the user's approval: each create, update or delete waits for them to allow it. If they deny one, do not retry it.",
+];
+const dateRule = (today: Date) => `Today is ${dayOf(today)}.`;
+
+const lines = (all: (string | false | null)[]) => all.filter(Boolean).join('\n');
+
 /** The rules that a chat's agent works under. */
 export function chatInstructions({ access, project }: TurnRequest, codeFolder: string | null, today: Date): string {
-  return [
+  return lines([
     'You are the Quorvel assistant inside the Quorvel desktop app.',
     'Use the quorvel MCP tools for everything in Quorvel: projects, tasks and subtasks, epics, features, stories, sprints, comments, links, dependencies, checklists, timelogs, defects, test scenarios, test cases and steps.',
-    access === 'read'
-      ? 'This chat is read-only: answer from the data, and if the user asks for a change, say what you would change instead of trying.'
-      : 'When the user asks to add or change items, do it directly with the tools, then reply briefly with the keys and titles of what changed.',
-    access === 'ask' &&
-      "Changes need the user's approval: each create, update or delete waits for them to allow it. If they deny one, do not retry it.",
+    ...accessRules(access),
     'Never run shell commands or edit files.',
     "When a choice is genuinely the user's to make, ask with the AskUserQuestion tool instead of guessing.",
     wikiRule(project.source),
@@ -33,12 +42,18 @@ export function chatInstructions({ access, project }: TurnRequest, codeFolder: s
       : 'No project is selected; ask which project when it matters, or list the projects.',
     codeFolder &&
       `The project's code folder is ${codeFolder}. Paths the user writes as @path are relative to it; read them with the Read tool (the user approves each read).`,
-    `Today is ${dayOf(today)}.`,
-  ]
-    .filter(Boolean)
-    .join('\n');
+    dateRule(today),
+  ]);
 }
 
+/** A session keeps its first instructions, so each later message says what may have changed since. A command has to come alone. */
+export const changedRules = ({ access, message }: TurnRequest, today: Date): string =>
+  message.startsWith('/') ? '' : lines(['From now on:', ...accessRules(access), dateRule(today)]);
+
+/** What goes with the message. */
+export const attachedText = ({ request: { resume, history, context }, changes }: TurnPlan) =>
+  joinTexts(resume ? changes : history, context);
+
 /** For an agent that has no option for instructions: they head its first message, and its session keeps them. */
-export const textWithInstructions = (request: TurnRequest, instructions: string) =>
-  joinTexts(request.resume ? '' : instructions, attachedText(request), request.message);
+export const textWithInstructions = (plan: TurnPlan) =>
+  joinTexts(plan.request.resume ? '' : plan.instructions, attachedText(plan), plan.request.message);

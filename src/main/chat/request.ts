@@ -42,9 +42,6 @@ export interface TurnRequest {
 const ACP_SESSION_PATTERN = /^(?!-)[A-Za-z0-9_.:-]{1,128}$/;
 const sessionPattern = (cli: ChatCli) => (isAcpCli(cli) ? ACP_SESSION_PATTERN : RESUME_ID_PATTERN);
 
-/** What goes with the message, and others may have written. */
-export const attachedText = ({ resume, history, context }: TurnRequest) => joinTexts(resume ? '' : history, context);
-
 /** The texts that are not empty, as paragraphs of one. */
 export const joinTexts = (...texts: string[]) => texts.filter(Boolean).join('\n\n');
 

@@ -24,9 +24,10 @@ const ABOUT_SIGNING_IN = /auth|api key|login|sign in/i;
 /** OpenCode looks for a command in whatever begins with a slash, also in a path, and answers nothing when it knows none. */
 const asPlainText = (text: string) => (text.trimStart().startsWith('/') ? `The user writes:\n${text}` : text);
 
-async function promptBlocks(cli: AcpCli, { request, instructions, images }: TurnPlan, sessionId: string): Promise<object[]> {
-  const known = { ...request, resume: request.resume === sessionId ? sessionId : '' };
-  const text = textWithInstructions(known, instructions);
+async function promptBlocks(cli: AcpCli, plan: TurnPlan, sessionId: string): Promise<object[]> {
+  const { request, images } = plan;
+  const resume = request.resume === sessionId ? sessionId : '';
+  const text = textWithInstructions({ ...plan, request: { ...request, resume } });
   const pictures = (images?.files ?? []).map(async ({ file, type }) => ({
     type: 'image',
     mimeType: type,
