@@ -107,7 +107,7 @@ test("a reopened session is switched to the chat's own agent, the model and the 
     { type: 'done', ok: true, sessionId: 'ses_1' },
   ]);
   expect(tool.records().at(-1)).toMatchObject({
-    params: { prompt: [{ text: 'Hello' }, { mimeType: PNG.type, data: PNG.data }] },
+    params: { prompt: [{ text: expect.stringMatching(/\nHello$/) }, { uri: expect.stringMatching(/^file:.*image-1\.png$/) }] },
   });
   expect(chat.chatModels().acp.opencode).toEqual(models);
 });

@@ -20,6 +20,8 @@ interface AcpAgent {
   mode?: string;
   /** A command can name an agent, programs and files of its own, which then come unasked. So the chat uses none. */
   hasLooseCommands?: true;
+  /** It reads attached images itself. With their data in its input, it breaks off while the machine is busy. */
+  takesLinks?: true;
   /** The command with which the user signs in. */
   login: string;
 }
@@ -86,6 +88,7 @@ export const ACP_AGENTS: Record<AcpCli, AcpAgent> = {
     env: () => ({ OPENCODE_CONFIG_CONTENT: JSON.stringify(OPENCODE_CONFIG) }),
     mode: OPENCODE_AGENT, // a session from before goes on with the agent that it began with
     hasLooseCommands: true,
+    takesLinks: true,
     login: 'opencode auth login',
   },
   gemini: {

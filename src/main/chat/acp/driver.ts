@@ -1,5 +1,7 @@
 // A turn of an agent that speaks the Agent Client Protocol.
 import { readFile } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { sentenceOf } from '../../../contract/channel.js';
 import { STOPPED, type AcpCli } from '../../../contract/chat.js';
 import { recordOf, textOf } from '../../../contract/values.js';
@@ -28,11 +30,11 @@ async function promptBlocks(cli: AcpCli, plan: TurnPlan, sessionId: string): Pro
   const { request, images } = plan;
   const resume = request.resume === sessionId ? sessionId : '';
   const text = textWithInstructions({ ...plan, request: { ...request, resume } });
-  const pictures = (images?.files ?? []).map(async ({ file, type }) => ({
-    type: 'image',
-    mimeType: type,
-    data: await readFile(file, 'base64'),
-  }));
+  const pictures = (images?.files ?? []).map(async ({ file, type: mimeType }) =>
+    ACP_AGENTS[cli].takesLinks
+      ? { type: 'resource_link', uri: pathToFileURL(file).href, name: basename(file), mimeType }
+      : { type: 'image', mimeType, data: await readFile(file, 'base64') },
+  );
   return [{ type: 'text', text: ACP_AGENTS[cli].hasLooseCommands ? asPlainText(text) : text }, ...(await Promise.all(pictures))];
 }
 
