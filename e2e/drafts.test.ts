@@ -1,11 +1,11 @@
 // What somebody has written and not saved is there again when they come back to its record, however they left it.
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { logIn } from './log-in.js';
 import {
   app,
   button,
   desktop,
+  endSession,
   findWorkbench,
   goTo,
   openTask,
@@ -52,15 +52,6 @@ const FIELDS: {
 ];
 
 const textIn = (field: Locator) => field.evaluate(element => ('value' in element ? element.value : element.textContent));
-
-async function endSession(): Promise<void> {
-  desktop.endSessions();
-  await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {}); // the window closes
-  const signIn = await app.page('/signin.html');
-  await signIn.getByRole('button', { name: 'Trouble signing in?' }).dispatchEvent('click');
-  await logIn(app, desktop, 'ann.lee@quorvel.test');
-  await findWorkbench();
-}
 
 async function closeTabs(): Promise<void> {
   const tabs = page.getByRole('tablist', { name: 'Open tabs' }).getByLabel(/^Close /);

@@ -8,6 +8,7 @@ import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { reloadWith } from '../dev/stored-values.js';
 import { TestApp, until } from './app.js';
+import { logIn } from './log-in.js';
 
 export let desktop: StandIn;
 export let v4: StandIn;
@@ -105,6 +106,16 @@ export async function startAppAgain(): Promise<void> {
 export async function findWorkbench(): Promise<void> {
   page = await app.page('/index.html');
   await isReady();
+}
+
+/** The server no longer knows its user, who signs in again. `page` is a new one afterwards. */
+export async function endSession(): Promise<void> {
+  desktop.endSessions();
+  await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {}); // the window closes
+  const signIn = await app.page('/signin.html');
+  await signIn.getByRole('button', { name: 'Trouble signing in?' }).dispatchEvent('click');
+  await logIn(app, desktop, 'ann.lee@quorvel.test');
+  await findWorkbench();
 }
 
 /** Task 4 in these tabs, the first of them in front and the second, if there is one, beside it. */

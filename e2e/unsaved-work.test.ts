@@ -1,6 +1,21 @@
 // What the user has typed or moved reaches the right server, whatever happens to the screen meanwhile.
-import { expect, test } from 'vitest';
-import { app, button, desktop, goTo, openTask, page, press, reloadPage, startAnew, v4 } from './signed-in.js';
+import { spawn } from 'node:child_process';
+import { expect, onTestFinished, test } from 'vitest';
+import { until } from './app.js';
+import {
+  app,
+  button,
+  desktop,
+  endSession,
+  goTo,
+  openTask,
+  page,
+  press,
+  reloadPage,
+  restartApp,
+  startAnew,
+  v4,
+} from './signed-in.js';
 
 const stored = (id = 4) => desktop.world.tasks.need(id);
 const row = (key: number) => page.getByRole('row').filter({ has: button(`#${key}`) });
@@ -65,6 +80,24 @@ test.each([
   await expect.poll(() => stored().title).toBe('Typed');
   await toast.waitFor({ state: 'detached' });
 });
+
+test.each([
+  ['the sign-in ends', endSession],
+  ['the app is quit behind another window', quitBehindOthers],
+])('an open field is saved when %s', async (_, leave) => {
+  await openTask();
+  await button(/^Edit Title/).click();
+  await page.keyboard.type('Typed');
+  await leave();
+  await expect.poll(() => stored().title).toBe('Typed');
+});
+
+async function quitBehindOthers(): Promise<void> {
+  const manager = spawn('openbox', [], { env: app.env, stdio: 'ignore' }); // takes the keyboard from all windows as it starts
+  onTestFinished(() => void manager.kill());
+  await until('the keyboard to go', () => page.evaluate(() => !document.hasFocus()));
+  await restartApp();
+}
 
 test('of several texts that could not be saved, only the newest is in sight until the mouse is on them', async () => {
   const tabs = [4, 6].map(taskId => ({ id: `${taskId}`, kind: 'task', title: 'Task', params: { taskId, source: 'qd' } }));

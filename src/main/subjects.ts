@@ -7,7 +7,6 @@ import { NEW_SIGN_IN_KEY } from '../contract/storage.js';
 import type { Platform } from '../platform/platform.js';
 import { createFileSaver } from '../system/file-saver.js';
 import { launch } from '../system/run.js';
-import { within } from '../system/signal.js';
 import { removeLeftFolders } from '../system/temporary-folder.js';
 import { createAgents } from './agents/agents.js';
 import { agentToolHandlers } from './agents/handlers.js';
@@ -60,9 +59,6 @@ import { createNotifications } from './windows/notifications.js';
 import { signInBridge, webGlobals, workbenchBridge } from './windows/page-bridges.js';
 import { SIGN_IN_PAGE, createWindows } from './windows/windows.js';
 import { WORKBENCH_PAGE, createWorkbench } from './windows/workbench.js';
-
-/** A page that hangs holds the quit back no longer than this. */
-const LAST_CHANGES_MS = 2000;
 
 const isSignedIn = (settings: Settings) => settings.get('signedIn') === true;
 
@@ -355,7 +351,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   bridge.onActivity(entry => void push('bridge:activity-added', entry));
   saver.onFailed(reason => void push('storage:unsaved', reason));
   saver.onCaughtUp(() => void push('storage:unsaved', null));
-  app.onWillQuit(() => within(LAST_CHANGES_MS, push('storage:quitting', undefined), undefined));
+  app.onWillQuit(workbench.takeLastChanges);
   data.onLiveSignedOut(() => void push('live:signed-out', undefined));
   system.onDarkChanged(dark => void push('wb:theme-changed', { dark }));
 

@@ -3,7 +3,7 @@ import { PREVIEW_PARTITION } from '../../contract/browser.js';
 import type { Push } from '../../contract/channels.js';
 import { THEME_SOURCES, type ThemeSource } from '../../contract/shell.js';
 import type { AppWindow, PageBridge, Platform, View, ViewSetup } from '../../platform/platform.js';
-import { Signal } from '../../system/signal.js';
+import { Signal, within } from '../../system/signal.js';
 import { SESSION_PARTITION } from '../servers/cookie-stores.js';
 import { guardNavigation } from './navigation-guard.js';
 import { OneWindow } from './one-window.js';
@@ -13,6 +13,8 @@ import { MAIN_WINDOW_DEFAULT, restoredWindowState, trackWindowState } from './wi
 
 const UI_LOAD_RETRY_BUTTON = 0;
 const UI_LOAD_QUIT_BUTTON = 1;
+/** A page that hangs holds its end back no longer than this. */
+const LAST_CHANGES_MS = 2000;
 
 export const WORKBENCH_PAGE = '/index.html';
 
@@ -39,6 +41,9 @@ export function createWorkbench(options: {
   const pageEnded = new Signal();
 
   const push: Push = async (channel, payload) => workbench.get()?.push(channel, payload);
+
+  /** The page saves what is in its fields. */
+  const takeLastChanges = () => within(LAST_CHANGES_MS, push('storage:quitting', undefined), undefined);
 
   async function mayReload(message?: string): Promise<boolean> {
     const window = workbench.get();
@@ -111,8 +116,10 @@ export function createWorkbench(options: {
     push,
     /** The page has reloaded, died or closed: work that only it knew of has to end, or it would go on unseen. */
     onPageEnded: pageEnded.on,
-    closeWorkbench() {
+    takeLastChanges,
+    async closeWorkbench() {
       options.stopWork();
+      await takeLastChanges();
       return workbench.destroy();
     },
     mayReload,

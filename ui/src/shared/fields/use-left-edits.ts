@@ -27,7 +27,9 @@ async function saveLeftEdits(): Promise<void> {
 function leaveField(): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLInputElement)) return;
+  const hadFocus = document.hasFocus();
   field.blur();
+  if (!hadFocus) field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })); // behind another window the browser sends none
   field.focus();
 }
 
