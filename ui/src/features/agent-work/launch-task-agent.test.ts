@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import type { ApiRequest } from '#contract/data.js';
 import { NOT_A_REPOSITORY } from '#contract/taskgit.js';
@@ -131,11 +131,17 @@ test("by itself, a colleague's profile starts only where the user has chosen it"
   useHandoffSettings.setState({ profileId: null });
 });
 
+function openMenu(): void {
+  document.body.innerHTML = '<div role="menu" tabindex="-1"></div>';
+  document.querySelector<HTMLElement>('[role=menu]')!.focus();
+  onTestFinished(() => document.body.replaceChildren());
+}
 const pressKey = (key: string) => void window.dispatchEvent(new KeyboardEvent('keydown', { key }));
 
 test.each([
   ['has waited for it', () => pressKey('Alt'), true],
   ['has typed meanwhile', () => pressKey('r'), false],
+  ['is in a menu', openMenu, false],
   ['has gone to another tab', () => useWorkbench.setState({ activeTabId: 'tasks' }), false],
 ])('an agent that the user has asked for comes to the front when the user %s', async (_, meanwhile, inFront) => {
   function makeWorktree() {

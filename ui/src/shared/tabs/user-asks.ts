@@ -19,5 +19,7 @@ export function userAsks(): Asked {
     window.removeEventListener('keydown', noteKey, true);
   }
   window.addEventListener('keydown', noteKey, true);
-  return { isAway: () => hasTyped || useWorkbench.getState().activeTabId !== activeTabId };
+  // A menu would stay over the new tab.
+  const isInMenu = () => document.activeElement?.closest('[role=menu]') != null;
+  return { isAway: () => hasTyped || isInMenu() || useWorkbench.getState().activeTabId !== activeTabId };
 }
