@@ -102,7 +102,7 @@ export function TaskQuickView({ taskId, source }: { taskId: number; source: Sour
           onCommentPosted={addComment}
         />
       </div>
-      <footer className="sticky bottom-0 z-1 flex flex-none flex-wrap justify-end gap-2 border-t bg-background px-3 py-2">
+      <footer className="sticky bottom-0 z-1 flex flex-none flex-wrap justify-end gap-2 border-t bg-background px-3 py-2 [anchor-name:--under-toasts]">
         <Button kind="quiet" icon={<ExternalLink />} onClick={() => void openTaskPage(task)}>
           {isV4(task) ? 'Open in browser' : 'Web view'}
         </Button>
