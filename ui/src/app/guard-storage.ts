@@ -1,6 +1,6 @@
 // The main process keeps what outlives the page. It gets the last changes before the page ends, and the user hears of it while
 // the disk takes none.
-import { toast } from '../kit/toaster.js';
+import { toast, UNTIL_DISMISSED } from '../kit/toaster.js';
 import { flushChats } from '../stores/chat/home-chat.js';
 
 const NOT_SAVED_TOAST = 'not-saved';
@@ -17,8 +17,7 @@ function warnWhileUnsaved(): void {
     toast.warning('Your latest changes are not saved.', {
       id: NOT_SAVED_TOAST,
       description: `${reason} Quorvel keeps trying; if you quit now, changes to chats, tabs and settings are lost.`,
-      duration: Infinity,
-      cancel: { label: 'Dismiss', onClick: () => {} },
+      ...UNTIL_DISMISSED,
     });
   });
 }

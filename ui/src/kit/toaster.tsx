@@ -5,6 +5,9 @@ import { Spinner } from './spinner.js';
 
 export { toast } from 'sonner';
 
+/** For a toast that tells more than can be read in passing. */
+export const UNTIL_DISMISSED = { duration: Infinity, cancel: { label: 'Dismiss', onClick: () => {} } };
+
 /**
  * The library sends the focus back to where it came from, when it leaves the toasts or some time after the last one has gone.
  * That suits its own shortcut, which focuses the list. But Tab would never get past a toast, and after a click the late return

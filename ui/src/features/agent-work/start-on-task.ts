@@ -5,7 +5,7 @@ import type { AgentProfile } from '../../api/agent-board-records.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { fetchTaskDetail, notifyTaskUpdated, startTaskIfNew } from '../../api/tasks.js';
-import { toast } from '../../kit/toaster.js';
+import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { assignTaskAgentIfUnset } from '../../shared/agents/task-agents.js';
 import { openTaskTerminal } from '../../shared/tabs/open-terminal.js';
@@ -55,7 +55,7 @@ const putToWork = (ref: TaskRef, start: () => Promise<Started>): Promise<void> =
       await moveToInProgress(task);
       if (profile) await assignProfile(task, profile);
     } catch (e) {
-      toast.error(sentenceOf(e), { id: told });
+      toast.error(sentenceOf(e), { id: told, ...UNTIL_DISMISSED });
     }
   });
 

@@ -1,5 +1,5 @@
 import { sentenceOf } from '../../api/sentence.js';
-import { toast } from '../../kit/toaster.js';
+import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 
 const reasonOf = (e: unknown) => (e instanceof Error ? sentenceOf(e) : 'Could not save');
 
@@ -16,9 +16,8 @@ export async function saveWithToast(save: () => Promise<unknown>): Promise<boole
 
 /** For a field that no longer shows what was entered. A text stays in the toast until it is saved or dismissed. */
 export function holdInToast(reason: string, text: string | undefined, again?: () => unknown): void {
-  const held = { description: text, duration: Infinity, cancel: { label: 'Dismiss', onClick: () => {} } };
   toast.error(reason, {
-    ...(text !== undefined && held),
+    ...(text !== undefined && { description: text, ...UNTIL_DISMISSED }),
     ...(again && { action: { label: 'Try again', onClick: () => void again() } }),
   });
 }
