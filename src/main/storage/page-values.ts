@@ -4,6 +4,7 @@ import { closeSync, openSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type * as Sqlite from '@photostructure/sqlite';
+import { sentenceOf } from '../../contract/channel.js';
 import type { ValueChanges } from '../../contract/storage.js';
 import type { FileSaver } from '../../system/file-saver.js';
 import { putAside } from '../../system/put-aside.js';
@@ -12,7 +13,7 @@ import { putAside } from '../../system/put-aside.js';
 const SYNC_DELAY_MS = 500;
 /** The app may be started again while it is still ending. */
 const OTHER_RUN_MS = 10_000;
-/** No other program has the file, so the database needs no memory that it would share with them. */
+/** Alone with the file, SQLite needs no second one (`-shm`) to share with other programs. */
 const SETUP = `
   PRAGMA locking_mode = EXCLUSIVE;
   PRAGMA journal_mode = WAL;
@@ -35,8 +36,11 @@ function connect(file: string): Sqlite.DatabaseSyncInstance {
   }
 }
 
-/** SQLite's errors all have the same `code`. */
-const isError = (error: unknown, name: string): boolean => (error as { sqliteCodeName?: string }).sqliteCodeName === name;
+/** SQLite's errors all have the same `code`. One that comes while rows are read has no name. */
+const nameOf = (error: unknown) => (error as { sqliteCodeName?: string }).sqliteCodeName;
+const isDamage = (error: unknown): boolean =>
+  (error as NodeJS.ErrnoException).code === 'ERR_SQLITE_ERROR' &&
+  [undefined, 'SQLITE_CORRUPT', 'SQLITE_NOTADB'].includes(nameOf(error));
 
 export type PageValues = ReturnType<typeof openPageValues>;
 
@@ -76,7 +80,8 @@ export function openPageValues(file: string, saver: FileSaver) {
       database.exec('COMMIT');
     } catch (e) {
       if (database?.isTransaction) database.exec('ROLLBACK');
-      throw isError(e, 'SQLITE_FULL') ? Object.assign(e as Error, { code: 'ENOSPC' }) : e; // as the saver knows a full disk
+      if (isDamage(e)) return startAnew(e);
+      throw nameOf(e) === 'SQLITE_FULL' ? Object.assign(e as Error, { code: 'ENOSPC' }) : e; // as the saver knows a full disk
     }
     unsaved.clear();
     syncing ??= setTimeout(() => void sync(), SYNC_DELAY_MS).unref();
@@ -95,7 +100,7 @@ export function openPageValues(file: string, saver: FileSaver) {
   try {
     read();
   } catch (fault) {
-    if (isError(fault, 'SQLITE_BUSY')) throw new Error('Quorvel is still ending. Start it again in a moment.', { cause: fault });
+    if (!isDamage(fault)) throw new Error(`${file} cannot be opened: ${sentenceOf(fault)}`, { cause: fault });
     startAnew(fault);
   }
 

@@ -40,12 +40,12 @@ useDrafts.subscribe(({ drafts }, { drafts: before }) => {
   }
 });
 
-/** Texts follow each other. Of anything else the newer one counts, in a form field by field: its dates and choices are texts too. */
+/** Texts follow each other. A form keeps what its older draft has, because choices cannot be joined. */
 function joined(older: Draft, newer: Draft): Draft {
-  const [before, now] = [older.value, newer.value];
-  if (typeof before === 'string' && typeof now === 'string') return { ...older, value: `${before}\n${now}` };
-  if (!isRecord(before) || !isRecord(now)) return newer;
-  return { ...older, value: { ...before, ...now }, from: { ...recordOf(newer.from), ...recordOf(older.from) } };
+  if (typeof older.value === 'string' && typeof newer.value === 'string')
+    return { ...older, value: `${older.value}\n${newer.value}` };
+  if (!isRecord(older.value) || !isRecord(newer.value)) return older;
+  return { value: { ...newer.value, ...older.value }, from: { ...recordOf(newer.from), ...recordOf(older.from) } };
 }
 
 /** Call it once the stored drafts are the signed-in person's. Some of them may have been begun anew before that. */
@@ -103,7 +103,7 @@ export function shownValue<T>(draft: Draft | undefined, untouched: T): T {
 /**
  * Like `useState`, but what was entered stays until it is saved. The key names the field and its record, with its server:
  * "comment task qd 4". `untouched` is what the field or form holds before the user changes it. It may change with the record,
- * and setting it removes the draft.
+ * and a field that is set to it has no draft any more.
  */
 export function useDraft<T>(key: string, untouched: T): [T, Dispatch<SetStateAction<T>>] {
   const draft = useDrafts(({ drafts }) => drafts[key]);

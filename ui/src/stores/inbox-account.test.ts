@@ -80,8 +80,8 @@ test('what somebody has begun to write waits for them, and never shows before it
 
   back.write({ title: 'Half a task', priority: '2' });
   qvStored['qv.signed-in-anew'] = '1';
-  (await open(null)).write({ priority: '0' });
-  expect((await signIn('bo@quorvel.test')).written()).toEqual([{ title: 'Half a task', priority: '0' }]);
+  (await open(null)).write({ priority: '0', sprint: '7' });
+  expect((await signIn('bo@quorvel.test')).written()).toEqual([{ title: 'Half a task', priority: '2', sprint: '7' }]);
 });
 
 test('agents start by themselves only for the person who chose that', async () => {

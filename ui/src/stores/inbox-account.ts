@@ -13,11 +13,11 @@ import { takeOver } from './own-values.js';
 export const inboxClaim = sharedLoad(async () => {
   const [{ serverOrigin }, { email }] = await Promise.all([window.qv.info(), fetchMyProfile()]);
   if (!email) throw new Error('The server did not say who has signed in.');
-  const { wasKnown, isSomebodyElse } = takeOver(`${serverOrigin} ${email}`);
-  if (wasKnown) return;
+  const change = takeOver(`${serverOrigin} ${email}`);
+  if (change === 'nothing') return;
   void useInbox.persist.rehydrate();
   void useHandoffSettings.persist.rehydrate();
   addStoredDrafts();
   addStoredChats();
-  if (isSomebodyElse) useInbox.setState({ ownSince: Date.now() });
+  if (change === 'another person') useInbox.setState({ ownSince: Date.now() });
 });

@@ -1,6 +1,5 @@
 // What belongs to one person on one server, such as the inbox and what they have begun to write. After a sign-in nobody knows yet
-// who it is, so their predecessor's values are put aside at once, and come back when the server says that it is the same person.
-// What is written meanwhile is theirs.
+// who it is, so the values of whoever was there before are put aside at once, and come back when the server names that person again.
 import { NEW_SIGN_IN_KEY } from '#contract/storage.js';
 import { readStored, storedKeysOf, writeStored } from './stored-values.js';
 
@@ -21,49 +20,43 @@ const KEYS_OF_ACCOUNT = [
   HANDOFF_SETTINGS_KEY,
 ];
 
+/** Whose the values are. It is missing between a sign-in and the server's answer. */
 const ACCOUNT_KEY = 'qv.inbox.account';
+/** Who was there before the sign-in. */
+const PREDECESSOR_KEY = 'qv.inbox.predecessor';
 const asideOf = (owner: string) => `qv.inbox.others ${owner} `;
 const emailOf = (account: string) => account.slice(account.indexOf(' ') + 1);
 
-/** Chats are a person's own on every server. */
-const groupsOf = (account: string) => [
-  { owner: account, names: KEYS_OF_ACCOUNT },
-  { owner: emailOf(account), names: [CHATS_KEY] },
-];
-
-function move(names: readonly string[], from: string, to: string | null): void {
+function move(names: readonly string[], from: string, to: string): void {
   for (const name of names) {
     for (const key of [from + name, ...storedKeysOf(from + name)]) {
       const value = readStored(key);
       if (value === null) continue;
-      if (to !== null) writeStored(to + key.slice(from.length), value);
+      writeStored(to + key.slice(from.length), value);
       writeStored(key, null);
     }
   }
 }
 
-const IS_NEW = '1';
-/** Whoever was signed in before, until the server has said who it is now. */
-const predecessor = () => readStored(NEW_SIGN_IN_KEY);
-
-export const isOwnerKnown = (): boolean => predecessor() === null;
+export const isOwnerKnown = (): boolean => readStored(NEW_SIGN_IN_KEY) === null;
 
 function putAsideAfterSignIn(): void {
-  if (predecessor() !== IS_NEW) return;
   const before = readStored(ACCOUNT_KEY);
-  for (const { owner, names } of groupsOf(before ?? '')) move(names, '', before === null ? null : asideOf(owner));
+  if (isOwnerKnown() || before === null) return;
+  move(KEYS_OF_ACCOUNT, '', asideOf(before));
+  move([CHATS_KEY], '', asideOf(emailOf(before))); // a person's chats are the same on every server
+  writeStored(PREDECESSOR_KEY, before);
   writeStored(ACCOUNT_KEY, null);
-  writeStored(NEW_SIGN_IN_KEY, before ?? '');
 }
 putAsideAfterSignIn(); // before any store reads its values
 
-/** Answers whether somebody else was signed in before. The stores have to read their values again after a sign-in. */
-export function takeOver(account: string): { wasKnown: boolean; isSomebodyElse: boolean } {
+/** The server has said who is signed in. Answers what that changes: the stores have to read their values again after a sign-in. */
+export function takeOver(account: string): 'nothing' | 'same person' | 'another person' {
   putAsideAfterSignIn();
-  const before = predecessor();
   writeStored(ACCOUNT_KEY, account); // without a new sign-in, a new email is the same person's
-  if (before === null) return { wasKnown: true, isSomebodyElse: false };
-  for (const { owner, names } of groupsOf(account)) move(names, asideOf(owner), '');
+  if (isOwnerKnown()) return 'nothing';
+  move(KEYS_OF_ACCOUNT, asideOf(account), '');
+  move([CHATS_KEY], asideOf(emailOf(account)), '');
   writeStored(NEW_SIGN_IN_KEY, null);
-  return { wasKnown: false, isSomebodyElse: before !== '' && before !== account };
+  return [null, account].includes(readStored(PREDECESSOR_KEY)) ? 'same person' : 'another person';
 }

@@ -67,7 +67,7 @@ async function holdsOnly(top: string, folder: string, files: Set<string>): Promi
 
 /**
  * The file or link that restoring the path would replace: the path itself, or one that stands where a folder of it was. Git would
- * also replace a whole folder, so that may hold only files that the snapshot has, which are those created since.
+ * also replace a whole folder. That is refused if the folder holds anything but created files, as only those are in the way back.
  */
 async function fileInTheWay(top: string, path: string, created: Set<string>): Promise<string | null> {
   for (const step of [...parentsOf(path), path]) {

@@ -1,4 +1,4 @@
-// The folder as it is on disk, as a git tree. The user's index and stash play no part.
+// The folder as it is on disk, as a git tree. It is made in a copy of the user's index, which spares git from reading all files.
 import { linesOf, joinWithZeros, runRaw } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
@@ -16,7 +16,7 @@ const MAX_ATTEMPTS = 10;
 /** Records files and links as they are on disk, also those that are ignored or that git is told not to look at. */
 export async function recordFiles(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
   const options = { env: index, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
-  await checkpointGit(top, ['update-index', '--force-remove', '-z', '--stdin'], options); // with their marks
+  await checkpointGit(top, ['update-index', '--force-remove', '-z', '--stdin'], options); // a mark can tell git not to look at a file
   await checkpointGit(
     top,
     ['-c', 'core.safecrlf=false', 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'],
@@ -43,7 +43,7 @@ async function addFolder(target: Target, index: IndexEnvironment, attempt = 1): 
   await addEmptyRepositories(top, index, withoutCommit);
 }
 
-/** The ignore files above a linked subfolder, whose rules hold in it too. */
+/** The ignore files above a linked subfolder. A revert goes by the rules of then, and these hold in the subfolder too. */
 const outerRules = ({ pathspec }: Target): string[] =>
   pathspec === '.' ? [] : pathspec.split('/').map((_, depth, steps) => [...steps.slice(0, depth), '.gitignore'].join('/'));
 

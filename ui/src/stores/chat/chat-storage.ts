@@ -1,4 +1,4 @@
-// Chats outlive the page. Each message has a key of its own, so that a reply that streams into a long thread is saved at once.
+// Chats outlive the page. Each message has a key of its own, so that a reply that streams into a long thread costs little to save.
 import { listOf, recordOf, textOf } from '#contract/values.js';
 import { CHATS_KEY } from '../own-values.js';
 import { readStoredJson, writeStored, writeStoredJson } from '../stored-values.js';
