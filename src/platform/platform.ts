@@ -232,7 +232,7 @@ export interface View extends MenuPage {
   /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
   load(url: string): Promise<void>;
   reload(): Promise<void>;
-  /** Resolves at once for a page that does not ask to be kept. */
+  /** Whether the page may be closed. Asks `ViewSetup.mayLeave` only if the page wants to be kept. */
   mayClose(): Promise<boolean>;
   /** Whether the history has an entry in that direction, as the browser last told. */
   canGo(step: -1 | 1): boolean;
