@@ -186,7 +186,7 @@ test('the element tells of every load, and throws before it is attached', async 
         () => 'loaded',
         (e: Error) => e.message,
       );
-      const second = view.load(`http://localhost:${closed}/`).then(
+      const second = view.load(`http://localhost:${closed}/#part`).then(
         () => 'loaded',
         (e: Error) => e.message,
       );
@@ -204,7 +204,7 @@ test('the element tells of every load, and throws before it is attached', async 
     name: 'ERR_CONNECTION_REFUSED',
     aborted: false,
     mainFrame: true,
-    url: `http://localhost:${closed}/`,
+    url: `http://localhost:${closed}/#part`, // a reload asks for it
   });
   expect(failed.slice(0, -1).every(f => f.aborted)).toBe(true);
 });

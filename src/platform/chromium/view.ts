@@ -145,7 +145,7 @@ export class ChromiumView implements View {
     const { page, cookieStore } = this;
     const documents = new Map<string, string>();
     page.on('Network.requestWillBeSent', p => {
-      if (p.type === 'Document') documents.set(p.requestId, p.request.url);
+      if (p.type === 'Document') documents.set(p.requestId, p.request.url + (p.request.urlFragment ?? ''));
     });
     page.on('Network.loadingFinished', p => void documents.delete(p.requestId));
     page.on('Network.loadingFailed', p => {
