@@ -77,7 +77,7 @@ test('an agent whose folder was gone starts in its tab once the folder is back',
 });
 
 test('an agent that moves to another folder starts there without the brief for the first one', async () => {
-  model.on('Work on Quorvel task', { say: 'I have read it.' });
+  model.on('Read your full brief', { say: 'I have read it.' });
   await openTask();
   await button('Start agent').click();
   await page.getByRole('option', { name: 'OpenCode' }).last().click();
