@@ -284,7 +284,7 @@ export class ChromiumView implements View {
     await this.#endHungScript();
     this.#isTrial = true;
     const tried = this.page.send('Page.navigate', { url: withoutHash(this.url) }).catch(() => null);
-    await within(HUNG_MS, tried, null);
+    await within(5 * HUNG_MS, tried, null); // given up too early, it would cost the text
     this.#isTrial = false;
     return this.#mayLeave();
   }
