@@ -16,6 +16,8 @@ const reversible: Secrets = {
   encrypt: async text => Buffer.from(text).toReversed(),
   decrypt: async bytes => Buffer.from(bytes.toReversed()).toString(),
 };
+/** An upload would ask for a token too, perhaps only when the next test has begun. */
+const WITHOUT_UPLOADS = { scan: 50, flush: 60_000 };
 const mints = () => server.log().filter(({ path }) => path === DEVICE_TOKENS_PATH).length;
 const stored = () => expect.poll(() => [...server.world.agentSessions]);
 const serverHas = (output: number) => stored().toMatchObject([{ tokens_output: output }]);
@@ -59,7 +61,7 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
 test('a session is known to lie with the account that it ran under', async () => {
   const { home, claude, append } = toolHome();
   const listAccounts = () => [{ id: 'second', kind: 'claude' as const, dir: join(home, 'work') }];
-  const { collector } = await signedInCollector(server.url, home, { listAccounts });
+  const { collector } = await signedInCollector(server.url, home, { listAccounts, intervals: WITHOUT_UPLOADS });
   collector.start(server.url);
   collector.hintLaunch('claude', '/code/shop');
   claude('own', answered('m1', 1));
@@ -69,8 +71,8 @@ test('a session is known to lie with the account that it ran under', async () =>
 });
 
 test('a stored token serves the next run, until the user signs out', async () => {
-  const intervals = { scan: 50, flush: 60_000 }; // an upload would ask for a token too
-  const { collector, dataDir } = await signedInCollector(server.url, toolHome().home, { secrets: reversible, intervals });
+  const options = { secrets: reversible, intervals: WITHOUT_UPLOADS };
+  const { collector, dataDir } = await signedInCollector(server.url, toolHome().home, options);
   collector.start(server.url);
   const token = await collector.deviceToken();
   collector.stop();
