@@ -89,7 +89,10 @@ test('an agent that moves to another folder starts there without the brief for t
   await button('Choose folder').click();
   await page.getByText(other).first().waitFor();
   await shows('Ask anything');
-  expect(model.requests).toHaveLength(asked);
+  model.on('Where are you', { say: 'In the other folder.' });
+  await enter('Where are you');
+  await shows('In the other folder.');
+  expect(model.requests.slice(asked).map(({ prompt }) => prompt)).not.toContainEqual(expect.stringContaining('full brief'));
 });
 
 test('a tab reverts its folder to a checkpoint, and tells its task', async () => {
