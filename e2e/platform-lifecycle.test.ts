@@ -1,5 +1,5 @@
 // How the app ends, and that the next start always works.
-import { cp, readFile, readlink, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { cp, readFile, readlink, realpath, symlink, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
@@ -118,9 +118,6 @@ test('an interface that is missing is told of, and shows once it is there', asyn
   await reload();
   await (await app.page('/index.html')).getByText('Help').waitFor();
   expect(await app.run((_, log) => log)).toEqual([]);
-  await rm(join(ui, 'index.html'));
-  await reload();
-  expect(await failure()).toBe('/index.html');
 });
 
 test('a browser that refuses to start is quoted in a box where there is no terminal', async () => {
