@@ -76,25 +76,6 @@ test('an agent whose folder was gone starts in its tab once the folder is back',
   await shows('Ask anything');
 });
 
-test('an agent that moves to another folder starts there without the brief for the first one', async () => {
-  model.on('Read your full brief', { say: 'I have read it.' });
-  await openTask();
-  await button('Start agent').click();
-  await page.getByRole('option', { name: 'OpenCode' }).last().click();
-  await shows('I have read it.');
-  const asked = model.requests.length;
-  const other = join(app.folder, 'other');
-  await mkdir(other);
-  await app.answer('zenity', other);
-  await button('Choose folder').click();
-  await page.getByText(other).first().waitFor();
-  await shows('Ask anything');
-  model.on('Where are you', { say: 'In the other folder.' });
-  await enter('Where are you');
-  await shows('In the other folder.');
-  expect(model.requests.slice(asked).map(({ prompt }) => prompt)).not.toContainEqual(expect.stringContaining('full brief'));
-});
-
 test('a tab reverts its folder to a checkpoint, and tells its task', async () => {
   await startWithTerminal(onTask());
   await button('Hand off').waitFor();
@@ -195,4 +176,24 @@ test('the QA agent starts on a pull request and on each new push, has that commi
     .getByRole('button', { name: /^Inbox/ })
     .click();
   await expect.poll(() => page.getByText('QA run started for ALP-6').count()).toBe(2);
+});
+
+// It stands last, because the project is linked to the other folder from then on.
+test('an agent that moves to another folder starts there without the brief for the first one', async () => {
+  model.on('Read your full brief', { say: 'I have read it.' });
+  await openTask();
+  await button('Start agent').click();
+  await page.getByRole('option', { name: 'OpenCode' }).last().click();
+  await shows('I have read it.');
+  const asked = model.requests.length;
+  const other = join(app.folder, 'other');
+  await mkdir(other);
+  await app.answer('zenity', other);
+  await button('Choose folder').click();
+  await page.getByText(other).first().waitFor();
+  await shows('Ask anything');
+  model.on('Where are you', { say: 'In the other folder.' });
+  await enter('Where are you');
+  await shows('In the other folder.');
+  expect(model.requests.slice(asked).map(({ prompt }) => prompt)).not.toContainEqual(expect.stringContaining('full brief'));
 });
