@@ -5,21 +5,23 @@ import { isRecord } from '#contract/values.js';
 
 globalThis.qvStored ??= {}; // in a test, or in a browser without the app
 
-/** The keys that the main process has yet to hear of. */
-const changed = new Set<string>();
+/** By their keys, the values that the main process still has in place of what was written since. */
+const known = new Map<string, string | null>();
 
 function sendChanges(): void {
-  window.qv?.storage.save(Object.fromEntries([...changed].map(key => [key, readStored(key)])));
-  changed.clear();
+  const changed = [...known].filter(([key, old]) => readStored(key) !== old);
+  known.clear();
+  if (changed.length > 0) window.qv?.storage.save(Object.fromEntries(changed.map(([key]) => [key, readStored(key)])));
 }
 
 export const readStored = (key: string): string | null => qvStored[key] ?? null;
 
 /** Null removes the key. What is written in one step of the page is also stored in one, so write together what belongs together. */
 export function writeStored(key: string, value: string | null): void {
-  if (value === readStored(key)) return;
-  if (changed.size === 0) queueMicrotask(sendChanges);
-  changed.add(key);
+  const old = readStored(key);
+  if (value === old) return;
+  if (known.size === 0) queueMicrotask(sendChanges);
+  if (!known.has(key)) known.set(key, old);
   if (value === null) delete qvStored[key];
   else qvStored[key] = value;
 }
