@@ -1,5 +1,6 @@
 // What the user has typed or moved reaches the right server, whatever happens to the screen meanwhile.
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { expect, onTestFinished, test } from 'vitest';
 import { until } from './app.js';
 import {
@@ -93,8 +94,13 @@ test.each([
 });
 
 async function quitBehindOthers(): Promise<void> {
-  const manager = spawn('openbox', [], { env: app.env, stdio: 'ignore' }); // takes the keyboard from all windows as it starts
-  onTestFinished(() => void manager.kill());
+  const other = spawn('xterm', [], { env: app.env, stdio: 'ignore' });
+  const gone = once(other, 'exit');
+  onTestFinished(async () => {
+    other.kill();
+    await gone;
+  });
+  await app.xdotool('search', '--sync', '--onlyvisible', '--class', 'xterm', 'windowfocus', '--sync');
   await until('the keyboard to go', () => page.evaluate(() => !document.hasFocus()));
   await restartApp();
 }
