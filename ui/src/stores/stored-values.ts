@@ -26,7 +26,7 @@ export function writeStored(key: string, value: string | null): void {
   else qvStored[key] = value;
 }
 
-/** The keys that consist of this name and something more, in the order in which their values were last changed. */
+/** The keys that consist of this name and something more. When the page starts, the value that was changed last comes last. */
 export const storedKeysOf = (name: string): string[] => Object.keys(qvStored).filter(key => key.startsWith(`${name} `));
 
 /** Undefined when nothing is stored, or nothing readable. What it holds has to be tested: any version may have written it. */
