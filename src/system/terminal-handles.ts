@@ -1,5 +1,6 @@
 // On Linux the library for pseudo-terminals leaves our side of each one open across an exec, and Node.js cannot change that.
 // A child that inherits it could type into that terminal, and would keep it from hanging up when the app is killed.
+// See https://github.com/microsoft/node-pty/issues/657
 import { closeSync, openSync } from 'node:fs';
 import { devNull } from 'node:os';
 

@@ -86,7 +86,7 @@ export async function lockInstance(
   mayStart: () => Promise<boolean>,
 ): Promise<boolean> {
   const cannotWrite = `Quorvel cannot write to ${dataDir}.`;
-  // Node.js says of a read-only disk that the folder does not exist.
+  // Node.js says of a read-only disk that the folder does not exist: https://github.com/nodejs/node/issues/47098
   await mkdir(dataDir, { recursive: true, mode: 0o700 }).catch((cause: Error) => {
     throw new Error(cannotWrite, { cause });
   });
