@@ -174,18 +174,21 @@ test('a due date can be typed after a click, only the whole of it is sent, and w
   expect(sent()).toHaveLength(1);
   await press('Left', 'Right', '2', '7', 'Tab');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2027-05-10');
+  await due.click();
+  await app.xdotool('type', '--delay', 80, '1/3/2028\t');
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2028-01-03');
 
   await due.click();
   await press('BackSpace', 'Tab', 'Tab', 'Tab'); // past the day and the year
   await page.getByRole('alert').getByText('incomplete').waitFor();
-  expect(desktop.world.tasks.need(4).due_date).toBe('2027-05-10');
+  expect(desktop.world.tasks.need(4).due_date).toBe('2028-01-03');
 
   // The icon opens the calendar, where the keys choose a day.
   await due.click();
   await press('Escape');
   await page.locator('label, span').filter({ has: due }).locator('svg').first().click();
   await press('Right', 'Return');
-  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2027-05-11');
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2028-01-04');
 });
 
 test('what is wrong with a field stands beside it, and goes out of sight with its tab', async () => {
