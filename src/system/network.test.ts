@@ -47,13 +47,11 @@ test.each([
   ['a name that only ends like one', 'https_proxy', 'https://mycorp.example/', 1],
   ['an address in a network', 'https_proxy', 'https://0.1.2.3/', 0],
   ['https without a proxy of its own', 'http_proxy', 'https://intranet.example/', 0],
-])('as with curl: %s', async (_, variable, url, count) => {
+  ['one proxy for all', 'all_proxy', 'https://intranet.example/', 1],
+  ['an address while all are exceptions', 'https_proxy', 'https://0.1.2.3/', 0, '*'],
+])('as with curl: %s', async (_, variable, url, count, no_proxy = '.other.example, corp.example,0.0.0.0/8') => {
   tunnels.length = 0;
-  await followSystemNetwork({
-    SSL_CERT_FILE: cert,
-    [variable]: `127.0.0.1:${portOf(proxy)}`,
-    no_proxy: '.other.example, corp.example,0.0.0.0/8',
-  });
+  await followSystemNetwork({ SSL_CERT_FILE: cert, [variable]: `127.0.0.1:${portOf(proxy)}`, no_proxy });
   await read(url).catch(() => {}); // most cannot be reached from here
   expect(tunnels).toHaveLength(count);
 });

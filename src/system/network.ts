@@ -30,10 +30,9 @@ function hostsIn(list: string): (host: string) => boolean {
     if (!longest) names.push(entry.replace(/^\*?\./, ''));
     else if (length <= longest) networks.addSubnet(address, length, longest === 32 ? 'ipv4' : 'ipv6');
   }
+  if (names.includes('*')) return () => true;
   return host =>
-    isIP(host)
-      ? networks.check(host, isIP(host) === 4 ? 'ipv4' : 'ipv6')
-      : names.some(name => name === '*' || `.${host}`.endsWith(`.${name}`));
+    isIP(host) ? networks.check(host, isIP(host) === 4 ? 'ipv4' : 'ipv6') : names.some(name => `.${host}`.endsWith(`.${name}`));
 }
 
 export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void> {
@@ -44,11 +43,11 @@ export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void>
   const tls = { secureContext: createSecureContext({ ca }) };
   const direct = new Agent({ connect: tls });
 
-  const variable = (name: string) => env[name] ?? env[name.toUpperCase()] ?? '';
+  const variable = (name: string) => env[name] || env[name.toUpperCase()] || '';
   // A proxy is often named without its scheme.
-  const [httpProxy = '', httpsProxy = ''] = ['http_proxy', 'https_proxy']
-    .map(variable)
-    .map(proxy => (proxy && !proxy.includes('://') ? `http://${proxy}` : proxy));
+  const [httpProxy = '', httpsProxy = ''] = [variable('http_proxy'), variable('https_proxy') || variable('all_proxy')].map(
+    proxy => (proxy && !proxy.includes('://') ? `http://${proxy}` : proxy),
+  );
   setGlobalDispatcher(direct);
   await fetch('data:,'); // Node.js loads its `fetch` at the first call, which would hold up the first real request
   if (!httpProxy && !httpsProxy) return;
