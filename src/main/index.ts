@@ -77,3 +77,8 @@ try {
 }
 isUp = true;
 await subjects.carryOn();
+
+/** By then the first window has its data. */
+const LOAD_MCP_AFTER_MS = 5000;
+// The bridge loads this for the first agent. After a new build it would no longer fit the modules that run.
+setTimeout(() => void import('./bridge/mcp.js').catch(() => {}), LOAD_MCP_AFTER_MS).unref();
