@@ -20,8 +20,8 @@ test('a branch that changes the settings of agent tools is read before an agent 
   expect(await problem()).toBeNull();
 
   repo.git('mv', '.claude/old.md', 'new.md');
-  repo.commit('Hooks', { 'api/.mcp.json': '{}', 'opencode.jsonc': '{}', '.codex/config.toml': '' });
-  expect(await problem()).toContain('changes .claude/old.md, .codex/config.toml, api/.mcp.json and 1 more. ');
+  repo.commit('Hooks', { 'api/.mcp.json': '{}', 'opencode.jsonc': '{}', '.codex/config.toml': '', '.qwen/settings.json': '{}' });
+  expect(await problem()).toContain('changes .claude/old.md, .codex/config.toml, .qwen/settings.json and 2 more. ');
 
   repo.git('switch', '--quiet', '--orphan', 'unrelated');
   repo.commit('Start anew', { '.claude/settings.json': '{"hooks":{}}' });

@@ -7,7 +7,7 @@ import { taskAgentRules, type TaskRules } from './brief.js';
 import { folderToTrust, type Machine } from './trusted-folders.js';
 
 /** By these, a repository has agent tools run commands as soon as they start. Who trusts it in a tool trusts all its branches. */
-const AGENT_SETTINGS = /(^|\/)(\.claude|\.codex|\.cursor|\.opencode|\.mcp\.json|opencode\.jsonc?)(\/|$)/i;
+const AGENT_SETTINGS = /(^|\/)(\.claude|\.codex|\.cursor|\.gemini|\.opencode|\.qwen|\.mcp\.json|opencode\.jsonc?)(\/|$)/i;
 const NAMED_MAX = 3;
 
 /** Names the settings of agent tools that the folder's branch changes against origin's default branch. Null without any. */
