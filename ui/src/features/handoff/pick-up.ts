@@ -1,5 +1,5 @@
 // Starting an agent on work that was handed to the user.
-import type { HandoffState } from '#contract/handoff-text.js';
+import type { HandoffRecord, HandoffState } from '#contract/handoff-text.js';
 import { promptData, promptName } from '#contract/prompt-data.js';
 import { fetchTaskAgent, fetchTaskQaAgents, fetchTaskThread } from '../../api/agent-board.js';
 import type { AgentProfile, Spinoff } from '../../api/agent-board-records.js';
@@ -47,15 +47,22 @@ function deployRequest({ number, base, url }: MergedPullRequest): string {
 /** The work no longer waits for an agent, which is no failure. */
 class NoLongerWaits extends Error {}
 
+async function openOrThrow(told: HandoffRecord) {
+  const open = await openHandoff(told);
+  if (!open) throw new NoLongerWaits(`The handoff of ${told.taskKey} is done, or somebody else has it now.`);
+  return open;
+}
+
 /**
  * All computers of a person hear of a handoff, and each may be set to start an agent by itself. The start that the server has
- * recorded first counts, and the others give way.
+ * recorded first counts, and the others give way. So do all when the handoff has been taken back meanwhile.
  */
-const onlyFirstStart = (taskKey: string, handedOnAt: number) => async (task: TaskDetail, own?: Spinoff) => {
+const onlyFirstStart = (told: HandoffRecord, handedOnAt: number) => async (task: TaskDetail, own?: Spinoff) => {
+  await openOrThrow(told);
   const { spinoffs } = await fetchTaskThread(task.uniq_id);
   const before = spinoffs.filter(({ id }) => !own || id < own.id);
   if (before.some(({ created }) => (parseServerTime(created) ?? 0) > handedOnAt))
-    throw new NoLongerWaits(`Another agent has already started on ${taskKey}.`);
+    throw new NoLongerWaits(`Another agent has already started on ${told.taskKey}.`);
 };
 
 interface PickUp {
@@ -69,9 +76,7 @@ interface PickUp {
 async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, isSure: boolean): Promise<string> {
   const { merged, ...told } = event.handoff!;
   if (isV4(told)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
-  const open = await openHandoff(told);
-  if (!open) throw new NoLongerWaits(`The handoff of ${told.taskKey} is done, or somebody else has it now.`);
-  const { record, pageModified } = open;
+  const { record, pageModified } = await openOrThrow(told);
   // The poll that found the handoff may have failed to read its page.
   const taskId = told.taskId ?? (await handoffPageTask(record.pageId, record.source));
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
@@ -93,7 +98,7 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
     extra,
     asked,
     isUnread: !isSure,
-    check: asked ? undefined : onlyFirstStart(record.taskKey, parseServerTime(pageModified) ?? 0),
+    check: asked ? undefined : onlyFirstStart(record, parseServerTime(pageModified) ?? 0),
   });
   return profile.name;
 }

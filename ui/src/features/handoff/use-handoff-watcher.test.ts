@@ -200,6 +200,17 @@ test('no agent starts on what is done on the server; its row stays as it is unti
   expect([row(1), row(2)]).toMatchObject([{ read: true }, { read: false, attention: true }]);
 });
 
+test('no agent starts by itself on a handoff that is taken back while its folder is made', async () => {
+  await pass(0);
+  handOver('needs_review');
+  vi.spyOn(window.qv.taskGit, 'ensureWorktree').mockImplementation(async () => {
+    items[0]!['is_done'] = true;
+    return { path: '/worktree', branch: 'fix' };
+  });
+  await pass(60_000);
+  expect(spinoffs).toEqual([]);
+});
+
 test('the offer to start an agent goes once the handoff is picked up from the inbox', async () => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
