@@ -1,5 +1,8 @@
 // A page of the server that holds a text which is not saved, as the web wiki's editor does.
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { run } from '../src/system/run.js';
 import { until } from './app.js';
 import { app, button, desktop, openTabs, page, press, startAnew } from './signed-in.js';
 import { type } from './terminal.js';
@@ -50,4 +53,21 @@ test('it stays until its user lets it go, whichever way leads out of it', async 
   await close();
   await expect.poll(openTabs).toEqual(['Editor 2']);
   expect(await questions()).toBe(asked + 1);
+});
+
+test('it stays until its user has answered, however often Ctrl+W is pressed', async () => {
+  const editor = await openEditors();
+  const answer = join(app.folder, 'zenity.answer');
+  await rm(answer, { force: true });
+  await run('mkfifo', [answer]); // a question stays open until something is written there
+  const asked = await questions();
+  await page.getByRole('tab', { name: 'Editor 1' }).click();
+  await press('ctrl+w', 'ctrl+w', 'ctrl+w');
+  await until('the question', async () => (await questions()) === asked + 1);
+  await writeFile(answer, ''); // Cancel
+  await close();
+  await until('the next question', async () => (await questions()) === asked + 2);
+  expect(await editor.locator('textarea').inputValue()).toBe('half a page');
+  await writeFile(answer, 'Leave');
+  await expect.poll(openTabs).toEqual(['Editor 2']);
 });

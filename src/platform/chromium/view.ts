@@ -57,6 +57,8 @@ export class ChromiumView implements View {
   #wantsToStay = false;
   /** The question to the user about that, while it is open. */
   #leaving: Promise<boolean> | null = null;
+  /** The answer to whether the page may be closed, until it is there. */
+  #closing: Promise<boolean> | null = null;
   /** A load has begun only because the browser then asks the page whether it wants to be kept. */
   #isTrial = false;
   /** How many alerts and questions the page has opened. */
@@ -273,13 +275,18 @@ export class ChromiumView implements View {
   }
 
   async #mayLeave(): Promise<boolean> {
-    if (!this.#wantsToStay) return true;
+    if (!this.#wantsToStay && !this.#leaving) return true;
     this.#wantsToStay = false;
     this.#leaving ??= this.setup.mayLeave!(this).finally(() => (this.#leaving = null));
     return this.#leaving.catch(() => false);
   }
 
-  async mayClose(): Promise<boolean> {
+  /** Several may ask at once, as when Ctrl+W is pressed again and again. */
+  mayClose(): Promise<boolean> {
+    return (this.#closing ??= this.#tryToClose().finally(() => (this.#closing = null)));
+  }
+
+  async #tryToClose(): Promise<boolean> {
     if (!this.setup.mayLeave || !this.url || this.failure) return true;
     await this.#endHungScript();
     this.#isTrial = true;
