@@ -39,7 +39,8 @@ const SHOP = {
       throw new Error('The cart is <broken>');
     };`,
   'broken.html': '<!doctype html><a href="http://127.0.0.1:2/">Dead end</a><button onclick="for (;;);">Hang</button>',
-  'orders.html': '<!doctype html><button onclick="if (confirm(`Delete all?`)) remove()">Delete</button>',
+  'orders.html': `<!doctype html><button onclick="if (confirm('Delete all?')) remove()">Delete</button>
+    <button onclick="setTimeout(() => { confirm('Archive all?'); document.title = 'Asked' }, 500)">Archive</button>`,
   'welcome.html': '<!doctype html><title>Welcome</title>',
   'bill.html': `<!doctype html><script>
     onload = () => (document.title = confirm('Pay?') ? 'Paid' : (print(), 'Printed'))</script>`,
@@ -224,7 +225,9 @@ test('nothing takes the preview off this machine, and its page gets no permissio
 test('an agent is told what the page asked at its click, and that the answer was no', async () => {
   await agent.call('browser_open', { url: `${site}orders.html` });
   expect(await click('Delete')).toMatchObject({ dialog: 'The page showed a dialog, which was cancelled: Delete all?' });
-  expect(await say('snapshot')).toContain('Delete');
+  expect(await say('snapshot')).not.toContain('Delete all?');
+  await click('Archive');
+  await until('the question', async () => (await say('snapshot')).includes('which was cancelled: Archive all?'));
 });
 
 test("the user's stop holds for every tool, also when the page starts anew, until it is lifted", async () => {

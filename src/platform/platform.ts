@@ -244,8 +244,11 @@ export interface View extends MenuPage {
    * `click`: it counts as a click in the page, as a gesture does.
    */
   run(expression: string, options?: { gesture?: boolean; click?: boolean }): Promise<unknown>;
-  /** The last thing that the page asked or told in a dialog since the last `click`, unless the user has agreed; else empty. */
-  readonly cancelled: string;
+  /**
+   * The last thing that the page asked or told in a dialog since the last `click`, unless the user has agreed; else empty.
+   * Whoever passes it on empties it.
+   */
+  cancelled: string;
   /**
    * Whether the page may open something outside itself now: once before the first click or key press in it, and once for
    * each after that. Ask it before an address of the page goes to the system's browser.

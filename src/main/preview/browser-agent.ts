@@ -43,9 +43,12 @@ async function runGiven(view: View, script: string): Promise<unknown> {
   return inTime(view.run(script));
 }
 
-/** Nobody is asked while an agent clicks, and without this it would take the button for a dead one. */
-const dialogOf = ({ cancelled }: View) =>
-  cancelled && { dialog: `The page showed a dialog, which was cancelled: ${textUpTo(cancelled, DIALOG_CHARS)}` };
+/** Told once. Nobody is asked while an agent clicks, and without this it would take the button for a dead one. */
+function dialogOf(view: View) {
+  const { cancelled } = view;
+  view.cancelled = '';
+  return cancelled && { dialog: `The page showed a dialog, which was cancelled: ${textUpTo(cancelled, DIALOG_CHARS)}` };
+}
 
 /** The app's own scripts fail only when their page has gone, or is not there yet. */
 async function runScript(view: View, script: string, options?: { click: boolean }): Promise<unknown> {
@@ -150,7 +153,9 @@ export function createBrowserAgent({ tabs, terminal, push, evalEnabled }: Browse
       const { view } = begin('Reading the page');
       const { title, text, refs: count, truncated } = recordOf(await readPage(view));
       const refs = Number.isInteger(count) ? Math.min(Number(count), BROWSER_LIMITS.maxRefs) : 0;
-      const lines = [`Page: ${textUpTo(title, TITLE_CHARS)}`, `URL: ${view.url}`, `Elements: ${refs}`, ''];
+      const late = dialogOf(view); // the page may ask a while after the click
+      const lines = [`Page: ${textUpTo(title, TITLE_CHARS)}`, `URL: ${view.url}`, `Elements: ${refs}`];
+      lines.push(...(late ? [late.dialog] : []), '');
       lines.push(textUpTo(text, BROWSER_LIMITS.snapshotChars) || '(no visible content)');
       if (truncated) lines.push('[outline cut at the size limit]');
       return { text: lines.join('\n'), refs };
