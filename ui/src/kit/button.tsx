@@ -6,7 +6,7 @@ import { Spinner } from './spinner.js';
 const kinds = {
   /** The usual button. */
   plain:
-    'border-edge bg-raised text-foreground not-aria-disabled:hover:bg-muted aria-pressed:border-transparent aria-pressed:bg-selected',
+    'border-edge bg-raised text-foreground not-aria-disabled:hover:bg-muted aria-pressed:border-ring aria-pressed:bg-selected',
   /** The one thing this screen or dialog is for: at most one in sight. */
   primary: 'border-transparent bg-primary text-primary-foreground not-aria-disabled:hover:bg-primary-hover',
   /** In toolbars, rows and headers, where a border would be noise. */
