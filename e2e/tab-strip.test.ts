@@ -181,6 +181,13 @@ test('a project is created on the server that was chosen, and becomes the curren
     await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Project name');
     await page.keyboard.type(name);
   };
+  /** As an input method types: its word shows first, and an Enter ends it. */
+  async function compose(text: string): Promise<void> {
+    const browser = await page.context().newCDPSession(page);
+    await browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+    await browser.send('Input.insertText', { text });
+  }
   await create('Harbour map');
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Alpha');
@@ -191,7 +198,8 @@ test('a project is created on the server that was chosen, and becomes the curren
   await shortName.press('Home');
   await page.keyboard.type('app'); // before the letters that are there
   expect(await shortName.inputValue()).toBe('APPHMR');
-  await shortName.fill('maps');
+  await shortName.fill('');
+  await compose('maps');
   await page.getByLabel('Project name').fill('Harbour maps');
   expect(await shortName.inputValue()).toBe('MAPS');
 
@@ -210,12 +218,14 @@ test('a project is created on the server that was chosen, and becomes the curren
   await page.getByLabel('Project name').press('Enter');
   await page.getByText('That short name is taken.').waitFor();
   v4.reset();
-  v4.fail({ path: '/projects/api/projects/action' }, { status: 409, error: 'Still taken.' });
   const description = page.getByLabel('Description');
+  await description.focus();
+  await compose('港');
+  v4.fail({ path: '/projects/api/projects/action' }, { status: 409, error: 'Still taken.' });
   await description.press('Shift+Enter');
   await description.press('Enter');
   await page.getByText('Still taken.').waitFor();
-  expect(await description.inputValue()).toBe('\n');
+  expect(await description.inputValue()).toBe('港\n');
   v4.reset();
   await button('Create project').click();
   await page.getByText('Created Harbour maps').waitFor();

@@ -50,10 +50,10 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
     },
   });
   claude('s1', answered('m1', 1));
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   collector.start(server.url);
-  while (collector.listSessions().sessions.length === 0) await nextTurn();
+  while (collector.listSessions().sessions.length === 0) await nextTurn(); // the first scan waits for no timer
   while (++seconds <= 910) await vi.advanceTimersByTimeAsync(1000);
   expect(tries).toEqual([10, 30, 70, 150, 310, 610, 910]);
 });

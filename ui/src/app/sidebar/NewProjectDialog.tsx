@@ -1,4 +1,4 @@
-import { useId, useState, type FormEvent, type KeyboardEvent } from 'react';
+import { useId, useState, type FormEvent, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { Plus } from 'lucide-react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { recordOf } from '#contract/values.js';
@@ -58,11 +58,16 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
     }, setError);
     if (isCreated) onDone();
   }
-  /** The text is upper-cased in the field itself: a value changed by React would send the cursor to the end. */
-  function typeShortName({ currentTarget: field }: FormEvent<HTMLInputElement>) {
-    const cursor = field.selectionStart;
-    field.value = field.value.toUpperCase();
-    field.setSelectionRange(cursor, cursor);
+  /**
+   * The text is upper-cased in the field itself: a value changed by React would send the cursor to the end. An input method's word
+   * first has to be whole, or it would be entered twice.
+   */
+  function typeShortName({ currentTarget: field, nativeEvent }: SyntheticEvent<HTMLInputElement>) {
+    if (!(nativeEvent as InputEvent).isComposing) {
+      const cursor = field.selectionStart;
+      field.value = field.value.toUpperCase();
+      field.setSelectionRange(cursor, cursor);
+    }
     change({ ownShortName: field.value });
   }
   /** Shift+Enter begins a new line, and an Enter may only end the word of an input method. */
@@ -109,6 +114,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
               aria-invalid={(name !== '' && !shortName.trim()) || undefined}
               value={shortName}
               onChange={typeShortName}
+              onCompositionEnd={typeShortName}
             />
           </Field>
           <Field label="Create on">
