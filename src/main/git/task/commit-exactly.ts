@@ -1,7 +1,7 @@
 // Commits the chosen changes and nothing else. `git commit -- PATH` cannot: it takes what lies on the disk for a file that is to go,
 // takes a path for all that lies below it too, and refuses files outside a sparse checkout. So the commit is put together in an
 // index of the app's own, as git itself does it for chosen paths.
-import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, linesOf, refusalOf, run, runRaw } from '../run.js';
+import { NETWORK_TIMEOUT_MS, git, gitErrorLine, gitOutput, joinWithZeros, linesOf, refusalOf, runRaw } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
 
@@ -90,22 +90,24 @@ async function findCommit(checkout: string, env: IndexEnvironment, before: strin
   return since.find(line => line.endsWith(` ${tree}`))?.split(' ')[0];
 }
 
-/** Whether the commit stood on another one than it was made from, and is gone again: it had the old state of that one's files. */
-async function isTakenBack(checkout: string, commit: string, before: string): Promise<boolean> {
-  const parent = await git(checkout, ['rev-parse', `${commit}^`]);
-  return parent !== before && (await run('git', checkout, ['update-ref', 'HEAD', parent, commit])).ok;
-}
+/**
+ * A commit that was put together on `before` would bring back the old state of what an agent has committed since. Git starts the
+ * editor once it has read HEAD, and refuses by itself if HEAD moves later. So an editor that fails then gives the commit up in time.
+ */
+const editorFor = (before: string) => ({ GIT_EDITOR: `unmoved() { test "$(git rev-parse HEAD)" = ${before}; }; unmoved` });
 
 /** Runs git, with the repository's hooks. Answers the commit's hash, or null when an agent has just committed too. */
 async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<string | null> {
   // Git tidies up now and then. As it sees this index in place of the user's, it would delete what only the user's refers to.
-  const args = ['-c', 'gc.auto=0', 'commit', '-m', message];
-  const done = await runRaw('git', checkout, args, { env, timeLimit: NETWORK_TIMEOUT_MS });
+  const args = ['-c', 'gc.auto=0', 'commit', '--edit', '--no-status', '--cleanup=whitespace', '-m', message];
+  const options = { env: { ...env, ...editorFor(before) }, timeLimit: NETWORK_TIMEOUT_MS };
+  const done = await runRaw('git', checkout, args, options);
   const made = await findCommit(checkout, env, before);
-  // A slow hook that runs after the commit takes git past its time limit, and the commit stands.
-  if (!made && !done.ok) throw new Error(refusalOf('commit', done));
-  if (made && (await isTakenBack(checkout, made, before))) return null;
-  return made ?? git(checkout, ['rev-parse', 'HEAD']); // a hook has amended it
+  if (made) return made; // also if a slow hook that runs after the commit has taken git past its time limit
+  const head = await git(checkout, ['rev-parse', 'HEAD']);
+  if (done.ok) return head; // a hook has amended it
+  if (head !== before && !done.stopped) return null;
+  throw new Error(refusalOf('commit', done));
 }
 
 /** A hook that formats files and adds them does so for the commit alone. The user's index would list them as changed. */
@@ -138,7 +140,7 @@ export const commitExactly = (checkout: string, choice: CommitChoice, message: s
       await stageWorkOfHooks(checkout, tree, commit).catch(() => {}); // the commit stands
       return commit;
     } catch (error) {
-      await restoreStaged();
+      await restoreStaged().catch(() => {}); // the first reason counts
       throw error;
     } finally {
       // Git reads files again whose size and time its index lacks.
