@@ -5,7 +5,7 @@ import { fakeQv } from '../../../dev/fake-qv.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { useAgentPreviewOpen } from './use-agent-preview-open.js';
 
-test("an agent's preview comes to the front, unless the user has just pressed a key or is in an input or an embedded page", () => {
+test("an agent's preview comes to the front, unless the user has just pressed a key or is in an input, a begun text or an embedded page", () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const { push } = fakeQv();
   renderHook(useAgentPreviewOpen);
@@ -23,11 +23,16 @@ test("an agent's preview comes to the front, unless the user has just pressed a 
   vi.advanceTimersByTime(10_000);
   expect(isInFront()).toBe(true);
 
-  for (const name of ['input', 'qv-view']) {
-    const field = document.createElement(name);
-    field.tabIndex = 0;
-    document.body.append(field);
-    field.focus();
-    expect(isInFront(), name).toBe(false);
+  for (const [html, expected] of [
+    ['<input>', false],
+    ['<qv-view tabindex="0"></qv-view>', false],
+    ['<div contenteditable="true" tabindex="0"></div>', false],
+    ['<textarea placeholder="Ask">Half a sen</textarea>', false],
+    ['<textarea placeholder="Ask"></textarea>', true],
+    ['<div class="xterm"><textarea>ls</textarea></div>', true],
+  ] as const) {
+    document.body.innerHTML = html;
+    document.querySelector<HTMLElement>('input, textarea, [tabindex]')!.focus();
+    expect(isInFront(), html).toBe(expected);
   }
 });

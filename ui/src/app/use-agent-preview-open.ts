@@ -6,14 +6,22 @@ import { useWorkbench } from '../stores/workbench.js';
 /** So long after a key press, the user may still be typing. */
 const TYPING_MS = 5000;
 
+/**
+ * The keys that an embedded page gets are not heard here, many an input saves what stands in it when it loses the focus, and
+ * whoever pauses in the middle of a text goes on writing it.
+ */
+function isInText(at: Element | null): boolean {
+  if (at instanceof HTMLTextAreaElement) return at.value !== '' && !at.closest('.xterm');
+  return at?.matches('qv-view, input, [contenteditable]') === true;
+}
+
 /** Opens a preview when an agent wants to see a page of the dev server. In front, it would take what the user is typing elsewhere. */
 export function useAgentPreviewOpen(): void {
   useEffect(() => {
     let pressedAt = -Infinity;
     const noteKey = () => (pressedAt = performance.now());
     window.addEventListener('keydown', noteKey, true);
-    // The keys that an embedded page gets are not heard here, and many an input saves what stands in it when it loses the focus.
-    const mayType = () => performance.now() - pressedAt < TYPING_MS || document.activeElement?.matches('qv-view, input') === true;
+    const mayType = () => performance.now() - pressedAt < TYPING_MS || isInText(document.activeElement);
     const stop = window.qv?.browserAgent.onOpen(({ url, requestId }) => {
       const address = localPreviewUrl(String(url || ''));
       if (!address) return; // the agent's tool gives up by itself
