@@ -100,7 +100,6 @@ export async function seeSessionOnBoard(): Promise<void> {
 
 export async function reviewAndCommit(): Promise<void> {
   await showTab(TITLE);
-  await click(gitSection(), 'Refresh');
   await gitSection().getByText('1 uncommitted').waitFor();
   await click(gitSection(), 'Changes');
   await dialog().getByRole('region', { name: 'index.html' }).getByText(NEW_LINE).waitFor();

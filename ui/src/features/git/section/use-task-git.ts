@@ -16,7 +16,7 @@ function useTaskIdentity(task: TaskDetail) {
   return kept;
 }
 
-/** A task's tab and the details pane show its section side by side. What is done in one has to show in the other. */
+/** A task's tab and the details pane show its section side by side. What one of them learns has to show in the other. */
 const mountedSections = new Set<{ taskUniqId: string; load: () => Promise<unknown> }>();
 
 export type TaskGit = ReturnType<typeof useTaskGit>;
@@ -58,19 +58,23 @@ export function useTaskGit(task: TaskDetail) {
     mountedSections.add(section);
     return () => void mountedSections.delete(section);
   }, [identity, load]);
-  useEffect(() => void load(), [load]);
 
   /** Reads every section of this task anew. */
-  async function readAll() {
-    setLoading(true);
+  const readAll = useCallback(async () => {
     const sections = [...mountedSections].filter(section => section.taskUniqId === identity.taskUniqId);
     await Promise.all(sections.map(section => section.load()));
+  }, [identity]);
+  useEffect(() => void readAll(), [readAll]);
+
+  function readAgain(): Promise<void> {
+    setLoading(true);
+    return readAll();
   }
 
   /** Resolves once the state shows what is new. */
   function reload(): Promise<void> {
     setRefusal(null);
-    return readAll();
+    return readAgain();
   }
 
   /** Answers whether the work succeeded, once the state shows its result. */
@@ -81,10 +85,10 @@ export function useTaskGit(task: TaskDetail) {
       await work();
       // What GitHub said before no longer holds, and must not offer the same action again.
       if (action === 'pr' || action === 'merge') setKnown(undefined);
-      await readAll();
+      await readAgain();
       return true;
     } catch (e) {
-      if (sentenceOf(e) === NEW_COMMITS) void readAll();
+      if (sentenceOf(e) === NEW_COMMITS) void readAgain();
       setRefusal(sentenceOf(e));
       return false;
     } finally {
