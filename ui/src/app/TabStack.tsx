@@ -49,7 +49,8 @@ interface LayerProps extends ComponentProps<'div'> {
  */
 function Layer({ pane, shown, className, ...props }: LayerProps) {
   const layer = useRef<HTMLDivElement>(null);
-  const last = useRef<HTMLElement>(null);
+  /** Where the focus was, and whether that could be seen: after a click on a button it cannot, nor does its tooltip show. */
+  const last = useRef<[HTMLElement | null, boolean]>(null);
   const wasMounted = useRef(false);
   const isMain = pane === 'main';
   // The browser drops the focus of a hidden field without a blur event, and the field would not save what was typed.
@@ -66,9 +67,9 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
       const isFree = !at || at === body || at.closest(places) !== null;
       const isChosen = isPutBeside && !layer.current!.contains(at);
       if (!isFree && !isChosen) return;
-      const back = last.current ?? layer.current!.querySelector<HTMLElement>('[data-first-focus]');
+      const [back, focusVisible] = last.current ?? [layer.current!.querySelector<HTMLElement>('[data-first-focus]'), true];
       layer.current!.focus({ preventScroll: true });
-      if (layer.current!.contains(back)) back!.focus({ preventScroll: true }); // does nothing when it has been disabled
+      if (layer.current!.contains(back)) back!.focus({ preventScroll: true, focusVisible }); // does nothing when it has been disabled
     }
     if (isMain || isPutBeside) takeFocusFrom(LEFT_PLACES);
     // The menu whose choice has opened this tab cannot return the focus to a tab that is now hidden.
@@ -93,7 +94,7 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
           aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
           onKeyDown={giveKeysToList}
           onFocus={event => {
-            last.current = event.target;
+            last.current = [event.target, event.target.matches(':focus-visible')];
           }}
           className="h-full outline-none"
           {...props}
