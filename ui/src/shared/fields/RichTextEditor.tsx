@@ -13,6 +13,13 @@ const COMMANDS = [
   { id: 'insertOrderedList', label: 'Numbered list', icon: <ListOrdered /> },
 ];
 
+function run(command: string): void {
+  document.execCommand(command);
+  // The browser puts the cursor before the text that it makes a list item of.
+  const selection = getSelection();
+  if (command.endsWith('List') && selection?.isCollapsed) selection.modify('move', 'forward', 'paragraphboundary');
+}
+
 /** The commands that are on where the cursor stands. */
 function useActiveCommands(): string[] {
   const [active, setActive] = useState('');
@@ -74,7 +81,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
   const lastingCursor = useLastingCursor();
 
   useEffect(() => {
-    area.current!.innerHTML = text.html;
+    area.current!.innerHTML = text.html || '<p><br></p>'; // or only the lines after the first would be paragraphs
     document.execCommand('defaultParagraphSeparator', false, 'p');
   }, [text]);
   useEffect(() => {
@@ -112,7 +119,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
             aria-pressed={active.includes(id)}
             disabled={saving}
             onMouseDown={event => event.preventDefault()} // the selection stays in the text
-            onClick={() => document.execCommand(id)}
+            onClick={() => run(id)}
           />
         ))}
       </div>
