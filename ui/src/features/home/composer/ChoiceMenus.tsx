@@ -10,6 +10,7 @@ import { useAccountsOf } from '../../../stores/agent-accounts.js';
 import { accountFor } from '../../../stores/chat/chat-store.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import { ACCESS_OPTIONS, DEFAULT_LOGIN_VALUE, EFFORT_OPTIONS } from '../chat-choices.js';
+import { returnToMessageBox } from './message-box.js';
 
 const ACCESS_ICONS = { full: <LockOpen />, ask: <ShieldQuestion />, read: <Eye /> };
 const REMOVED_LOGIN = { value: '', label: 'Removed login' };
@@ -57,7 +58,7 @@ const MenuSelect = <Value extends string>({
         {label}
       </Button>
     </Menu.Trigger>
-    <Menu.Content side="top" align="start" className="max-w-96">
+    <Menu.Content side="top" align="start" className="max-w-96" onCloseAutoFocus={returnToMessageBox}>
       <Menu.Label>{title}</Menu.Label>
       <Menu.RadioGroup value={value} onValueChange={picked => onChange(picked as Value)}>
         {options.map(option => (
