@@ -59,6 +59,8 @@ async function takeTour(page: Page): Promise<void> {
     PATIENCE_MS,
   );
   await showTab(BUG);
+  // Changes opens with what the section knows by then.
+  await page.getByRole('tabpanel').getByRole('region', { name: 'Git', exact: true }).getByText('1 uncommitted').waitFor();
   await button('Changes').click();
   await page.getByRole('dialog').getByRole('region', { name: 'invoice.js' }).getByText('Math').first().waitFor();
   await save('changes');
