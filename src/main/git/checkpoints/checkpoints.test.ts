@@ -297,3 +297,17 @@ test('checkpoints keep to the linked subfolder, its task worktrees and the workt
   await expect(terminalIn(join(repo.folder, 'api'), linked).save()).rejects.toThrow('only work inside a linked project folder.');
   await expect(terminalIn(linked, linked, '../heads').save()).rejects.toThrow('Invalid checkpoint scope.');
 });
+
+test('a merge conflict outside the linked subfolder is no obstacle', async () => {
+  const repo = localRepository({ 'web/a': 'then', 'api/a': '' });
+  repo.git('switch', '--quiet', '-c', 'theirs');
+  repo.commit('Theirs', { 'api/a': 'theirs' });
+  repo.git('switch', '--quiet', 'main');
+  repo.commit('Ours', { 'api/a': 'ours' });
+  expect(() => repo.git('merge', 'theirs')).toThrow();
+  const terminal = terminalIn(join(repo.folder, 'web'));
+  await terminal.save();
+  repo.write({ 'web/a': 'now' });
+  await terminal.revert(1);
+  expect([repo.read('web/a'), repo.git('status', '--porcelain')]).toEqual(['then', 'UU api/a']);
+});

@@ -1,5 +1,5 @@
 // The folder as it is on disk, as a git tree. It is made in a copy of the user's index, which spares git from reading all files.
-import { linesOf, joinWithZeros, runRaw } from '../run.js';
+import { linesOf, joinWithZeros, runRaw, splitAtZeros } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
 import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit, errorLineOf } from './run.js';
@@ -43,15 +43,22 @@ async function addFolder(target: Target, index: IndexEnvironment, attempt = 1): 
   await addEmptyRepositories(top, index, withoutCommit);
 }
 
-/** The ignore files above a linked subfolder. A revert goes by the rules of then, and these hold in the subfolder too. */
-const outerRules = ({ pathspec }: Target): string[] =>
-  pathspec === '.' ? [] : pathspec.split('/').map((_, depth, steps) => [...steps.slice(0, depth), '.gitignore'].join('/'));
+/**
+ * What has to be recorded outside a linked subfolder. The ignore files above it, as a revert goes by the rules of then, and these hold
+ * in the subfolder too. And files with a merge conflict, as git makes no tree while it has several versions of one.
+ */
+async function outerFiles({ top, pathspec }: Target, index: IndexEnvironment): Promise<string[]> {
+  if (pathspec === '.') return [];
+  const rules = pathspec.split('/').map((_, depth, steps) => [...steps.slice(0, depth), '.gitignore'].join('/'));
+  const versions = splitAtZeros(await checkpointGit(top, ['ls-files', '--unmerged', '-z'], { env: index }));
+  return [...rules, ...versions.map(version => version.slice(version.indexOf('\t') + 1))];
+}
 
 /** Gives `work` an index that holds the folder's present state. */
 export const withSnapshot = <T>(target: Target, work: (index: IndexEnvironment) => Promise<T>): Promise<T> =>
   withIndexCopy(target.top, async index => {
     await addFolder(target, index);
-    await recordFiles(target.top, index, outerRules(target));
+    await recordFiles(target.top, index, await outerFiles(target, index));
     return work(index);
   });
 
