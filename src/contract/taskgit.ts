@@ -163,6 +163,8 @@ export interface AgentCheckout {
   branch: string | null;
   /** The task's pull request is merged, so `path` is the project's own folder. */
   merged?: true;
+  /** Says what the user has to read first. Nothing was checked out. */
+  unread?: string;
 }
 
 export interface CommitInput {
@@ -336,7 +338,9 @@ export const taskGit = {
   createBranch: request('taskgit:create-branch', text, task, branchOptions).as<
     (projectKey: string, task: TaskIdentity, options?: BranchOptions) => CreatedBranch
   >(),
-  ensureWorktree: request('taskgit:ensure-worktree', text, task).as<OfTask<AgentCheckout>>(),
+  ensureWorktree: request('taskgit:ensure-worktree', text, task, flag).as<
+    (projectKey: string, task: TaskIdentity, isUnread?: boolean) => AgentCheckout
+  >(),
   push: request('taskgit:push', text, text).as<(projectKey: string, branch: string) => { branch: string }>(),
   createPullRequest: request('taskgit:create-pr', text, pullRequest).as<
     (projectKey: string, input: PullRequestInput) => PullRequestView | null

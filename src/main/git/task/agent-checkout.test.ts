@@ -77,6 +77,21 @@ test('a deleted worktree is made again, unless it is locked as one on an absent 
   expect(repo.git('worktree', 'list')).toContain('locked');
 });
 
+test("a colleague's settings for agent tools reach the worktree only once they were read", async () => {
+  const { repo, clone } = await githubRepository();
+  const { path } = await ensureTaskWorktree(repo.folder, task);
+  repo.git('push', '--quiet', 'origin', BRANCH);
+  const theirs = clone();
+  theirs.git('switch', '--quiet', BRANCH);
+  theirs.commit('Hooks', { '.claude/settings.json': '{}' });
+  theirs.git('push', '--quiet');
+  const settings = join(path, '.claude/settings.json');
+  expect((await ensureTaskWorktree(repo.folder, task, true)).unread).toContain('changes .claude/settings.json. ');
+  expect(existsSync(settings)).toBe(false);
+  expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path, branch: BRANCH });
+  expect(existsSync(settings)).toBe(true);
+});
+
 test("a task's worktree that is in the middle of a bisect says so", async () => {
   const repo = localRepository({ a: '1' });
   for (const text of ['2', '3']) repo.commit(text, { a: text });

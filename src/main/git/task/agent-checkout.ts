@@ -9,6 +9,7 @@ import { originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, run } from '../run.js';
 import { hasTrackedChanges } from '../status.js';
+import { unreadSettings } from '../unread-settings.js';
 import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
 import { assertTask } from './naming.js';
@@ -32,7 +33,7 @@ async function fastForward(checkout: string, branch: string): Promise<void> {
   await run('git', checkout, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(branch)], NETWORK_TIMEOUT_MS);
 }
 
-async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise<AgentCheckout> {
+async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity, isUnread: boolean): Promise<AgentCheckout> {
   const { root } = repo;
   const fetched = await fetchOrigin(root); // offline, the clone goes on with what it has
   const { list, branch } = await findTaskBranch(root, task);
@@ -42,6 +43,9 @@ async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise
   }
   const { name } = branch;
   if (await branchMerged(repo, name)) return { path: root, branch: await currentBranch(root), merged: true };
+  // An agent that is open in the checkout takes up new settings at once, and one in a restored tab at the next start.
+  const unread = isUnread && branch.remote && (await unreadSettings(repo, originRef(name)));
+  if (unread) return { path: root, branch: name, unread };
 
   // Asking GitHub takes a while, in which the user may have switched branches.
   const checkout = await checkoutOf(root, { ...list, current: await currentBranch(root) }, branch);
@@ -54,9 +58,12 @@ async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity): Promise
   return { path, branch: name };
 }
 
-/** The checkout of the task's branch, made when there is none; once its pull request is merged, the project's own folder. */
-export async function ensureTaskWorktree(folder: string, task: TaskIdentity): Promise<AgentCheckout> {
+/**
+ * The checkout of the task's branch, made when there is none; once its pull request is merged, the project's own folder.
+ * With `isUnread`, nothing is checked out that the user has to read first.
+ */
+export async function ensureTaskWorktree(folder: string, task: TaskIdentity, isUnread = false): Promise<AgentCheckout> {
   assertTask(task);
   const repo = await requireRepository(folder);
-  return oneStartAtATime(`${repo.mainRoot}\0${task.taskUniqId}`, () => agentCheckout(repo, task));
+  return oneStartAtATime(`${repo.mainRoot}\0${task.taskUniqId}`, () => agentCheckout(repo, task, isUnread));
 }

@@ -1,6 +1,6 @@
 export type { DefectBrief } from './agent-brief.js';
 export { AiThread } from './AiThread.js';
-export { AskFirst, launchTaskAgent, profileWithId } from './launch-task-agent.js';
+export { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 export { LinkWorkItemDialog } from './LinkWorkItemDialog.js';
 export type { AgentPurpose } from './purposes.js';
 export {
@@ -12,3 +12,4 @@ export {
 } from './start-on-task.js';
 export { startOnce, taskStartKey, useIsStarting } from './start-once.js';
 export { taskStartPrompt } from './task-start-prompt.js';
+export { AskFirst } from './work-folder.js';

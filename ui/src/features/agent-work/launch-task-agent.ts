@@ -13,12 +13,9 @@ import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { agentDisplayName, taskAgentBrief, type DefectBrief, type MainSession } from './agent-brief.js';
 import { CODE_PURPOSES, PURPOSE_TAB_LABELS, type AgentPurpose } from './purposes.js';
 import { readForStart, type TaskRef } from './read-for-start.js';
-import { agentWorkFolder, branchRuleIn } from './work-folder.js';
+import { AskFirst, agentWorkFolder, branchRuleIn } from './work-folder.js';
 
 export const AGENT_UNAVAILABLE = 'This agent is not available: it is switched off, deleted or has no CLI.';
-
-/** The agent can start, but only once the user has heard this and says so. */
-export class AskFirst extends Error {}
 
 export interface ProfileStart {
   /** What `userAsks` gave right when the user asked, or false when the agent starts by itself. */
@@ -88,8 +85,9 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
   const extra = options.extra?.trim() || null;
 
   const needsCode = CODE_PURPOSES.includes(purpose);
-  const folder = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, commit });
-  if (!asked || options.isUnread) {
+  const isUnread = !asked || options.isUnread === true;
+  const folder = await agentWorkFolder(task, { known: localFrom?.cwd, needsCode, commit, isUnread });
+  if (isUnread) {
     const reason = await window.qv.whyAskFirst(folder.path, asked ? undefined : cli);
     if (reason) throw new AskFirst(reason);
   }

@@ -7,6 +7,9 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 
+/** The agent can start, but only once the user has heard this and says so. */
+export class AskFirst extends Error {}
+
 export interface WorkFolder {
   path: string;
   /** The task's pull request is merged, so this is the project's own folder, where mostly the default branch is checked out. */
@@ -14,9 +17,10 @@ export interface WorkFolder {
 }
 
 /** The task's worktree, or the linked folder itself when that is no repository. */
-async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string): Promise<WorkFolder> {
+async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string, isUnread: boolean): Promise<WorkFolder> {
   try {
-    const { path, merged } = await window.qv.taskGit.ensureWorktree(projectKey, task);
+    const { path, merged, unread } = await window.qv.taskGit.ensureWorktree(projectKey, task, isUnread);
+    if (unread) throw new AskFirst(unread);
     if (merged) toast.info("The task's pull request is merged, so this opens in the project's own folder.");
     tellPage('qv:worktree-changed', task.taskUniqId);
     return { path, merged };
@@ -30,9 +34,9 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
 const linkedFolderOf = async ({ project }: TaskDetail): Promise<string | null> =>
   project.uniq_id ? window.qv.projectFolder(project.uniq_id) : null;
 
-async function folderFor(task: TaskDetail, linked: string | null): Promise<WorkFolder> {
+async function folderFor(task: TaskDetail, linked: string | null, isUnread = false): Promise<WorkFolder> {
   const identity = toTaskIdentity(task);
-  if (linked) return checkoutFor(task.project.uniq_id, identity, linked);
+  if (linked) return checkoutFor(task.project.uniq_id, identity, linked, isUnread);
   return { path: await window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id) };
 }
 
@@ -46,17 +50,19 @@ export interface FolderNeeds {
   needsCode?: boolean;
   /** The agent is to work on just this commit. */
   commit?: string | undefined;
+  /** The branch is a colleague's, and the user has not heard what it brings. */
+  isUnread?: boolean;
 }
 
 /** Fails with a sentence for the user where no agent may start. */
 export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {}): Promise<WorkFolder> {
-  const { known, needsCode = false, commit } = needs;
+  const { known, needsCode = false, commit, isUnread } = needs;
   const problemIn = (folder: string) => window.qv.agentStartProblem(folder, commit);
   const linked = await linkedFolderOf(task);
   if (known && !(await problemIn(known))) return { path: known };
   if (needsCode && !linked)
     throw new Error(`Link a code folder to ${task.project.name} first (task Git panel), so the agent works on the task's code.`);
-  const folder = await folderFor(task, linked);
+  const folder = await folderFor(task, linked, isUnread);
   const problem = await problemIn(folder.path);
   if (problem) throw new Error(problem);
   return folder;
