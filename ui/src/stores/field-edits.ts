@@ -14,8 +14,11 @@ export interface FieldEdit {
 
 const PREFIX = 'field ';
 const pageStart = Date.now();
-/** The page may be about to end when an edit fails. What it says of that then, nobody sees. */
-const SEEN_AFTER_MS = 3000;
+/**
+ * The page may be about to end when an edit fails, and nobody sees what it says of that. When the sign-in has ended, a slow computer
+ * takes its time to open the sign-in window first.
+ */
+const SEEN_AFTER_MS = 15_000;
 
 /** `record` is the edited one with its server, such as "task qd 4". The request has to be one that may arrive twice. */
 export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
