@@ -40,19 +40,17 @@ function move(names: readonly string[], from: string, to: string): void {
 
 export const isOwnerKnown = (): boolean => readStored(NEW_SIGN_IN_KEY) === null;
 
-function putAsideAfterSignIn(): void {
-  const before = readStored(ACCOUNT_KEY);
-  if (isOwnerKnown() || before === null) return;
+const before = readStored(ACCOUNT_KEY);
+// Before any store reads its values.
+if (!isOwnerKnown() && before !== null) {
   move(KEYS_OF_ACCOUNT, '', asideOf(before));
   move([CHATS_KEY], '', asideOf(emailOf(before))); // a person's chats are the same on every server
   writeStored(PREDECESSOR_KEY, before);
   writeStored(ACCOUNT_KEY, null);
 }
-putAsideAfterSignIn(); // before any store reads its values
 
 /** The server has said who is signed in. Answers what that changes: the stores have to read their values again after a sign-in. */
 export function takeOver(account: string): 'nothing' | 'same person' | 'another person' {
-  putAsideAfterSignIn();
   writeStored(ACCOUNT_KEY, account); // without a new sign-in, a new email is the same person's
   if (isOwnerKnown()) return 'nothing';
   move(KEYS_OF_ACCOUNT, asideOf(account), '');

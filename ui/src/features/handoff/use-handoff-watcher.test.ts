@@ -149,14 +149,17 @@ test.each<['ask' | 'auto' | 'off', HandoffState, object[], string[]]>([
 test.each([
   ['the same person', 'ann@quorvel.test', 1, 0, 2],
   ['another person', 'bo@quorvel.test', 0, 0, 0],
-  ['somebody whom the server does not name', null, 0, 1, 1],
+  ['somebody whom the server does not name', null, 0, 0, 2],
 ])('after the sign-in of %s (%s), a handoff that waited starts %d agents, offers %d', async (_, next, started, offered, all) => {
   await pass(0);
   stop();
   handOver('ready_for_qa');
   email = next;
   qvStored['qv.signed-in-anew'] = '1';
-  inboxClaim.forget(); // the sign-in brings a new page
+  // The sign-in brings a new page, which begins with this.
+  inboxClaim.forget();
+  vi.resetModules();
+  await import('../../stores/own-values.js');
   stop = watchHandoffs();
   await pass(120_000);
   expect([useInbox.getState().items.length, spinoffs.length, offers().length]).toEqual([1, started, offered]);
