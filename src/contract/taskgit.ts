@@ -50,7 +50,8 @@ export interface LastCommit {
 
 /** Read-only facts about any folder. */
 export type GitSummary =
-  | { repo: false }
+  /** The problem is null where git works and finds no repository. */
+  | { repo: false; problem: string | null }
   | {
       repo: true;
       root: string;

@@ -2,6 +2,7 @@ import type { GitSummary } from '../../contract/taskgit.js';
 import { currentBranch } from './branches.js';
 import { aheadBehind, lastCommit } from './refs.js';
 import { run } from './run.js';
+import { repositoryProblem } from './repository.js';
 import { readStatus } from './status.js';
 
 const GIT_TIMEOUT_MS = 5000;
@@ -10,9 +11,9 @@ const MAX_FILES = 50;
 
 /** Only reads, and never fails: what git cannot tell is missing from the answer. */
 export async function gitInfo(cwd: string): Promise<GitSummary> {
-  if (!cwd) return { repo: false };
+  if (!cwd) return { repo: false, problem: null };
   const top = await run('git', cwd, ['rev-parse', '--show-toplevel'], GIT_TIMEOUT_MS);
-  if (!top.ok) return { repo: false };
+  if (!top.ok) return { repo: false, problem: await repositoryProblem(cwd) };
   const [branch, counts, status, commit] = await Promise.all([
     currentBranch(cwd, GIT_TIMEOUT_MS),
     aheadBehind(cwd, 'HEAD', '@{upstream}', GIT_TIMEOUT_MS),

@@ -8,6 +8,7 @@ import type { Agents } from '../agents/agents.js';
 import type { Collector } from '../collector/collector.js';
 import { deviceRequest } from '../collector/device-token.js';
 import { writeMarker } from '../git/marker.js';
+import { repositoryProblem } from '../git/repository.js';
 import { reasonOf } from '../servers/api-bridge.js';
 import { tryParse } from '../servers/urls.js';
 import type { Settings } from '../settings.js';
@@ -100,7 +101,7 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
         settings.set({ [REPOS_KEY]: { ...rememberedRepos(), [projectUniqId]: root } });
         return root;
       }
-      const message = 'That folder is not inside a git repository.';
+      const message = (await repositoryProblem(folder)) ?? 'That folder is not inside a git repository.';
       await dialogs.message({ kind: 'warning', message, buttons: ['OK'], ...overWindow() });
     }
   }

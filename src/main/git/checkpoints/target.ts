@@ -2,7 +2,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, relative, sep } from 'node:path';
 import { isInside } from '../../../system/inside.js';
-import { repository } from '../repository.js';
+import { repository, repositoryProblem } from '../repository.js';
 import { worktreesFolder } from '../worktrees.js';
 import { checkpointGit } from './run.js';
 
@@ -43,7 +43,7 @@ export async function allowedFolder(cwd: unknown, linkedFolders: string[]): Prom
 
 export async function checkpointTarget({ folder, root }: AllowedFolder): Promise<Target> {
   const printed = await checkpointGit(folder, ['rev-parse', '--show-toplevel']).catch(() => null);
-  if (printed === null) throw new Error('This folder is not a git repository.');
+  if (printed === null) throw new Error((await repositoryProblem(folder)) ?? 'This folder is not a git repository.');
   const top = (await realFolder(printed.replace(/\n$/, ''))) ?? folder;
   // The path is one line of the checkpoint's commit message.
   if (/[\r\n]/.test(top)) throw new Error('Checkpoints cannot be used in a folder whose path contains a line break.');

@@ -57,7 +57,7 @@ export function FolderGitStatus({ cwd }: { cwd: string | undefined }) {
       {!cwd && <p className="text-muted-foreground">No working folder.</p>}
       {cwd && !summary && <Skeleton className="h-10" />}
       {summary?.repo === false && (
-        <p className="text-muted-foreground [overflow-wrap:anywhere]">{cwd} is not a git repository.</p>
+        <p className="text-muted-foreground [overflow-wrap:anywhere]">{summary.problem ?? `${cwd} is not a git repository.`}</p>
       )}
       {summary?.repo && <Repository summary={summary} />}
     </SectionCard>
