@@ -131,9 +131,9 @@ test("by itself, a colleague's profile starts only where the user has chosen it"
   useHandoffSettings.setState({ profileId: null });
 });
 
-function openMenu(): void {
-  document.body.innerHTML = '<div role="menu" tabindex="-1"></div>';
-  document.querySelector<HTMLElement>('[role=menu]')!.focus();
+function open(role: 'menu' | 'listbox'): void {
+  document.body.innerHTML = `<div role="${role}" tabindex="-1"></div>`;
+  document.querySelector<HTMLElement>(`[role=${role}]`)!.focus();
   onTestFinished(() => document.body.replaceChildren());
 }
 const pressKey = (key: string) => void window.dispatchEvent(new KeyboardEvent('keydown', { key }));
@@ -141,7 +141,8 @@ const pressKey = (key: string) => void window.dispatchEvent(new KeyboardEvent('k
 test.each([
   ['has waited for it', () => pressKey('Alt'), true],
   ['has typed meanwhile', () => pressKey('r'), false],
-  ['is in a menu', openMenu, false],
+  ['is in a menu', () => open('menu'), false],
+  ['is in the list of a select field', () => open('listbox'), false],
   ['has gone to another tab', () => useWorkbench.setState({ activeTabId: 'tasks' }), false],
 ])('an agent that the user has asked for comes to the front when the user %s', async (_, meanwhile, inFront) => {
   function makeWorktree() {

@@ -19,7 +19,7 @@ export function userAsks(): Asked {
     window.removeEventListener('keydown', noteKey, true);
   }
   window.addEventListener('keydown', noteKey, true);
-  // A menu would stay over the new tab.
-  const isInMenu = () => document.activeElement?.closest('[role=menu]') != null;
+  // A menu or the list of a select field would stay over the new tab.
+  const isInMenu = () => document.activeElement?.closest('[role=menu], [role=listbox]') != null;
   return { isAway: () => hasTyped || isInMenu() || useWorkbench.getState().activeTabId !== activeTabId };
 }
