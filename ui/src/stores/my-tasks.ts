@@ -13,6 +13,8 @@ import { fetchTaskDetail } from '../api/tasks.js';
 
 /** So many projects or tasks of a server are asked for at the same time. */
 const MY_TASKS_WORKERS = 4;
+/** Only while the computer sleeps do the inbox's rounds lie so far apart. */
+const SLEPT_MS = 600_000;
 
 export interface ProjectTasks extends MyTasksPage {
   project: ProjectSummary;
@@ -135,8 +137,9 @@ async function projectOf(taskId: number, source: Source): Promise<ProjectSummary
 async function renewFrom(source: Source): Promise<void> {
   const last = lastAsked.get(source);
   const { error, projects: all } = useMyTaskStore.getState()[source];
-  const mayRetry = last && !rounds.has(source) && Date.now() - last.at >= FRESH_MS;
-  if (!last || (mayRetry && error !== null)) return beginRound(source);
+  const age = last ? Date.now() - last.at : Infinity;
+  const mayRetry = !rounds.has(source) && age >= FRESH_MS;
+  if (!last || (mayRetry && (error !== null || age >= SLEPT_MS))) return beginRound(source);
   lastAsked.set(source, thisMoment());
   const changed = changesSince(last.changes).filter(anyOf('task', source));
   const failed = all.filter(entry => entry.failed).map(({ project }) => project);

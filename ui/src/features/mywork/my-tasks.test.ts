@@ -122,6 +122,11 @@ test('only projects with a known change are read again, once for all that happen
   expect(again.current).toMatchObject({ loading: true, answered: 6, total: 7 });
   await slow[0]!.answer([7]);
   expect([again.current.failed, again.current.loading]).toEqual([[], false]);
+
+  vi.setSystemTime(Date.now() + 3_600_000); // the computer sleeps for an hour
+  window.dispatchEvent(new Event('focus'));
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(asked()).toBe('ABCDV');
 });
 
 test('further tasks of a project come once each, and stay when it is read again', async () => {
