@@ -220,6 +220,15 @@ test('a commit keeps what an agent commits just before it, also where both have 
   expect(repo.git('status', '--porcelain')).toBe('');
 });
 
+test('nothing is committed to another branch that an agent has switched to while a hook ran', async () => {
+  const repo = taskRepository({});
+  repo.commit('Begun');
+  repo.write({ a: '1', '.git/hooks/pre-commit': '#!/bin/sh\nunset GIT_INDEX_FILE; git switch --quiet main' });
+  chmodSync(join(repo.folder, '.git/hooks/pre-commit'), 0o755);
+  await expect(repo.commitOnly('a')).rejects.toThrow('not checked out anywhere');
+  expect([repo.git('log', '--all', '--format=%s'), repo.read('a')]).toEqual(['Begun\nStart', '1']);
+});
+
 test('what a hook has formatted is committed, and no longer counts as changed', async () => {
   const repo = taskRepository({ staged: '1' });
   repo.write({

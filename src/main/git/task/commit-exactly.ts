@@ -96,8 +96,12 @@ async function findCommit(checkout: string, env: IndexEnvironment, before: strin
  */
 const editorFor = (before: string) => ({ GIT_EDITOR: `unmoved() { test "$(git rev-parse HEAD)" = ${before}; }; unmoved` });
 
-/** Runs git, with the repository's hooks. Answers the commit's hash, or null when an agent has just committed too. */
-async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<string | null> {
+/** In place of a commit's hash: an agent has committed meanwhile, or switched the branch, and nothing was committed. */
+export const HEAD_MOVED = Symbol('HEAD moved');
+type Made = string | typeof HEAD_MOVED;
+
+/** Runs git, with the repository's hooks. */
+async function commitIndex(checkout: string, env: IndexEnvironment, message: string, before: string): Promise<Made> {
   // Git tidies up now and then. As it sees this index in place of the user's, it would delete what only the user's refers to.
   const args = ['-c', 'gc.auto=0', 'commit', '--edit', '--no-status', '--cleanup=whitespace', '-m', message];
   const options = { env: { ...env, ...editorFor(before) }, timeLimit: NETWORK_TIMEOUT_MS };
@@ -106,7 +110,7 @@ async function commitIndex(checkout: string, env: IndexEnvironment, message: str
   if (made) return made; // also if a slow hook that runs after the commit has taken git past its time limit
   const head = await git(checkout, ['rev-parse', 'HEAD']);
   if (done.ok) return head; // a hook has amended it
-  if (head !== before && !done.stopped) return null;
+  if (head !== before && !done.stopped) return HEAD_MOVED;
   throw new Error(refusalOf('commit', done));
 }
 
@@ -117,7 +121,7 @@ async function stageWorkOfHooks(checkout: string, tree: string, commit: string):
 }
 
 /** Answers the new commit's hash, or null when the choice changes nothing. A failed commit leaves what was staged as it was. */
-export const commitExactly = (checkout: string, choice: CommitChoice, message: string): Promise<string | null> =>
+export const commitExactly = (checkout: string, choice: CommitChoice, message: string): Promise<Made | null> =>
   withIndexCopy(checkout, async env => {
     const before = await git(checkout, ['rev-parse', 'HEAD']);
     const changes = await differencesFrom(checkout, before);
@@ -136,7 +140,7 @@ export const commitExactly = (checkout: string, choice: CommitChoice, message: s
     await stageFrom(checkout, tree, paths);
     try {
       const commit = await commitIndex(checkout, env, message, before);
-      if (!commit) return await commitExactly(checkout, choice, message);
+      if (commit === HEAD_MOVED) return HEAD_MOVED;
       await stageWorkOfHooks(checkout, tree, commit).catch(() => {}); // the commit stands
       return commit;
     } catch (error) {

@@ -19,7 +19,7 @@ import { lastCommit, refExists } from '../refs.js';
 import { git } from '../run.js';
 import { MAX_STATUS_FILES, readStatus } from '../status.js';
 import { NO_TASK_BRANCH, taskCheckout } from './branch.js';
-import { commitExactly, type CommitChoice } from './commit-exactly.js';
+import { HEAD_MOVED, commitExactly, type CommitChoice } from './commit-exactly.js';
 
 const MAX_COMMIT_MESSAGE_CHARS = 5000;
 const MAX_COMMIT_PATHS = 1000;
@@ -101,6 +101,7 @@ export async function taskCommit(folder: string, task: TaskIdentity, input: Comm
   assertPlaceIsFree(status, choice);
   await assertNoMerge(checkout, branch.name);
   const made = await commitExactly(checkout, choice, message);
+  if (made === HEAD_MOVED) return taskCommit(folder, task, input); // maybe to another branch, so all is looked at anew
   if (made === null) throw await nothingToCommit(checkout, [...input.removals, ...input.paths][0]!);
 
   const commit = await git(checkout, ['rev-parse', '--short', made]);
