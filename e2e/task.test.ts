@@ -174,9 +174,14 @@ test('a due date can be typed after a click, only the whole of it is sent, and w
   expect(sent()).toHaveLength(1);
   await press('Left', 'Right', '2', '7', 'Tab');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2027-05-10');
-  await due.click();
-  await app.xdotool('type', '--delay', 80, '1/3/2028\t');
-  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2028-01-03');
+  for (const [text, day] of [
+    ['2029-12-25', '2029-12-25'],
+    ['1/3/2028', '2028-01-03'],
+  ]) {
+    await due.click();
+    await app.xdotool('type', '--delay', 80, `${text}\t`);
+    await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe(day);
+  }
 
   await due.click();
   await press('BackSpace', 'Tab', 'Tab', 'Tab'); // past the day and the year
