@@ -37,6 +37,7 @@ test('it stays until its user lets it go, whichever way leads out of it', async 
     redirect: () => editor.getByText('Redirect').click({ noWaitAfter: true }),
     quit: () => press('ctrl+q'),
     'reload the window': () => press('ctrl+shift+r'),
+    'sign out': () => page.evaluate(() => window.qv.signOut()),
   };
   let asked = 0;
   for (const [name, leave] of Object.entries(ways)) {

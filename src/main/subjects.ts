@@ -164,6 +164,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     tracking: { start: applyTracking, stop: () => collector.stop() },
     owner,
     onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
+    maySignOut: quitGuard.mayLeavePages,
     defaultServer,
     serverOrigin,
     version,

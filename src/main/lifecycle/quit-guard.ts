@@ -63,11 +63,17 @@ export function installQuitGuard(options: {
     options.stopAllChats();
   }
 
+  /** The server's pages that hold unsaved text ask their user. */
+  async function mayLeavePages(): Promise<boolean> {
+    for (const view of options.views.all()) {
+      if (!(await view.mayClose())) return false;
+    }
+    return true;
+  }
+
   /** What is to be stopped, or null when the user wants it to go on. */
   async function agreed({ message, doing, button }: Ending, parent: AppWindow | null): Promise<'nothing' | 'work' | null> {
-    for (const view of options.views.all()) {
-      if (!(await view.mayClose())) return null;
-    }
+    if (!(await mayLeavePages())) return null;
     const work = await runningWork();
     if (work.chats === 0 && work.terminals.length === 0) return 'nothing';
     const pressed = await options.dialogs.message({
@@ -126,6 +132,7 @@ export function installQuitGuard(options: {
 
   return {
     stopWork,
+    mayLeavePages,
     async runningCounts(): Promise<RunningCounts> {
       const { chats, terminals } = await runningWork();
       return { chats, terminals: terminals.length };

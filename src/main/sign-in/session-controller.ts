@@ -25,6 +25,8 @@ export function createSessionController(options: {
   owner: ConnectionOwner;
   /** Somebody has signed in, perhaps another person than before. */
   onSignedIn: () => void;
+  /** Asked when the user signs out, which closes all tabs. */
+  maySignOut: () => Promise<boolean>;
   defaultServer: string;
   serverOrigin: () => string;
   version: string;
@@ -98,6 +100,7 @@ export function createSessionController(options: {
   }
 
   async function signOut({ focusServer = false } = {}): Promise<void> {
+    if (!(await options.maySignOut())) return;
     inside = false; // polls that meet the login page from now on must not report an expired session
     const session = sessions.get(SESSION_PARTITION);
     // The timeout is short, because the user sees nothing happen until the server answers.
