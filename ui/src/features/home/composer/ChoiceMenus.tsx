@@ -5,12 +5,13 @@ import { agentHas, type AgentWith } from '#contract/agent-tools.js';
 import { accessProblem } from '#contract/chat.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
+import { afterFocusReturn } from '../../../kit/focus-return.js';
 import { Menu } from '../../../kit/menu.js';
 import { useAccountsOf } from '../../../stores/agent-accounts.js';
 import { accountFor } from '../../../stores/chat/chat-store.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import { ACCESS_OPTIONS, DEFAULT_LOGIN_VALUE, EFFORT_OPTIONS } from '../chat-choices.js';
-import { returnToMessageBox } from './message-box.js';
+import { focusMessageBox } from './message-box.js';
 
 const ACCESS_ICONS = { full: <LockOpen />, ask: <ShieldQuestion />, read: <Eye /> };
 const REMOVED_LOGIN = { value: '', label: 'Removed login' };
@@ -58,9 +59,15 @@ const MenuSelect = <Value extends string>({
         {label}
       </Button>
     </Menu.Trigger>
-    <Menu.Content side="top" align="start" className="max-w-96" onCloseAutoFocus={returnToMessageBox}>
+    <Menu.Content side="top" align="start" className="max-w-96">
       <Menu.Label>{title}</Menu.Label>
-      <Menu.RadioGroup value={value} onValueChange={picked => onChange(picked as Value)}>
+      <Menu.RadioGroup
+        value={value}
+        onValueChange={picked => {
+          onChange(picked as Value);
+          afterFocusReturn(focusMessageBox); // what one does after the choice is write
+        }}
+      >
         {options.map(option => (
           <Menu.RadioItem key={option.value} value={option.value} detail={option.hint}>
             {option.label}

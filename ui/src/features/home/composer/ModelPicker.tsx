@@ -1,11 +1,11 @@
 import { memo } from 'react';
 import { ChevronDown } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
+import { focusIfLost } from '../../../kit/focus-return.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../../kit/popover.js';
 import { AgentIcon } from '../../../shared/agents/AgentIcon.js';
 import { useHomeChat } from '../../../stores/chat/home-chat.js';
 import { COMPOSER_MARK } from '../chat-choices.js';
-import { returnToMessageBox } from './message-box.js';
 import { useModelOptions, type ModelOption } from './model-options.js';
 import { ModelPanel } from './ModelPanel.js';
 import { useDigitKeys } from './use-digit-keys.js';
@@ -31,6 +31,12 @@ export const ModelPicker = memo(function ModelPicker({
   }
   useDigitKeys(() => (!open && document.activeElement?.hasAttribute(COMPOSER_MARK) ? options : []), pick);
 
+  /** What one does after choosing a model is write. */
+  function focusComposer(event: Event) {
+    event.preventDefault();
+    focusIfLost(document.querySelector<HTMLElement>(`[${COMPOSER_MARK}]`));
+  }
+
   return (
     <Popover open={open} onOpenChange={onOpenChange}>
       <PopoverTrigger asChild>
@@ -45,7 +51,7 @@ export const ModelPicker = memo(function ModelPicker({
           {label}
         </Button>
       </PopoverTrigger>
-      <PopoverContent side="top" aria-label="Agent and model" onCloseAutoFocus={returnToMessageBox}>
+      <PopoverContent side="top" aria-label="Agent and model" onCloseAutoFocus={focusComposer}>
         <ModelPanel agents={agents} chosen={{ cli, model }} onPick={pick} />
       </PopoverContent>
     </Popover>

@@ -1,7 +1,6 @@
 // The look that the composer and the side chat's box share.
 import { ArrowUp, Square } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
-import { hasFocusMovedOn } from '../../../kit/focus-return.js';
 import { COMPOSER_MARK } from '../chat-choices.js';
 
 export const messageBox =
@@ -14,12 +13,6 @@ export const focusMessageBox = (inSideChat = false) =>
   document
     .querySelector<HTMLElement>(inSideChat ? '[aria-label="Side chat"] textarea' : `[${COMPOSER_MARK}]`)
     ?.focus({ preventScroll: true });
-
-/** For `onCloseAutoFocus`: what one does after choosing how the message is answered is write. */
-export function returnToMessageBox(event: Event): void {
-  event.preventDefault();
-  if (!hasFocusMovedOn()) focusMessageBox();
-}
 
 export const SendButton = ({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) => (
   <Button
