@@ -112,6 +112,19 @@ test('of dropped files, four images are attached and each other one is refused w
   expect(sent).toMatchObject([{ text: '', images: Array.from({ length: 4 }, () => ({ type: 'image/png', data: btoa('x') })) }]);
 });
 
+test('after a choice, or on the way to an image, the box has the keyboard', async () => {
+  const access = screen.getByRole('button', { name: /^Access/ });
+  access.focus();
+  fireEvent.keyDown(access, { key: 'Enter' });
+  fireEvent.click(await screen.findByRole('menuitemradio', { name: /^Read only/ }, PATIENCE));
+  await waitFor(() => expect(document.activeElement).toBe(box()), PATIENCE);
+
+  const attach = screen.getByRole('button', { name: 'Attach images' });
+  attach.focus();
+  fireEvent.click(attach);
+  expect(document.activeElement).toBe(box());
+});
+
 test('a refused message stays in the box', () => {
   type('Hello   ');
   act(() => insertIntoMessage(undefined, ' there '));

@@ -70,9 +70,13 @@ export function ImageThumbnails({ images, lost, onRemove }: ImageThumbnailsProps
 
 export function AttachImagesButton({ onFiles }: { onFiles: (files: File[]) => void }) {
   const chooser = useRef<HTMLInputElement>(null);
+  function choose() {
+    focusMessageBox(); // what one does afterwards is write
+    chooser.current?.click();
+  }
   return (
     <>
-      <IconButton label="Attach images" side="top" icon={<ImagePlus />} onClick={() => chooser.current?.click()} />
+      <IconButton label="Attach images" side="top" icon={<ImagePlus />} onClick={choose} />
       <input
         ref={chooser}
         hidden
