@@ -161,7 +161,8 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     data,
     windows,
     workbench,
-    tracking: { start: applyTracking, stop: () => collector.stop() },
+    // Its first look at thousands of files would hold the window up, which is just being opened.
+    tracking: { start: () => void setImmediate(applyTracking), stop: () => collector.stop() },
     owner,
     onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
     maySignOut: quitGuard.mayLeavePages,

@@ -58,7 +58,7 @@ export interface App {
    */
   serve(path: string, f: (query: URLSearchParams) => Promise<Served | null>): void;
   /** Answers a path of the UI with a script that may be long. Each page gets it anew, never from the browser's cache. */
-  serveScript(path: string, pieces: () => Iterable<string>): void;
+  serveScript(path: string, f: () => string): void;
 }
 export interface Served {
   type: string;

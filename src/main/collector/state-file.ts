@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { isRecord, listOf, parseRecord, recordOf, textOf } from '../../contract/values.js';
 import { writeWhole } from '../../system/write-file.js';
-import { createSession, type AgentSession } from './session.js';
+import { createSession, sessionUuid, type AgentSession } from './session.js';
 import { timeOf } from './sources/values.js';
 
 const STATE_VERSION = 1;
@@ -18,17 +18,20 @@ export const databaseOffsetKey = (cli: string): string => `db:${cli}`;
 
 export const sessionKey = (cli: string, externalId: string): string => `${cli}:${externalId}`;
 
+const blank = createSession('', '');
+
 function usableSession(key: string, stored: Record<string, unknown>): AgentSession | null {
   const [, cli, externalId] = /^([^:]+):(.+)$/.exec(key) ?? [];
   if (!cli || !externalId) return null;
-  const session = createSession(cli, externalId);
-  // There can be thousands when the app starts, so they are filled in place.
+  // There can be thousands when the app starts, so they are filled in place, and only a missing uuid is worked out again.
+  const session = { ...blank, cli, externalId };
   const fields = session as unknown as Record<string, unknown>;
   for (const name of Object.keys(fields)) {
     const [initial, value] = [fields[name], stored[name]];
     if (value !== undefined && (initial === null || typeof value === typeof initial)) fields[name] = value;
   }
   return Object.assign(session, {
+    uuid: textOf(stored['uuid']) || sessionUuid(cli, externalId),
     cwd: textOf(stored['cwd']) || null,
     startCwd: textOf(stored['startCwd']) || null,
     branch: textOf(stored['branch']) || null,

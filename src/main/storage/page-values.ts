@@ -115,10 +115,6 @@ export function openPageValues(file: string, saver: FileSaver) {
       saver.keepTrying(file, write);
     },
     /** Hands the values to a page that starts. */
-    *script(): Generator<string> {
-      yield 'qvStored = {';
-      for (const [key, value] of values) yield `${JSON.stringify(key)}:${JSON.stringify(value)},`;
-      yield '}';
-    },
+    script: () => `qvStored = ${JSON.stringify(Object.fromEntries(values))}`,
   };
 }

@@ -162,7 +162,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     },
     startAgain: () => {},
     serve: (path, f) => void routes.answers.set(path, f),
-    serveScript: (path, pieces) => void routes.scripts.set(path, pieces),
+    serveScript: (path, f) => void routes.scripts.set(path, f),
     onSecondInstance(f) {
       const off = second.on(f);
       for (const argv of early.splice(0)) f(argv);
