@@ -16,8 +16,8 @@ function useTaskIdentity(task: TaskDetail) {
   return kept;
 }
 
-/** A task's tab and the details pane show its section side by side. What one of them learns has to show in the other. */
-const mountedSections = new Set<{ taskUniqId: string; load: () => Promise<unknown> }>();
+/** A task's tab and the details pane show its section side by side. What is read for one of them also shows in the other. */
+const mountedSections = new Set<{ taskUniqId: string; follow: (reading: Promise<TaskLocalAnswer>) => Promise<unknown> }>();
 
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
@@ -35,40 +35,42 @@ export function useTaskGit(task: TaskDetail) {
   const { begin } = useNewest();
 
   /** Resolves without GitHub, whose answer may take minutes. */
-  const load = useCallback(() => {
-    const isNewest = begin();
-    const fail = (e: unknown) => isNewest() && setLoadError(sentenceOf(e));
-    async function askGithub(branch: string) {
-      const github = await window.qv.taskGit.githubState(projectKey, branch);
-      if (isNewest()) setKnown({ branch, github });
-    }
-    function show(answer: TaskLocalAnswer) {
-      if (!isNewest()) return;
-      setState(answer);
-      setLoadError(null);
-      if (answer.repo && answer.branch) askGithub(answer.branch.name).catch(fail);
-    }
-    const read = window.qv.taskGit.localState(projectKey, identity).then(show, fail);
-    return read.then(() => isNewest() && setLoading(false));
-  }, [begin, projectKey, identity]);
-
-  useEffect(() => onPageEvent('qv:worktree-changed', uniqId => uniqId === task.uniq_id && void load()), [load, task.uniq_id]);
+  const follow = useCallback(
+    (reading: Promise<TaskLocalAnswer>) => {
+      const isNewest = begin();
+      const fail = (e: unknown) => isNewest() && setLoadError(sentenceOf(e));
+      async function askGithub(branch: string) {
+        const github = await window.qv.taskGit.githubState(projectKey, branch);
+        if (isNewest()) setKnown({ branch, github });
+      }
+      function show(answer: TaskLocalAnswer) {
+        if (!isNewest()) return;
+        setState(answer);
+        setLoadError(null);
+        if (answer.repo && answer.branch) askGithub(answer.branch.name).catch(fail);
+      }
+      return reading.then(show, fail).then(() => isNewest() && setLoading(false));
+    },
+    [begin, projectKey],
+  );
   useEffect(() => {
-    const section = { taskUniqId: identity.taskUniqId, load };
+    const section = { taskUniqId: identity.taskUniqId, follow };
     mountedSections.add(section);
     return () => void mountedSections.delete(section);
-  }, [identity, load]);
+  }, [identity, follow]);
 
-  /** Reads every section of this task anew. */
-  const readAll = useCallback(async () => {
+  const read = useCallback(async () => {
     const sections = [...mountedSections].filter(section => section.taskUniqId === identity.taskUniqId);
-    await Promise.all(sections.map(section => section.load()));
-  }, [identity]);
-  useEffect(() => void readAll(), [readAll]);
+    if (sections.length === 0) return;
+    const reading = window.qv.taskGit.localState(projectKey, identity);
+    await Promise.all(sections.map(section => section.follow(reading)));
+  }, [projectKey, identity]);
+  useEffect(() => void read(), [read]);
+  useEffect(() => onPageEvent('qv:worktree-changed', uniqId => uniqId === task.uniq_id && void read()), [read, task.uniq_id]);
 
   function readAgain(): Promise<void> {
     setLoading(true);
-    return readAll();
+    return read();
   }
 
   /** Resolves once the state shows what is new. */
