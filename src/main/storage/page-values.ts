@@ -115,6 +115,6 @@ export function openPageValues(file: string, saver: FileSaver) {
       saver.keepTrying(file, write);
     },
     /** Hands the values to a page that starts. */
-    script: () => `qvStored = ${JSON.stringify(Object.fromEntries(values))}`,
+    script: () => `qvStored = Object.fromEntries(${JSON.stringify([...values])})`,
   };
 }
