@@ -206,6 +206,16 @@ describe('status', () => {
     expect(await scanned(restart())).toMatchObject([{ status: 'working' }]);
   });
 
+  test('a reminder that crosses the answer to its question does not ask anew', async () => {
+    let now = Date.now();
+    const { engine, claude } = trackedHome({ now: () => now });
+    await engine.applyHook(hook('PermissionRequest'));
+    claude('s1', answered('m1', 1), { type: 'call-started', ...at(now + 1000) });
+    now += 2000;
+    await engine.applyHook(hook('Notification'));
+    expect(await scanned(engine)).toMatchObject([{ status: 'working' }]);
+  });
+
   test('a question to the user does not outlive its agent', async () => {
     const { engine } = trackedHome();
     await engine.applyHook(hook('PermissionRequest'), process.pid);

@@ -48,9 +48,11 @@ export function applyHookPhase(session: AgentSession, phase: Phase, payload: unk
   const endedTask = TASK_HAS_ENDED.exec(textOf(prompt))?.[1];
   // Whoever writes to the agent has mostly answered its questions. It reminds the user of one that still stands.
   const isFromUser = event === 'UserPromptSubmit' && !endedTask;
+  /** It may cross the user's answer. */
+  const isReminder = event === 'Notification' && session.phase === 'needs_attention';
   if (event === 'PermissionRequest') askUser(session, textOf(subagent), time);
   else if (phase === 'working' && !isFromUser) workOn(session, endedTask ?? textOf(subagent), time);
-  else setPhase(session, phase, time);
+  else if (!isReminder) setPhase(session, phase, time);
 }
 
 /**
