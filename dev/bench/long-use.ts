@@ -13,8 +13,9 @@ import { cleanEnvironment, startApp } from '../start-app.js';
 import { reloadWith, storedChats } from '../stored-values.js';
 import { exchange, projectFolder } from './collector.js';
 import { history } from './home.js';
+import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
-import { compare, measure, type Candidate } from './start.js';
+import { compare, measure, usable, type Candidate } from './start.js';
 
 const TABS = 100;
 const SESSIONS = 3000;
@@ -43,15 +44,8 @@ function makeRepository(folder: string): void {
   repository.commit('Start', Object.fromEntries(files) as Record<string, string>);
 }
 
-/** When the first key was answered. */
-async function usable(page: Page): Promise<number> {
-  await page.getByRole('button', { name: /^Alpha/ }).waitFor();
-  await page.keyboard.press('Control+k');
-  const shown = await page.waitForFunction(
-    () => document.querySelector('[role="dialog"]') && performance.timeOrigin + performance.now(),
-  );
-  return (await shown.jsonValue())!;
-}
+/** When the first key was answered, had the user pressed it as soon as the projects were there. */
+const answered = async (page: Page) => (await usable(page)) + (await timeOfKey(page, 'Control+k', '[role="dialog"]', ''));
 
 /** The longest time for which the page stood still while the app started. */
 async function longestPause(page: Page): Promise<number> {
@@ -92,9 +86,9 @@ export async function benchLongUse(): Promise<BenchRow[]> {
       await page.getByRole('button', { name: /^Alpha/ }).waitFor();
       const workbench = JSON.stringify({ state: { tabs, activeTabId: tabs.at(-1)!.id }, version: 0 });
       await reloadWith(page, { 'qv.workbench': workbench, ...storedChats(history) });
-      return usable(page);
+      return answered(page);
     });
-    const { ms } = await compare(used, fresh, usable);
+    const { ms } = await compare(used, fresh, answered);
     const pauses: number[] = [];
     for (let i = 0; i < 3; i++) {
       await measure(used, async page => {
@@ -103,7 +97,7 @@ export async function benchLongUse(): Promise<BenchRow[]> {
       });
     }
     return [
-      { name: 'Start to the first key after months of use', unit: 'ms', ...ms, limit: { more: 600 } },
+      { name: 'Start to the first key after months of use', unit: 'ms', ...ms, limit: { more: 400 } },
       { name: 'Longest pause of the page meanwhile', unit: 'ms', app: quantile(pauses), limit: { most: 200 } },
     ];
   } finally {

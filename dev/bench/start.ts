@@ -32,8 +32,17 @@ export interface Candidate {
   address: string;
 }
 
-/** Starts it, measures, and ends it. `usable` says in the page when it stands; else its first paint counts. */
-export async function measure({ dataDir, launch, address }: Candidate, usable?: (page: Page) => Promise<number>) {
+/** When the workbench showed the server's projects. */
+export async function usable(page: Page): Promise<number> {
+  const handle = await page.waitForFunction(() => {
+    const there = [...document.querySelectorAll('button')].some(button => button.textContent.startsWith('Alpha'));
+    return there && performance.timeOrigin + performance.now();
+  });
+  return (await handle.jsonValue()) as number;
+}
+
+/** Starts it, measures, and ends it. `stands` says when it stood; else its first paint counts. */
+export async function measure({ dataDir, launch, address }: Candidate, stands?: (page: Page) => Promise<number>) {
   await rm(portFile(dataDir), { force: true });
   const from = Date.now();
   const child = launch();
@@ -45,7 +54,7 @@ export async function measure({ dataDir, launch, address }: Candidate, usable?: 
       const [paint] = performance.getEntriesByType('paint');
       return paint && performance.timeOrigin + paint.startTime;
     });
-  const at = usable ? await usable(page) : ((await (await firstPaint()).jsonValue()) as number);
+  const at = stands ? await stands(page) : ((await (await firstPaint()).jsonValue()) as number);
   await sleep(2000); // what it still loads counts too
   const memory = await memoryOf(child.pid!);
   const markup = await page.content();
@@ -55,12 +64,12 @@ export async function measure({ dataDir, launch, address }: Candidate, usable?: 
   return { ms: at - from, memory, markup };
 }
 
-export async function compare(app: Candidate, bare: Candidate, usable?: (page: Page) => Promise<number>) {
+export async function compare(app: Candidate, bare: Candidate, stands?: (page: Page) => Promise<number>) {
   const taken = { app: [] as { ms: number; memory: number }[], bare: [] as { ms: number; memory: number }[] };
-  await measure(app, usable); // the first start prepares the profile
+  await measure(app, stands); // the first start prepares the profile
   await measure(bare);
   for (let i = 0; i < TIMES; i++) {
-    taken.app.push(await measure(app, usable));
+    taken.app.push(await measure(app, stands));
     taken.bare.push(await measure(bare));
   }
   const median = (key: 'ms' | 'memory') => ({
@@ -123,13 +132,6 @@ export async function benchStart(): Promise<BenchRow[]> {
 
     const workbench = candidate('signed-in', '/index.html');
     await prepareSignedIn(workbench.dataDir, server.url);
-    const usable = async (page: Page) => {
-      const handle = await page.waitForFunction(() => {
-        const there = [...document.querySelectorAll('button')].some(button => button.textContent.startsWith('Alpha'));
-        return there && performance.timeOrigin + performance.now();
-      });
-      return (await handle.jsonValue()) as number;
-    };
     const { markup } = await measure(workbench, usable);
     await writeFile(join(folder, 'ui/still.html'), markup.replace(/<script[^]*?<\/script>/g, ''));
     const whole = await compare(workbench, bare('/still.html'), usable);

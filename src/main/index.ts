@@ -68,15 +68,15 @@ try {
 await network;
 
 const command = joinsDesktop ? launcher.command : undefined;
-subjects = (await loadSubjects()).createSubjects({ platform, memory: memory!, argv, root, version, appImage, command, icon });
 try {
+  subjects = (await loadSubjects()).createSubjects({ platform, memory: memory!, argv, root, version, appImage, command, icon });
   await subjects.openFirstWindow();
 } catch (e) {
   await app.sayWhyNotStarted(sentenceOf(e));
   await app.quit({ force: true, failed: true });
 }
 isUp = true;
-await subjects.carryOn();
+await subjects?.carryOn();
 
 /** By then the first window has its data. */
 const LOAD_MCP_AFTER_MS = 5000;

@@ -67,8 +67,7 @@ export function openMemory(dataDir: string) {
   const saver = createFileSaver();
   process.once('exit', saver.finish);
   const settings = openSettings(join(dataDir, 'settings.json'), saver);
-  const pageValues = openPageValues(join(dataDir, 'page-values.db'), saver);
-  return { saver, settings, pageValues, firstPage: isSignedIn(settings) ? WORKBENCH_PAGE : SIGN_IN_PAGE };
+  return { saver, settings, firstPage: isSignedIn(settings) ? WORKBENCH_PAGE : SIGN_IN_PAGE };
 }
 
 /** How this run of the app was started. */
@@ -86,6 +85,7 @@ interface Launch {
   icon: string;
 }
 
+/** Runs while the browser makes the first window. */
 export function createSubjects({ platform, memory, argv, root, version, appImage, command, icon }: Launch) {
   const { app, channels, sessions, system } = platform;
   const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
@@ -93,7 +93,8 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
   // Settings
-  const { saver, settings, pageValues } = memory;
+  const { saver, settings } = memory;
+  const pageValues = openPageValues(join(app.dataDir, 'page-values.db'), saver);
   /** Read at each use, so that a change of server counts at once. */
   function serverOrigin(): string {
     try {
@@ -161,8 +162,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     data,
     windows,
     workbench,
-    // Its first look at thousands of files would hold the window up, which is just being opened.
-    tracking: { start: () => void setImmediate(applyTracking), stop: () => collector.stop() },
+    stopTracking: () => collector.stop(),
     owner,
     onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
     maySignOut: quitGuard.mayLeavePages,
@@ -316,7 +316,11 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     relaunch: () => process.once('exit', app.startAgain),
   });
 
-  const info = () => ({ platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer });
+  function info() {
+    // The page asks for this first, and then draws: meanwhile nobody waits for the look at thousands of sessions.
+    setImmediate(applyTracking);
+    return { platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer };
+  }
 
   // Everything is made: now it is connected and started
   if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });

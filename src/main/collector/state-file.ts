@@ -19,16 +19,16 @@ export const databaseOffsetKey = (cli: string): string => `db:${cli}`;
 export const sessionKey = (cli: string, externalId: string): string => `${cli}:${externalId}`;
 
 const blank = createSession('', '');
+/** The fields that always have a value. */
+const required = (Object.entries(blank) as [keyof AgentSession, unknown][]).filter(([, initial]) => initial !== null);
 
 function usableSession(key: string, stored: Record<string, unknown>): AgentSession | null {
   const [, cli, externalId] = /^([^:]+):(.+)$/.exec(key) ?? [];
   if (!cli || !externalId) return null;
-  // There can be thousands when the app starts, so they are filled in place, and only a missing uuid is worked out again.
-  const session = { ...blank, cli, externalId };
-  const fields = session as unknown as Record<string, unknown>;
-  for (const name of Object.keys(fields)) {
-    const [initial, value] = [fields[name], stored[name]];
-    if (value !== undefined && (initial === null || typeof value === typeof initial)) fields[name] = value;
+  // There can be thousands when the app starts, so only a missing uuid is worked out again.
+  const session: AgentSession = { ...blank, ...stored, cli, externalId };
+  for (const [name, initial] of required) {
+    if (typeof session[name] !== typeof initial) Object.assign(session, { [name]: initial });
   }
   return Object.assign(session, {
     uuid: textOf(stored['uuid']) || sessionUuid(cli, externalId),
@@ -53,7 +53,7 @@ function loadState(path: string): CollectorState {
   const state: CollectorState = { offsets: new Map(), sessions: new Map() };
   let stored: Record<string, unknown> | null;
   try {
-    stored = parseRecord(readFileSync(path, 'utf8'));
+    stored = parseRecord(String(readFileSync(path)));
   } catch {
     return state;
   }

@@ -20,8 +20,8 @@ export function createSessionController(options: {
   data: DataSource;
   windows: AppWindows;
   workbench: Workbench;
-  /** Agent tracking, which runs only while somebody is signed in. */
-  tracking: { start(): void; stop(): void };
+  /** Agent tracking runs only while somebody is signed in. */
+  stopTracking: () => void;
   owner: ConnectionOwner;
   /** Somebody has signed in, perhaps another person than before. */
   onSignedIn: () => void;
@@ -46,7 +46,7 @@ export function createSessionController(options: {
 
   async function showSignIn(message: { error?: string; notice?: string; focusServer?: boolean } = {}): Promise<void> {
     inside = false;
-    options.tracking.stop();
+    options.stopTracking();
     signInState = { error: message.error ?? null, notice: message.notice ?? null, focusServer: Boolean(message.focusServer) };
     const window = await windows.openSignInWindow();
     void window.push('signin:state', signInViewState());
@@ -62,7 +62,6 @@ export function createSessionController(options: {
 
   async function openWorkbenchFor(origin: string): Promise<void> {
     inside = true;
-    options.tracking.start();
     await workbench.openWorkbench(origin, handleSessionExpired);
     if (!inside) return; // the page's first call may have found the session gone already
     auth.cancel(); // whoever saw nothing happen may have begun another attempt meanwhile
@@ -108,7 +107,7 @@ export function createSessionController(options: {
       .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(3000) })
       .catch(e => console.warn('[signout] server logout failed', e));
     await session.clear().catch(e => console.warn('[signout] the cleared cookie store could not be saved', e));
-    options.tracking.stop();
+    options.stopTracking();
     await owner.forgetAll();
     auth.cancel();
     settings.set({ signedIn: false });
