@@ -288,6 +288,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   async function handleDeepLink(link: string): Promise<void> {
     if (!isLaunchLink(link)) return session.handleDeepLink(link);
     await session.focusAny();
+    applyTracking(); // the app may just have been started by this link, which needs it
     void startLinks.handleLaunchLink(link);
   }
 
