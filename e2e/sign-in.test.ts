@@ -163,6 +163,7 @@ test('by e-mail and password in the app, then out again', async () => {
   desktop.fail({ path: '/login', times: 1 }, 'hang');
   await clickAway(page.getByRole('button', { name: 'Trouble signing in?' }));
   await (await app.page('/server.html')).getByText(`Waiting for ${new URL(desktop.url).host}...`).waitFor();
+  await until('the request that hangs', () => desktop.log().some(({ path }) => path === '/login'));
   await app.launchAgain(oldLink); // a forgotten browser tab must not close the window in which somebody logs in
   await app.xdotool('key', 'ctrl+r');
   await logIn(app, desktop, 'bo.ray@quorvel.test');
