@@ -231,6 +231,23 @@ describe('status', () => {
     expect(await scanned(restart())).toMatchObject([{ status: 'idle' }]);
   });
 
+  test('an agent in a terminal of the app works no longer than the app', async () => {
+    const start = Date.now();
+    const { engine, claude, restart } = trackedHome({ appStartedAt: start + 1000 });
+    engine.hint({ cli: 'claude_code', cwd: '/code/shop' });
+    claude('s1', asked('Go', at(start)));
+    claude('s1/subagents/agent-1', asked('Help', at(start)));
+    claude('elsewhere', asked('Go', { ...at(start), cwd: '/code/other' }));
+    await engine.scan();
+    engine.close();
+    const next = restart();
+    const statuses = async () => Object.fromEntries((await scanned(next)).map(({ resumeId, status }) => [resumeId ?? 'subagent', status]));
+    claude('s1', answered('m1', 1, at(start + 500), { stop_reason: 'tool_use' }));
+    expect(await statuses()).toEqual({ s1: 'idle', subagent: 'idle', elsewhere: 'working' });
+    claude('s1', asked('Go on', at(start + 2000)));
+    expect(await statuses()).toEqual({ s1: 'working', subagent: 'idle', elsewhere: 'working' });
+  });
+
   test('a session can be reopened once something was said in it', async () => {
     const { engine, claude, restart } = trackedHome();
     await engine.applyHook(hook('SessionStart'));

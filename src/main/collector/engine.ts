@@ -9,7 +9,7 @@ import { createTranscriptList } from './account-transcripts.js';
 import { applyHookPhase, phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
 import { createLinks, normalizeDir } from './links.js';
-import { clearUsage, createSession, learn, refreshStatus, setPhase, toSummary, touch, type AgentSession } from './session.js';
+import { clearUsage, createSession, isMidTurn, learn, refreshStatus, setPhase, toSummary, touch, type AgentSession } from './session.js';
 import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, TranscriptSource } from './sources/source.js';
 import { databaseOffsetKey, openStateFile, sessionKey } from './state-file.js';
 import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
@@ -23,6 +23,8 @@ export interface EngineOptions {
   sources: Sources;
   send: SendBatch;
   now: () => number;
+  /** When the app was started. */
+  appStartedAt?: number;
   /** Sessions in exactly these folders are the app's own and never tracked. */
   ignoreDirs?: string[];
   /** The folders of a tool's saved accounts. */
@@ -52,6 +54,7 @@ export function createEngine({
   sources,
   send,
   now,
+  appStartedAt = performance.timeOrigin,
   ignoreDirs = [],
   accountFolders = () => [],
   projectFolders = () => ({}),
@@ -67,6 +70,9 @@ export function createEngine({
   const isIgnored = ({ cwd }: AgentSession) => cwd !== null && ignored.has(normalizeDir(cwd));
   const sessionOf = (cli: string, externalId: string, parentExternalId: string | null = null): AgentSession =>
     sessions.get(sessionKey(cli, externalId)) ?? createSession(cli, externalId, parentExternalId);
+
+  /** Most agents write nothing when they are ended together with the app. */
+  const hasEndedWithApp = ({ isInApp, lastEventAt }: AgentSession) => isInApp && lastEventAt !== null && lastEventAt < appStartedAt;
 
   /** Stores a session that has just changed. A session in an ignored folder is removed instead, and the answer is false. */
   function keep(session: AgentSession): boolean {
@@ -166,6 +172,7 @@ export function createEngine({
         // An agent that was killed at its question reports no end.
         if (session.phase === 'needs_attention' && session.agentPid && !isRunning(session.agentPid))
           setPhase(session, 'idle', null);
+        if (isMidTurn(session) && hasEndedWithApp(session)) setPhase(session, 'idle', null);
         refreshStatus(session, time);
       }
     },

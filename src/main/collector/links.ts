@@ -65,10 +65,10 @@ export function createLinks({
     return fitting.find(isUnclaimed) ?? fitting[0];
   }
 
-  function inheritedTaskRef(session: AgentSession): string | null | undefined {
-    if (!session.parentUuid) return launchHint(session)?.taskRef;
-    return [...sessions.values()].find(({ uuid }) => uuid === session.parentUuid)?.taskRef;
-  }
+  const parentOf = ({ parentUuid }: AgentSession) =>
+    parentUuid ? [...sessions.values()].find(({ uuid }) => uuid === parentUuid) : undefined;
+  const inheritedTaskRef = (session: AgentSession): string | null | undefined =>
+    (session.parentUuid ? parentOf(session) : launchHint(session))?.taskRef;
 
   return {
     hint(launch: LaunchHint): void {
@@ -80,6 +80,7 @@ export function createLinks({
 
     /** A marker or a branch may replace an earlier task; nothing ever clears one. */
     async linkTask(session: AgentSession): Promise<void> {
+      if (fittingHints(session).length > 0 || parentOf(session)?.isInApp) learn(session, { isInApp: true });
       if (!session.branch && session.cwd) {
         const branch = await branchOf(session.cwd);
         if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile

@@ -62,6 +62,8 @@ export interface AgentSession extends SessionTotals {
   askedBy: string[];
   source: 'observe' | 'launch';
   orchestrator: string | null;
+  /** It runs in a terminal of the app, and so no longer than the app. */
+  isInApp: boolean;
   /** Claude Code's hooks own the phase. */
   hookDriven: boolean;
   /** The process that has reported by a hook, as far as it is known. */
@@ -118,6 +120,7 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
   askedBy: [],
   source: 'observe',
   orchestrator: null,
+  isInApp: false,
   hookDriven: false,
   agentPid: null,
   status: null,

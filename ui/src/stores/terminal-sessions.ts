@@ -20,6 +20,8 @@ export interface TerminalSession {
   size: { cols: number; rows: number } | null;
   /** The number of parsed characters of which the main process does not know yet. */
   unacknowledged: number;
+  /** When its program drew last, by `performance.now()`. */
+  drewAt: number;
   exitCode: number | null;
   /** Why the program did not start. */
   error: string | null;
@@ -50,7 +52,12 @@ function acknowledge(session: TerminalSession | undefined, chars: number): void 
   session.unacknowledged = 0;
 }
 
+/** Some agents let their window's title blink while they wait for the user. */
+// oxlint-disable-next-line no-control-regex
+const ONLY_TITLES = /^(\x1b\][^\x07\x1b]*(\x07|\x1b\\))*$/;
+
 function takeOutput(key: string, session: TerminalSession, data: string): void {
+  if (!ONLY_TITLES.test(data)) session.drewAt = performance.now();
   session.buffer.add(data);
   const listener = listeners.get(key);
   if (!listener) return acknowledge(session, data.length);
@@ -114,6 +121,7 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
     buffer: new KeptOutput(),
     size: null,
     unacknowledged: 0,
+    drewAt: performance.now(),
     exitCode: null,
     error: null,
     name: null,
@@ -185,6 +193,11 @@ export function terminalEnd(key: string): TerminalEnd | null {
 
 /** Whether its program runs, or is about to. */
 export const isTerminalRunning = (key: string): boolean => hasTerminalSession(key) && !terminalEnd(key);
+
+/** An agent at work draws every second, and one that waits for its user draws nothing. */
+const SILENT_AFTER_MS = 300_000;
+export const isTerminalSilent = (key: string): boolean =>
+  isTerminalRunning(key) && performance.now() - sessions.get(key)!.drewAt >= SILENT_AFTER_MS;
 
 /** The key of the terminal in which this process runs. */
 export const terminalOfProcess = (pid: number): string | undefined =>

@@ -10,7 +10,7 @@ import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
-import { endTerminalProgram, terminalEnd } from '../../stores/terminal-sessions.js';
+import { endTerminalProgram, isTerminalSilent, terminalEnd } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
@@ -36,7 +36,11 @@ const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.r
 async function endEarlierAgents(automationId: string): Promise<void> {
   const sessions = await localSessions();
   const runs = useAutomationsState.getState().state?.runs[automationId] ?? [];
-  const over = runs.filter(run => !isLiveRun(run) && sessions.some(({ uuid, midTurn }) => uuid === run.sessionUuid && !midTurn));
+  function isAtRest({ sessionUuid, tabId }: AutomationRun): boolean {
+    const session = sessions.find(({ uuid }) => uuid === sessionUuid);
+    return session ? !session.midTurn : isTerminalSilent(tabId!);
+  }
+  const over = runs.filter(run => run.tabId && !isLiveRun(run) && isAtRest(run));
   for (const { id, kind, params } of useWorkbench.getState().tabs) {
     if (kind === 'terminal' && params?.unseenRun === 1 && over.some(({ tabId }) => tabId === id)) endTerminalProgram(id);
   }
@@ -75,7 +79,9 @@ function terminalReport(tabId: string): RunReport | null {
   return { status: 'failed', note: `The agent exited with code ${end.exitCode}.` };
 }
 
-function sessionReport(run: AutomationRun, session: SessionSummary): RunReport {
+function sessionReport(run: AutomationRun, session: SessionSummary | undefined): RunReport {
+  // Without agent tracking, and of tools whose sessions nobody can read, only the terminal tells.
+  if (!session) return isTerminalSilent(run.tabId!) ? { status: 'finished', note: 'Done, or stopped at a question.' } : {};
   const isNew = sessionTokenTotal(session) === 0 && Date.now() - (session.lastEventAt ?? run.startedAt) <= FIRST_PROMPT_MS;
   // A long command or an unanswered question writes nothing, so only the end of a turn or of the terminal finishes a run.
   const status = session.midTurn ? 'running' : RUN_STATUS_OF_SESSION[session.status];
@@ -94,7 +100,7 @@ async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
     const free = sessions.filter(({ uuid }) => uuid === run.sessionUuid || !taken.has(uuid));
     const session = matchRunSession(run, free);
     if (session) taken.add(session.uuid);
-    const patch = terminalReport(run.tabId!) ?? (session ? sessionReport(run, session) : {});
+    const patch = terminalReport(run.tabId!) ?? sessionReport(run, session);
     if (Object.keys(patch).length > 0) await report(run, patch);
   }
 }
