@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CreatedTerminal } from '#contract/terminal.js';
 import type * as Registry from './terminal-sessions.js';
 
@@ -48,6 +48,24 @@ test('a failed start says why, and the next view starts again', async () => {
   const second = ensure();
   answer(1);
   expect(await second).toMatchObject({ ptyId: 2, error: null });
+});
+
+test('a program is silent once it has drawn nothing for five minutes, though its title may blink', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const started = ensure();
+  answer(0);
+  await started;
+  const after = (ms: number, output: string) => {
+    vi.advanceTimersByTime(ms);
+    data({ id: 1, data: output });
+    return registry.isTerminalSilent('a');
+  };
+  expect(after(299_000, '\x1b[2K*')).toBe(false);
+  expect(after(299_000, '\x1b]0;Ready\x07\x1b]0;\x1b\\')).toBe(false);
+  expect(after(1000, '\x1b]0;Ready\x07')).toBe(true);
+  exit({ id: 1, exitCode: 0 });
+  expect(registry.isTerminalSilent('a')).toBe(false);
 });
 
 test('a terminal that was closed while it started does not run on unseen', async () => {

@@ -78,6 +78,15 @@ test('runs in one folder each get a session of their own, and a run without its 
   expect(reports).toEqual({ r1: { sessionUuid: 's1' }, r2: { sessionUuid: 's2' }, r4: { status: 'closed' } });
 });
 
+test('without a session, a silent terminal ends the run', async () => {
+  const { reports } = await mount([run('r1')]);
+  void ensureTerminalSession('home', { toolId: 'cursor' } as TerminalRequest);
+  await vi.advanceTimersByTimeAsync(299_000);
+  expect(reports).toEqual({});
+  await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
+  expect(reports).toEqual({ r1: { status: 'finished', note: 'Done, or stopped at a question.' } });
+});
+
 test('only a run by hand takes the front', async () => {
   const { push, reports } = await mount([]);
   const fire = (trigger: AutomationRun['trigger']) =>
@@ -96,26 +105,27 @@ test('only a run by hand takes the front', async () => {
 test("a run ends the agents of its automation's earlier runs, but not one that is at work or that the user has looked at", async () => {
   const open = (id: string, params = {}) => useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params });
   const over = { status: 'finished', endedAt: 1 } as const;
-  const runs = ['idle', 'at-work', 'seen'].map(id => run(id, { ...over, tabId: id, sessionUuid: id }));
+  const runs = ['idle', 'at-work', 'seen', 'silent'].map(id => run(id, { ...over, tabId: id, sessionUuid: id }));
   const sessions = [session('idle'), session('at-work', { midTurn: true }), session('seen')];
   const { push, killed } = await mount(
     [...runs, run('live', { tabId: 'live', sessionUuid: 'live' })],
     [...sessions, session('live')],
   );
-  for (const [i, id] of ['idle', 'at-work', 'seen', 'live'].entries()) {
+  for (const [i, id] of ['idle', 'at-work', 'seen', 'live', 'silent'].entries()) {
     open(id, { startHidden: 1, ...(id !== 'seen' && { unseenRun: 1 }) });
     void ensureTerminalSession(id, { toolId: 'claude', cols: i } as TerminalRequest);
   }
+  await vi.advanceTimersByTimeAsync(300_000);
   const fire = { run: run('r7', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
   push('automations:fire', fire as AutomationFire);
   await vi.advanceTimersByTimeAsync(0);
-  expect(killed).toEqual([0]);
+  expect(killed).toEqual([0, 4]);
   expect(
     useWorkbench
       .getState()
-      .tabs.slice(-5)
+      .tabs.slice(-6)
       .map(({ title }) => title),
-  ).toEqual(['idle', 'at-work', 'seen', 'live', 'Standup']);
+  ).toEqual(['idle', 'at-work', 'seen', 'live', 'silent', 'Standup']);
 });
 
 test("the last day's ended runs are inbox rows, which stay read", async () => {
