@@ -37,6 +37,7 @@ test('the row of an agent leads to the terminal tab that has its session open, a
 test('the session of an agent that waits for the user leads there too', () => {
   const resumed = (status: string, pid: number) => ledTo(() => resumeSession(session({ status, pid })));
   expect(resumed('needs_attention', 10)).toEqual([tabId, undefined]);
+  expect(resumed('idle', 10)).toEqual([tabId, undefined]);
   expect(resumed('needs_attention', 11)).toEqual(['home', true]);
   expect(resumed('working', 10)).toEqual(['home', true]);
 });

@@ -43,11 +43,11 @@ export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
 }
 
 /**
- * Goes on with the session in the details pane. An agent that waits for the user is shown in its own terminal tab: a fork would
- * lack its question, and read as if it had been interrupted.
+ * Goes on with the session in the details pane. An agent that waits for the user is shown in its own terminal tab: a second
+ * program in its session would not see what the first one does, and a fork would lack its question.
  */
 export function resumeSession(session: SessionSummary, title = sessionLabel(session)): void {
-  if (session.status === 'needs_attention' && showProcess(session.pid)) return;
+  if (session.status !== 'working' && showProcess(session.pid)) return;
   const target = liveResumeTarget(session);
   if (target) useWorkbench.getState().setResumeTarget({ ...target, title });
 }
