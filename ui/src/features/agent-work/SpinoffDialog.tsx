@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { SessionSummary } from '#contract/agents.js';
 import { isolated } from '#contract/text.js';
 import type { AgentProfile, AgentProfileLimits, ThreadSession } from '../../api/agent-board-records.js';
@@ -34,7 +35,6 @@ interface SpinoffForm {
   /** Null until the user chooses: the agent and its model then follow the profiles and tools, which may still be loading. */
   profileId: string | null;
   model: string | null;
-  fromId: string;
   extra: string;
 }
 
@@ -65,10 +65,10 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
     purpose: 'qa',
     profileId: null,
     model: null,
-    fromId: String(fromSessionId ?? NO_SESSION.value),
     extra: '',
   });
-  const { purpose, fromId, extra } = value;
+  const { purpose, extra } = value;
+  const [fromId, setFromId] = useState(String(fromSessionId ?? NO_SESSION.value));
   const change = (fields: Partial<SpinoffForm>) => setValue(now => ({ ...now, ...fields }));
   const profile = usable.find(({ id }) => String(id) === value.profileId) ?? usable.find(isInstalled) ?? usable[0];
   const model = value.model ?? profile?.model ?? '';
@@ -143,11 +143,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
             label="Hand off from"
             hint="The agent gets that session's latest report when it ran on this computer."
           >
-            <Select
-              options={[NO_SESSION, ...sessions.map(sessionOption)]}
-              value={fromId}
-              onChange={choice => change({ fromId: choice })}
-            />
+            <Select options={[NO_SESSION, ...sessions.map(sessionOption)]} value={fromId} onChange={setFromId} />
           </Field>
           <Field className="col-span-full" label="Additional input" hint={`${extra.length} / ${extraMax}`}>
             <TextArea
