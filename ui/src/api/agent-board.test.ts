@@ -61,8 +61,15 @@ test('an empty answer is a failure, not a board without sessions', async () => {
   await expect(fetchBoard('a')).rejects.toThrow('The server sent an empty answer.');
 });
 
-test('work items are resolved in one request', async () => {
+test('work items are resolved together, a hundred in an address', async () => {
   answerWith({ 'PAX-1': { key: 'PAX-1', title: 'Fix login' } });
   expect(await resolveWorkItems(['PAX-1', 'PAX-2'])).toMatchObject({ 'PAX-1': { title: 'Fix login' } });
   expect(api.mock.calls).toMatchObject([[{ path: '/agent-board/api/work-items/resolve', query: { refs: 'PAX-1,PAX-2' } }]]);
+
+  api.mockReset().mockImplementation(async ({ query }) => {
+    const refs = String(query!['refs']).split(',');
+    return { ok: refs.length <= 100, status: 200, data: Object.fromEntries(refs.map(key => [key, { key }])) };
+  });
+  const many = Array.from({ length: 250 }, (_, i) => `PAX-${i}`);
+  expect(Object.keys(await resolveWorkItems(many))).toEqual(many);
 });

@@ -71,9 +71,15 @@ export const fetchThreads = (query: { project?: string | undefined; days: number
 
 export const searchWorkItems = (query: { q: string; project?: string | undefined; kind?: string | undefined }) =>
   apiList(`${BASE}/work-items/search`, SOURCE_DESKTOP, readWorkItem, query);
+/** An address has room for some hundred references. */
+const REFS_AT_ONCE = 100;
 /** By reference: task keys and uniq ids. Unknown ones are missing. */
-export const resolveWorkItems = async (refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> =>
-  refs.length ? ask('/work-items/resolve', { refs: refs.join(',') }).then(keyed(readResolvedItem)) : {};
+export async function resolveWorkItems(refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> {
+  if (refs.length === 0) return {};
+  const rest = resolveWorkItems(refs.slice(REFS_AT_ONCE));
+  const first = ask('/work-items/resolve', { refs: refs.slice(0, REFS_AT_ONCE).join(',') });
+  return { ...keyed(readResolvedItem)(await first), ...(await rest) };
+}
 
 /** `sessionId` may be the server's number or the session's uuid. */
 export const linkSession = (sessionId: number | string, taskRef: string) =>
