@@ -237,6 +237,11 @@ export const useWorkbench = create<Workbench>()(
   ),
 );
 
+// The agents of automations have ended with the app. Their tabs would start new ones, for which nobody has asked.
+for (const { id, kind, params } of useWorkbench.getState().tabs) {
+  if (kind === 'terminal' && params?.unseenRun === 1) useWorkbench.getState().closeTab(id);
+}
+
 /** Brings the terminal tab to the front in which a process runs. False when there is none. */
 export function showProcess(pid: unknown): boolean {
   const { tabs, activateTab } = useWorkbench.getState();
