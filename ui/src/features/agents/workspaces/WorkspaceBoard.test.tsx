@@ -89,6 +89,22 @@ test('a failed read keeps the cards, and a card that a poll moves to another lan
   expect(document.activeElement).toBe(within(lane('Done')).getByRole('article'));
 });
 
+test('the cards keep their places while the pointer moves over them', async () => {
+  const work = (branch: string, ago: number) => localSession({ branch, lastEventAt: Date.now() - ago });
+  const shown = () => screen.getAllByRole('article').map(card => card.getAttribute('aria-label'));
+  sessions = [work('first', 0), work('second', 5)];
+  await open();
+  await pass(4500);
+  fireEvent.pointerMove(lane('In progress'));
+  sessions = [work('second', 0), work('first', 5)];
+  await pass(900);
+  fireEvent.pointerMove(lane('In progress'));
+  await pass(900);
+  expect(shown()).toEqual(['first', 'second']);
+  await pass(100);
+  expect(shown()).toEqual(['second', 'first']);
+});
+
 test('a link that the server takes only in part is said to be so, and counts on this computer', async () => {
   const warning = vi.spyOn(toast, 'warning');
   sessions = [{ uuid: 'a' }, { uuid: 'unsynced' }, { parentUuid: 'a' }].map(given => localSession({ ...given, branch: 'x' }));

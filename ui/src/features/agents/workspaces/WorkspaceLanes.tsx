@@ -10,6 +10,7 @@ import { PinnedStrip } from './PinnedStrip.js';
 import { teamSessionLane, type TeamSession } from './team-sessions.js';
 import { useArrangement } from './use-arrangement.js';
 import { useCardFocus } from './use-card-focus.js';
+import { useSteady } from './use-steady.js';
 import {
   WORKSPACE_LANES,
   WORKSPACE_LANE_LABELS,
@@ -38,7 +39,8 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
   const keepFocus = useCardFocus();
   // The cards stand still during a drag: a poll must not take the one in hand from its place.
   const [drag, setDrag] = useState<{ id: Active['id']; cards: typeof latestCards } | null>(null);
-  const cards = drag?.cards ?? latestCards;
+  const steady = useSteady(latestCards);
+  const cards = drag?.cards ?? steady.value;
   const cardOf = ({ id }: Pick<Active, 'id'>) => cards.find(({ workspace }) => workspace.key === id);
   const inHand = drag && cardOf(drag);
 
@@ -68,7 +70,7 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
           onUnpin={key => useArrangement.setState(unpinned(board, key))}
         />
         {note}
-        <div {...keepFocus} className="flex min-h-0 flex-1 flex-col">
+        <div {...keepFocus} onPointerMove={steady.onPointerMove} className="flex min-h-0 flex-1 flex-col">
           <Lanes>
             {WORKSPACE_LANES.map(lane => (
               <WorkspaceLane

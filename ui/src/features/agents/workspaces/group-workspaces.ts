@@ -13,7 +13,7 @@ export interface Workspace {
   primary: boolean;
   taskRef: string | null;
   sessions: WorkspaceSession[];
-  /** The sessions that are not subagents of a known one, newest first. */
+  /** The sessions that are not subagents of a known one, newest first, with the empty ones at the end. */
   topLevel: WorkspaceSession[];
   lastEventAt: number;
   activeSeconds: number;
@@ -24,6 +24,9 @@ export interface Workspace {
 
 const newestFirst = (a: { lastEventAt: number | null }, b: { lastEventAt: number | null }) =>
   (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0);
+/** Agents that were started and never given work. */
+const isEmpty = (session: WorkspaceSession) => !session.title && sessionTokenTotal(session) === 0;
+const emptyLast = (a: WorkspaceSession, b: WorkspaceSession) => Number(isEmpty(a)) - Number(isEmpty(b)) || newestFirst(a, b);
 const folderOf = ({ root, cwd }: WorkspaceSession) => root || cwd || '';
 
 /** Newest first. A session without a folder belongs to none. */
@@ -41,7 +44,7 @@ export function groupWorkspaces(all: readonly WorkspaceSession[]): Workspace[] {
       primary: lastPathSegment(root) === repo,
       taskRef: sessions.find(({ taskRef }) => taskRef)?.taskRef ?? null,
       sessions,
-      topLevel: sessions.filter(({ parentUuid }) => !parentUuid || !known.has(parentUuid)).sort(newestFirst),
+      topLevel: sessions.filter(({ parentUuid }) => !parentUuid || !known.has(parentUuid)).sort(emptyLast),
       lastEventAt: Math.max(...sessions.map(({ lastEventAt }) => lastEventAt ?? 0)),
       activeSeconds: sessions.reduce((sum, session) => sum + session.activeSeconds, 0),
       tokens: sessions.reduce((sum, session) => sum + sessionTokenTotal(session), 0),

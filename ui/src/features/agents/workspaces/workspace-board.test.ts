@@ -10,16 +10,18 @@ import { filterCounts, isVisible, scopeOptions, type Narrowing } from './workspa
 const grouped = (...sessions: Partial<WorkspaceSession>[]) => groupWorkspaces(sessions.map(localSession));
 const EMPTY_BOARD = { lanes: {}, pinned: [], links: {} };
 
-test('sessions of one folder and branch are one workspace, in which subagents count but are not listed', () => {
+test('sessions of one folder and branch are one workspace, in which subagents count but are not listed, and empty ones come last', () => {
   const [other, shop, ...rest] = grouped(
     { uuid: 'a', root: '/Code/shop', lastEventAt: 5, tokensInput: 1, activeSeconds: 10 },
     { uuid: 'sub', parentUuid: 'a', lastEventAt: 4, tokensCacheRead: 2, taskRef: 'ALP-4', status: 'working' },
-    { uuid: 'orphan', parentUuid: 'gone', lastEventAt: 6, activeSeconds: 5, taskRef: 'ALP-5' },
+    { uuid: 'orphan', parentUuid: 'gone', lastEventAt: 6, activeSeconds: 5, taskRef: 'ALP-5', title: 'Help' },
+    { uuid: 'empty', lastEventAt: 7 },
     { uuid: 'b', root: null, cwd: '/code/wt', branch: 'Fix', lastEventAt: 9 },
     { uuid: 'nowhere', root: null, cwd: null },
   );
   expect(shop).toMatchObject({ key: '/code/shop|main', root: '/Code/shop', primary: true, taskRef: 'ALP-4', live: true });
-  expect(shop).toMatchObject({ lastEventAt: 6, tokens: 3, activeSeconds: 15, topLevel: [{ uuid: 'orphan' }, { uuid: 'a' }] });
+  expect(shop).toMatchObject({ lastEventAt: 7, tokens: 3, activeSeconds: 15 });
+  expect(shop!.topLevel.map(({ uuid }) => uuid)).toEqual(['orphan', 'a', 'empty']);
   expect([other!.key, other!.primary, rest]).toEqual(['/code/wt|Fix', false, []]);
 });
 
