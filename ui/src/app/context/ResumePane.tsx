@@ -22,7 +22,7 @@ export function ResumePane({ target }: { target: ResumedSession }) {
             {title}
           </h2>
           <p className="flex text-sm text-muted-foreground">
-            <ExactText>{cwd ?? 'Home folder'}</ExactText>
+            <ExactText keepEnd>{cwd ?? 'Home folder'}</ExactText>
           </p>
         </div>
         <IconButton label="Stop and close" size="sm" icon={<X />} onClick={stop} className="mt-1.5" />
