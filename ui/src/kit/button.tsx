@@ -2,6 +2,7 @@ import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import { cx } from './cx.js';
 import { useHeldButton } from './held-button.js';
 import { Spinner } from './spinner.js';
+import { toneClasses, type Tone } from './tone.js';
 
 const kinds = {
   /** The usual button. */
@@ -16,6 +17,11 @@ const kinds = {
   danger: 'border-transparent bg-destructive-fill text-white not-aria-disabled:hover:bg-destructive-fill/85',
 };
 
+function toned(tone: Tone): string {
+  const { border, tint, text } = toneClasses[tone];
+  return cx(border, tint, text, 'not-aria-disabled:hover:border-current');
+}
+
 const sizes = {
   sm: 'h-6 gap-1 px-2 text-sm',
   md: 'h-7 gap-1.5 px-2.5 text-base',
@@ -24,6 +30,8 @@ const sizes = {
 
 export interface ButtonProps extends ComponentProps<'button'> {
   kind?: keyof typeof kinds;
+  /** For a button that leads to what has this state. It takes the place of the kind's colours. */
+  tone?: Tone;
   size?: keyof typeof sizes;
   icon?: ReactNode;
   /** After the label: a chevron, a count, a key hint. */
@@ -36,6 +44,7 @@ export interface ButtonProps extends ComponentProps<'button'> {
 
 export function Button({
   kind = 'plain',
+  tone,
   size = 'md',
   icon,
   trailing,
@@ -58,7 +67,7 @@ export function Button({
       className={cx(
         'relative inline-flex flex-none items-center justify-center rounded-md border font-medium whitespace-nowrap transition-colors select-none disabled:opacity-45',
         disabled && 'opacity-45',
-        kinds[kind],
+        tone ? toned(tone) : kinds[kind],
         sizes[size],
         folds && '@max-[480px]:px-1.5',
         className,

@@ -45,18 +45,15 @@ export const Lane = ({ title, mark, count, over, empty, className, children, ...
 );
 
 export interface CardProps extends ComponentProps<'article'> {
-  /** Somebody has to act: the card turns amber. */
-  asks?: boolean | undefined;
   /** `left` is the place that a dragged card was taken from, `held` the copy under the pointer. */
   drag?: 'left' | 'held' | undefined;
 }
 
 /** One thing in a lane or a grid. What shows only under the pointer takes `group-hover/card:`. */
-export const Card = ({ asks, drag, className, ...props }: CardProps) => (
+export const Card = ({ drag, className, ...props }: CardProps) => (
   <article
     className={cx(
-      'group/card relative flex min-w-0 flex-none flex-col gap-1.5 rounded-lg border p-2.5 transition-colors',
-      asks ? 'border-warning' : 'hover:border-faint',
+      'group/card relative flex min-w-0 flex-none flex-col gap-1.5 rounded-lg border p-2.5 transition-colors hover:border-faint',
       drag === 'held' ? 'cursor-grabbing bg-raised/60 shadow-float backdrop-blur-sm' : 'bg-raised',
       drag === 'left' && 'opacity-30',
       className,

@@ -2,6 +2,7 @@
 import { cx } from './cx.js';
 import { Lane } from './lane.js';
 import { Skeleton } from './skeleton.js';
+import { StatTile, StatTiles } from './stats.js';
 
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index);
 const TEXT_WIDTHS = ['46%', '62%', '38%', '54%', '43%'];
@@ -25,6 +26,22 @@ export const BlocksPlaceholder = ({ heights = [120, 240] }: { heights?: readonly
     {heights.map((height, index) => (
       <Skeleton key={index} className="flex-none rounded-lg" style={{ height }} />
     ))}
+  </div>
+);
+
+/** The StatTiles at the top of a ViewBody. */
+export const TilesPlaceholder = ({ tiles }: { tiles: number }) => (
+  <div aria-hidden className="mx-auto w-full max-w-[1120px] p-4">
+    <StatTiles>
+      {upTo(tiles).map(tile => (
+        <StatTile
+          key={tile}
+          label={<Skeleton className="my-1 h-2.5 w-20" />}
+          value={<Skeleton className="my-1.5 h-4 w-14" />}
+          hint={<Skeleton className="h-2.5 w-28" />}
+        />
+      ))}
+    </StatTiles>
   </div>
 );
 

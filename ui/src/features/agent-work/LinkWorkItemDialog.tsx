@@ -42,7 +42,9 @@ export function LinkWorkItemDialog({ open, title, onOpenChange, onPick }: LinkWo
     event.preventDefault();
     results.current?.querySelector('button')?.focus();
   }
-  const hint = tooShort ? `Type at least ${WORK_ITEM_MIN_CHARS} characters.` : !error && emptyText('No matching work items.');
+  const hint = tooShort
+    ? `Type at least ${WORK_ITEM_MIN_CHARS} characters.`
+    : !error && !searching && emptyText('No matching work items.');
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>

@@ -48,7 +48,15 @@ export function ThreadsView() {
   ];
   const list = (
     <>
-      <ViewHeader title="AI Threads" count={rows?.length} />
+      <ViewHeader
+        title={
+          <span className="flex items-center gap-2">
+            <MessagesSquare className="text-muted-foreground" />
+            AI Threads
+          </span>
+        }
+        count={rows?.length}
+      />
       <Toolbar aria-label="Filters" className="py-2!">
         <SearchField label="Search tasks" value={text} onChange={setText} className="w-full" />
         <Select aria-label="Project" options={projectOptions} value={project} onChange={setProject} className="min-w-0 flex-1" />

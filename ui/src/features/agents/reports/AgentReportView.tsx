@@ -3,7 +3,7 @@ import { isolated } from '#contract/text.js';
 import { fetchAgentReport } from '../../../api/agent-report.js';
 import { useAnswerInSight } from '../../../api/answer.js';
 import { isV4 } from '../../../api/source.js';
-import { BlocksPlaceholder } from '../../../kit/placeholders.js';
+import { TilesPlaceholder } from '../../../kit/placeholders.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
 import { Select } from '../../../kit/select.js';
 import { ViewState } from '../../../kit/view-state.js';
@@ -60,12 +60,7 @@ export function AgentReportView({ modeSwitch }: { modeSwitch: ReactNode }) {
         />
         <RefreshButton size="md" loading={loading} onRefresh={reload} />
       </ViewHeader>
-      <ViewState
-        value={report}
-        error={loading ? undefined : error}
-        reload={reload}
-        placeholder={<BlocksPlaceholder heights={[162, 240, 150]} />}
-      >
+      <ViewState value={report} error={loading ? undefined : error} reload={reload} placeholder={<TilesPlaceholder tiles={8} />}>
         {loaded => <ReportBody report={loaded} />}
       </ViewState>
     </View>

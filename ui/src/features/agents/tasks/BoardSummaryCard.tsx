@@ -7,7 +7,6 @@ import { ShowAll } from '../../../kit/disclosure.js';
 import { Meter } from '../../../kit/meter.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { StatTile, StatTiles } from '../../../kit/stats.js';
-import { toneClasses } from '../../../kit/tone.js';
 import { AgentBoardIcon } from '../../../shared/agents/agent-board-icon.js';
 import { toolIdForCli } from '../../../shared/agents/agent-sessions.js';
 import { AgentIcon } from '../../../shared/agents/AgentIcon.js';
@@ -76,11 +75,7 @@ export function BoardSummaryCard({ items, agents, days, projectName, onJump }: B
   const { attention, error } = tally.counts;
   const { tone, icon, label, sentence } = summarySentence(tally);
   const jumpButton = (state: BoardState, text: string) => (
-    <Button
-      size="sm"
-      icon={<StateIcon state={state} className={toneClasses[STATE_LOOKS[state].tone].text} />}
-      onClick={() => onJump(state)}
-    >
+    <Button size="sm" tone={STATE_LOOKS[state].tone} icon={<StateIcon state={state} />} onClick={() => onJump(state)}>
       {text}
     </Button>
   );

@@ -152,7 +152,6 @@ export const WorkspaceCard = memo((props: WorkspaceCardProps) => {
       data-card={workspace.key}
       aria-label={workspaceTitle(workspace)}
       aria-describedby={attributes['aria-describedby']}
-      asks={workspace.needsAttention}
       drag={isDragging ? 'left' : undefined}
       className="cursor-grab touch-none focus-inset"
     >
@@ -163,7 +162,7 @@ export const WorkspaceCard = memo((props: WorkspaceCardProps) => {
 
 /** The copy of a card that follows the pointer during a drag. */
 export const DraggedCard = (props: WorkspaceCardProps) => (
-  <Card inert asks={props.workspace.needsAttention} drag="held">
+  <Card inert drag="held">
     <Face {...props} />
   </Card>
 );

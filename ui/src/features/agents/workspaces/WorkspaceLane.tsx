@@ -1,7 +1,6 @@
 import { useDeferredValue } from 'react';
 import { useDroppable } from '@dnd-kit/core';
 import { CircleCheck, CircleDashed, CircleDot, Eye } from 'lucide-react';
-import { cx } from '../../../kit/cx.js';
 import { Lane } from '../../../kit/lane.js';
 import type { TeamSession } from './team-sessions.js';
 import { TeamSessionCard } from './TeamSessionCard.js';
@@ -40,11 +39,7 @@ export function WorkspaceLane({ lane, cards, team }: WorkspaceLaneProps) {
       count={count}
       over={isOver}
       empty={count === 0 && 'Empty'}
-      // Two lanes are usually empty. They give way, so that the others stay in sight in a narrow pane.
-      className={cx(
-        '[&_article]:[contain-intrinsic-size:auto_120px] [&_article]:[content-visibility:auto]',
-        count === 0 ? 'min-w-[136px]!' : 'grow-[1.5]',
-      )}
+      className="[&_article]:[contain-intrinsic-size:auto_120px] [&_article]:[content-visibility:auto]"
     >
       {all.slice(0, drawn)}
     </Lane>
