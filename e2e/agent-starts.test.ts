@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { withShop } from './shop.js';
-import { app, button, choose, desktop, model, openTabs, openTask, page, v4, withAgents } from './signed-in.js';
+import { app, button, choose, desktop, model, openTabs, openTask, page, press, v4, withAgents } from './signed-in.js';
 import { approveUntil, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 480_000 };
@@ -52,6 +52,9 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   expect(await aiWork().innerText()).not.toContain('waiting for its session');
 
   model.on('Read your full brief', ...work('The review is done'));
+  await button('Spin off').click();
+  await choose('Hand off from', 'No session, start from the task only');
+  await press('Escape'); // the next one begins from the last session all the same
   await button('Spin off').click();
   await choose('Purpose', 'Review');
   await choose('Agent', 'Codex');

@@ -54,85 +54,82 @@ beforeStart(() => {
   openSettings(join(app.dataDir, 'settings.json')).set({ agentAccounts: [{ id: SECOND, kind: 'claude', label: 'Second', dir }] });
 });
 
-test(
-  'a session stands in its workspace, leads to its tab, is resumed once it has ended, and is forked while it works',
-  SLOW,
-  async () => {
-    model.on('Read your full brief', { say: 'The login is mended.' });
-    model.on('Keep going', { wait: 240_000 }, { say: 'Done.' });
-    model.on('A word aside', { say: 'Heard it.' });
-    desktop.world.tasks.need(4).agent_profile_id = 1;
-    await openTask();
-    await button('More agents').waitFor();
-    await button('Start agent').click();
+test('a session leads to its tab, is resumed after its end, and is forked while it works', SLOW, async () => {
+  model.on('Read your full brief', { say: 'The login is mended.' });
+  model.on('Keep going', { wait: 240_000 }, { say: 'Done.' });
+  model.on('A word aside', { say: 'Heard it.' });
+  desktop.world.tasks.need(4).agent_profile_id = 1;
+  await openTask();
+  await button('More agents').waitFor();
+  await button('Start agent').click();
+  await shows('The login is mended.');
+
+  const workspace = card('ALP-4-fix-login');
+  const resumed = page.getByRole('complementary', { name: 'Details' }).locator('.xterm textarea');
+  async function exit(): Promise<void> {
+    await type('/exit');
+    await shows('/exit');
+    await press('Return');
+    await shows('process exited');
+  }
+  async function goOn(screen: string, resume: Locator, { fork }: { fork: boolean }): Promise<void> {
+    await button(screen).click();
+    await resume.click(PATIENT);
+    await expect.poll(() => hasFocus(resumed)).toBe(true);
     await shows('The login is mended.');
+    expect(await page.getByText(FORK_NOTE).isVisible()).toBe(fork);
 
-    const workspace = card('ALP-4-fix-login');
-    const resumed = page.getByRole('complementary', { name: 'Details' }).locator('.xterm textarea');
-    async function exit(): Promise<void> {
-      await type('/exit');
-      await shows('/exit');
-      await press('Return');
-      await shows('process exited');
-    }
-    async function goOn(screen: string, resume: Locator, { fork }: { fork: boolean }): Promise<void> {
-      await button(screen).click();
-      await resume.click(PATIENT);
-      await expect.poll(() => hasFocus(resumed)).toBe(true);
-      await shows('The login is mended.');
-      expect(await page.getByText(FORK_NOTE).isVisible()).toBe(fork);
+    if (!fork) await exit();
+    await button('Home').click();
+    await resumed.waitFor({ state: 'detached' });
+    await button(screen).click();
+    await shows(fork ? 'The login is mended.' : 'process exited');
+    expect(await hasFocus(resumed), 'what is typed on the screen that comes back is not for the agent').toBe(false);
+    await button('Stop and close').click();
+    await expect.poll(() => hasFocus(page.locator('body'))).toBe(false);
+  }
+  const session = workspace.getByRole('listitem').getByRole('button');
+  await button('Agent Board').click();
+  await card('ALP-4-fix-login', region('In progress')).getByRole('img', { name: 'Idle' }).waitFor(PATIENT);
+  await workspace.getByText('ALP-4 Fix login', { exact: true }).waitFor();
+  await session.click();
+  await page.getByRole('tab', { name: 'Work #4', selected: true }).waitFor();
+  await panes().first().click();
+  await exit();
+  await goOn('Agent Board', session, { fork: false });
 
-      if (!fork) await exit();
-      await button('Home').click();
-      await resumed.waitFor({ state: 'detached' });
-      await button(screen).click();
-      await shows(fork ? 'The login is mended.' : 'process exited');
-      expect(await hasFocus(resumed), 'what is typed on the screen that comes back is not for the agent').toBe(false);
-      await button('Stop and close').click();
-      await expect.poll(() => hasFocus(page.locator('body'))).toBe(false);
-    }
-    const session = workspace.getByRole('listitem').getByRole('button');
-    await button('Agent Board').click();
-    await card('ALP-4-fix-login', region('In progress')).getByRole('img', { name: 'Idle' }).waitFor(PATIENT);
-    await workspace.getByText('ALP-4 Fix login', { exact: true }).waitFor();
-    await session.click();
-    await expect.poll(() => page.getByRole('tab', { name: 'Work #4' }).getAttribute('aria-selected')).toBe('true');
-    await exit();
-    await goOn('Agent Board', session, { fork: false });
-
-    await workspace.getByRole('button', { name: 'Open a terminal here' }).click();
-    await panes().first().click();
-    // As a start link does in the user's own terminal.
+  await workspace.getByRole('button', { name: 'Open a terminal here' }).click();
+  await panes().first().click();
+  // As a start link does in the user's own terminal.
   await enter(`claude --continue --settings ${join(app.dataDir, 'agent-hooks/claude-settings.json')}`);
-    await shows('The login is mended.');
-    // The agent would take an Enter that arrives together with the text for a pasted line break.
-    await type('Keep going');
-    await shows('Keep going');
-    await press('Return');
-    await expect.poll(() => model.requests.some(({ prompt }) => prompt.includes('Keep going')), PATIENT).toBe(true);
-    await button('Agent Board').click();
-    const working = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Working' }) });
-    await working.waitFor(PATIENT);
+  await shows('The login is mended.');
+  // The agent would take an Enter that arrives together with the text for a pasted line break.
+  await type('Keep going');
+  await shows('Keep going');
+  await press('Return');
+  await expect.poll(() => model.requests.some(({ prompt }) => prompt.includes('Keep going')), PATIENT).toBe(true);
+  await button('Agent Board').click();
+  const working = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Working' }) });
+  await working.waitFor(PATIENT);
 
-    // The screen reads its list only once, so the session has to be on the server first.
-    await expect.poll(() => desktop.world.agentSessions.size, PATIENT).toBeGreaterThan(0);
-    await goOn('AI Threads', button('Resume in the right pane'), { fork: true });
-    await goOn('Agent Board', working.getByRole('button'), { fork: true });
+  // The screen reads its list only once, so the session has to be on the server first.
+  await expect.poll(() => desktop.world.agentSessions.size, PATIENT).toBeGreaterThan(0);
+  await goOn('AI Threads', button('Resume in the right pane'), { fork: true });
+  await goOn('Agent Board', working.getByRole('button'), { fork: true });
 
-    await working.getByRole('button').click();
-    await shows('The login is mended.');
-    await type('A word aside');
-    await shows('A word aside');
-    await press('Return');
-    await shows('Heard it.');
-    const fork = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Idle' }) });
-    await fork.getByRole('button').click(PATIENT);
-    await page.getByText(FORK_NOTE).waitFor({ state: 'detached' });
-    await shows('Heard it.');
-    const resumedAgents = (await app.processes()).filter(command => command.includes(' --resume '));
-    expect(resumedAgents, 'the fork goes on in its own terminal').toHaveLength(1);
-  },
-);
+  await working.getByRole('button').click();
+  await shows('The login is mended.');
+  await type('A word aside');
+  await shows('A word aside');
+  await press('Return');
+  await shows('Heard it.');
+  const fork = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Idle' }) });
+  await fork.getByRole('button').click(PATIENT);
+  await page.getByText(FORK_NOTE).waitFor({ state: 'detached' });
+  await shows('Heard it.');
+  const resumedAgents = (await app.processes()).filter(command => command.includes(' --resume '));
+  expect(resumedAgents, 'the fork goes on in its own terminal').toHaveLength(1);
+});
 
 test('a card is moved and pinned, also while a poll brings news, and keeps its place after a reload', SLOW, async () => {
   writeTranscript(app.folder, { cwd: shop().folder, branch: 'main', title: 'Tidy the cart' });

@@ -241,7 +241,8 @@ describe('status', () => {
     await engine.scan();
     engine.close();
     const next = restart();
-    const statuses = async () => Object.fromEntries((await scanned(next)).map(({ resumeId, status }) => [resumeId ?? 'subagent', status]));
+    const statuses = async () =>
+      Object.fromEntries((await scanned(next)).map(({ resumeId, status }) => [resumeId ?? 'subagent', status]));
     claude('s1', answered('m1', 1, at(start + 500), { stop_reason: 'tool_use' }));
     expect(await statuses()).toEqual({ s1: 'idle', subagent: 'idle', elsewhere: 'working' });
     claude('s1', asked('Go on', at(start + 2000)));

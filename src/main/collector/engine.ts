@@ -9,7 +9,17 @@ import { createTranscriptList } from './account-transcripts.js';
 import { applyHookPhase, phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
 import { createLinks, normalizeDir } from './links.js';
-import { clearUsage, createSession, isMidTurn, learn, refreshStatus, setPhase, toSummary, touch, type AgentSession } from './session.js';
+import {
+  clearUsage,
+  createSession,
+  isMidTurn,
+  learn,
+  refreshStatus,
+  setPhase,
+  toSummary,
+  touch,
+  type AgentSession,
+} from './session.js';
 import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, TranscriptSource } from './sources/source.js';
 import { databaseOffsetKey, openStateFile, sessionKey } from './state-file.js';
 import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
@@ -72,7 +82,8 @@ export function createEngine({
     sessions.get(sessionKey(cli, externalId)) ?? createSession(cli, externalId, parentExternalId);
 
   /** Most agents write nothing when they are ended together with the app. */
-  const hasEndedWithApp = ({ isInApp, lastEventAt }: AgentSession) => isInApp && lastEventAt !== null && lastEventAt < appStartedAt;
+  const hasEndedWithApp = ({ isInApp, lastEventAt }: AgentSession) =>
+    isInApp && lastEventAt !== null && lastEventAt < appStartedAt;
 
   /** Stores a session that has just changed. A session in an ignored folder is removed instead, and the answer is false. */
   function keep(session: AgentSession): boolean {

@@ -37,7 +37,7 @@ export const TilesPlaceholder = ({ tiles }: { tiles: number }) => (
         <StatTile
           key={tile}
           label={<Skeleton className="my-1 h-2.5 w-20" />}
-          value={<Skeleton className="my-1.5 h-4 w-14" />}
+          value={<Skeleton className="my-0.5 h-4 w-14" />}
           hint={<Skeleton className="h-2.5 w-28" />}
         />
       ))}
