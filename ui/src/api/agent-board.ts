@@ -76,9 +76,11 @@ const REFS_AT_ONCE = 100;
 /** By reference: task keys and uniq ids. Unknown ones are missing. */
 export async function resolveWorkItems(refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> {
   if (refs.length === 0) return {};
-  const rest = resolveWorkItems(refs.slice(REFS_AT_ONCE));
-  const first = ask('/work-items/resolve', { refs: refs.slice(0, REFS_AT_ONCE).join(',') });
-  return { ...keyed(readResolvedItem)(await first), ...(await rest) };
+  const [first, rest] = await Promise.all([
+    ask('/work-items/resolve', { refs: refs.slice(0, REFS_AT_ONCE).join(',') }),
+    resolveWorkItems(refs.slice(REFS_AT_ONCE)),
+  ]);
+  return { ...keyed(readResolvedItem)(first), ...rest };
 }
 
 /** `sessionId` may be the server's number or the session's uuid. */

@@ -36,13 +36,12 @@ const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.r
 async function endEarlierAgents(automationId: string): Promise<void> {
   const sessions = await localSessions();
   const runs = useAutomationsState.getState().state?.runs[automationId] ?? [];
-  function isAtRest({ sessionUuid, tabId }: AutomationRun): boolean {
-    const session = sessions.find(({ uuid }) => uuid === sessionUuid);
-    return session ? !session.midTurn : isTerminalSilent(tabId!);
-  }
-  const over = runs.filter(run => run.tabId && !isLiveRun(run) && isAtRest(run));
   for (const { id, kind, params } of useWorkbench.getState().tabs) {
-    if (kind === 'terminal' && params?.unseenRun === 1 && over.some(({ tabId }) => tabId === id)) endTerminalProgram(id);
+    const run = runs.find(({ tabId }) => tabId === id);
+    if (kind !== 'terminal' || params?.unseenRun !== 1 || !run || isLiveRun(run)) continue;
+    const session = sessions.find(({ uuid }) => uuid === run.sessionUuid);
+    const isAtRest = session ? !session.midTurn : isTerminalSilent(id);
+    if (isAtRest) endTerminalProgram(id);
   }
 }
 

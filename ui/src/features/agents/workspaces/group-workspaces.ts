@@ -1,6 +1,6 @@
 import type { WorkspaceSession } from '#contract/agents.js';
 import { grouped } from '#contract/grouped.js';
-import { lastPathSegment, sessionTokenTotal } from '../../../shared/agents/agent-sessions.js';
+import { isLiveStatus, lastPathSegment, sessionTokenTotal } from '../../../shared/agents/agent-sessions.js';
 
 /** One folder and branch, with the sessions that ran there. */
 export interface Workspace {
@@ -25,7 +25,8 @@ export interface Workspace {
 const newestFirst = (a: { lastEventAt: number | null }, b: { lastEventAt: number | null }) =>
   (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0);
 /** Agents that were started and never given work. */
-const isEmpty = (session: WorkspaceSession) => !session.title && sessionTokenTotal(session) === 0;
+const isEmpty = (session: WorkspaceSession) =>
+  !session.title && sessionTokenTotal(session) === 0 && !isLiveStatus(session.status);
 const emptyLast = (a: WorkspaceSession, b: WorkspaceSession) => Number(isEmpty(a)) - Number(isEmpty(b)) || newestFirst(a, b);
 const folderOf = ({ root, cwd }: WorkspaceSession) => root || cwd || '';
 
