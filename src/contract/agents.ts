@@ -41,6 +41,17 @@ export interface SessionSummary extends SessionTotals {
 export const sessionMoment = ({ status, phaseSince }: Pick<SessionSummary, 'status' | 'phaseSince'>): string =>
   `${status}@${phaseSince}`;
 
+type SessionPlace = Pick<SessionSummary, 'title' | 'taskRef' | 'branch' | 'startCwd'>;
+
+/**
+ * What people know a session by, or the empty text. `taskRef` can be the server's own id, which nobody knows. A task's branch, or
+ * its folder, begins with the task's key.
+ */
+export function sessionName({ title, taskRef, branch, startCwd }: SessionPlace): string {
+  const place = branch || startCwd?.split(/[/\\]/).findLast(Boolean);
+  return title || (taskRef && place) || '';
+}
+
 export interface WorkspaceSession extends SessionSummary {
   /** The worktree that its folder lies in. */
   root: string | null;

@@ -82,10 +82,10 @@ test.each<[looks: string, titles: string[]]>([
 ])('a session that goes %s', (looks, titles) => {
   const { pollAgents } = create();
   for (const status of looks.split(' ')) {
-    sessions = status ? [localSession({ uuid: 'a', status: status as SessionStatus, taskRef: 'APP-7' })] : [];
+    sessions = status ? [localSession({ uuid: 'a', status: status as SessionStatus, taskRef: 'u7', branch: 'APP-7-login' })] : [];
     pollAgents();
   }
-  expect(notices.map(n => [n.title, n.body])).toEqual(titles.map(title => [title, 'APP-7']));
+  expect(notices.map(n => [n.title, n.body])).toEqual(titles.map(title => [title, 'APP-7-login']));
 });
 
 test('the first look after a start is quiet, and nobody looks while there is no workbench', () => {

@@ -1,5 +1,5 @@
 // Desktop notifications. They come from here and not from the page, for only here is known whether the user sees the workbench.
-import type { SessionStatus, SessionSummary } from '../../contract/agents.js';
+import { sessionName, type SessionStatus, type SessionSummary } from '../../contract/agents.js';
 import type { NotificationTarget } from '../../contract/notify.js';
 import { cut } from '../../contract/text.js';
 import type { AppWindow, System } from '../../platform/platform.js';
@@ -11,7 +11,7 @@ const MAX_TITLE_CHARS = 120;
 const MAX_BODY_CHARS = 240;
 
 /** What is read of an agent's session. */
-export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'title' | 'taskRef' | 'cli'>;
+export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'title' | 'taskRef' | 'branch' | 'startCwd' | 'cli'>;
 
 /** Undefined for a change of status that nobody has to hear of. */
 function titleOf(status: SessionStatus, before: SessionStatus | undefined): string | undefined {
@@ -61,9 +61,9 @@ export function createNotifications(options: {
       const before = seen;
       seen = new Map(sessions.map(({ uuid, status }) => [uuid, status]));
       if (!before) return;
-      for (const { uuid, status, title: name, taskRef, cli } of sessions) {
-        const title = titleOf(status, before.get(uuid));
-        if (title) show({ title, body: name || taskRef || cli || 'Agent', target: { view: 'agents' } });
+      for (const session of sessions) {
+        const title = titleOf(session.status, before.get(session.uuid));
+        if (title) show({ title, body: sessionName(session) || session.cli || 'Agent', target: { view: 'agents' } });
       }
     } catch (e) {
       console.warn('[notifications] agent poll failed', e);

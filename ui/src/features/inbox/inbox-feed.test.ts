@@ -205,7 +205,7 @@ test('a failed QA check that was cleared comes back only with another error', as
 test('a session names its task and comes back when its status changes or it asks again', async () => {
   const old = session({ uuid: 'old', lastEventAt: Date.parse(ago(1500)) });
   const opened = session({ uuid: 'opened', title: null, tokensOutput: 0 });
-  const other = session({ uuid: 'x', taskRef: 'X-1', repo: 'shop' });
+  const other = session({ uuid: 'x', taskRef: 'u1', startCwd: '/agent-tasks/X-1', repo: 'shop' });
   world.sessions = [session({ taskRef: 'v-4', resumeId: 'r' }), other, old, opened];
   const { useInbox, newsIn } = await start();
   const rows = () => useInbox.getState().items.filter(({ source }) => source === 'agent');
@@ -215,7 +215,7 @@ test('a session names its task and comes back when its status changes or it asks
       task: { source: 'v4' },
       resume: { toolId: 'claude', title: 'Agent session', fork: false },
     },
-    { title: 'Agent finished: X-1', body: 'Claude Code on shop - X-1' },
+    { title: 'Agent finished: X-1', body: 'Claude Code on shop' },
   ]);
   world.sessions[0]!.status = 'needs_attention';
   expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);
@@ -224,6 +224,24 @@ test('a session names its task and comes back when its status changes or it asks
   world.sessions[0]!.phaseSince = Date.now();
   expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);
   expect(await newsIn(1)).toEqual([]);
+});
+
+test.each<[string, Partial<WorkspaceSession>, isUnread: boolean]>([
+  ['works on', { status: 'working' }, false],
+  ['has ended its turn', { status: 'idle', pid: 10 }, false],
+  ['ended with its question', { status: 'idle', pid: null }, true],
+])('the question of an agent that %s', async (_, then, isUnread) => {
+  world.sessions = [session({ status: 'needs_attention', pid: 10 })];
+  const { useInbox, unread } = await start();
+  const question = 'Agent needs you: Claude Code';
+  expect(unread()).toContain(question);
+  Object.assign(world.sessions[0]!, then);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(unread().includes(question)).toBe(isUnread);
+  // Whoever marks it as unread wants to come back to it.
+  useInbox.getState().markRead('agent-s', false);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(unread()).toContain(question);
 });
 
 test('the row of a session that has gone on elsewhere knows whether it works there, and stays read', async () => {
@@ -287,7 +305,15 @@ test('a wiki notice that was read on another computer leaves its row as it is', 
 test('changes and failures of agents get a row each, their use of the preview one for every stretch', async () => {
   const failed = call(2, { ok: false, summary: 'No such button' });
   const comment = call(1, { tool: 'add_task_comment', kind: 'comment', summary: 'Commented', taskId: 4, source: 'qd' });
-  world.log = [call(0), comment, failed, call(3, { tool: 'get_task' }), ...[11, 12, 13, 14, 15].map(minutes => call(minutes))];
+  const own = call(1, { origin: 'app', tool: 'create_handoff', kind: 'create', summary: 'Handed on' });
+  world.log = [
+    own,
+    call(0),
+    comment,
+    failed,
+    call(3, { tool: 'get_task' }),
+    ...[11, 12, 13, 14, 15].map(minutes => call(minutes)),
+  ];
   const { push, useInbox } = await start();
   for (const entry of world.log) push('bridge:activity-added', entry);
   expect(useInbox.getState().items.filter(({ source }) => source === 'activity')).toMatchObject([

@@ -65,7 +65,8 @@ function groupPreviewActivity(entry: ActivityEntry): void {
 }
 
 export function feedAgentActivity(entry: ActivityEntry): void {
-  const { at, tool, kind, source, ok, summary } = entry;
+  const { at, tool, kind, origin, source, ok, summary } = entry;
+  if (origin === 'app') return; // the user did it, and knows
   if (ok && tool.startsWith(BROWSER_TOOL_PREFIX)) return groupPreviewActivity(entry);
   if (ok && !INBOX_ACTIVITY_KINDS.includes(kind)) return;
   const id = ['activity', at, tool, source, taskIdOf(entry), summary].join('-');

@@ -1,6 +1,6 @@
 // Agent sessions of this computer that wait for the user or have ended.
 import { agentName } from '#contract/agent-tools.js';
-import { sessionMoment, type SessionStatus, type WorkspaceSession } from '#contract/agents.js';
+import { sessionMoment, sessionName, type SessionStatus, type WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
 import { useInbox } from '../../../stores/inbox.js';
@@ -31,10 +31,14 @@ export function feedAgentSession(
   lastMoments: Map<string, string>,
   myTasks: readonly MyTaskItem[],
 ): boolean {
-  const { uuid, status, cli, taskRef } = session;
+  const { uuid, status, cli, taskRef, pid } = session;
   const previous = lastMoments.get(uuid);
   const moment = sessionMoment(session);
   lastMoments.set(uuid, moment);
+  // Whoever has it work, or has answered it, knows how it stands. A question that ended with its agent still waits.
+  const isAttended = status === 'working' || (status === 'idle' && pid !== null);
+  if (isAttended && previous !== moment) useInbox.getState().markRead(`agent-${uuid}`);
+
   const at = session.lastEventAt ?? session.startedAt ?? 0;
   const statusText = SESSION_INBOX_TITLES[status];
   if (!statusText || !isFresh(at) || wasOnlyOpened(session)) return false;
@@ -48,8 +52,8 @@ export function feedAgentSession(
     {
       id: `agent-${uuid}`,
       source: 'agent',
-      title: `${statusText}: ${task ? taskLabel(task) : session.title || taskRef || tool}`,
-      body: [toolAndPlace, !task && taskRef].filter(Boolean).join(' - ') || undefined,
+      title: `${statusText}: ${task ? taskLabel(task) : sessionName(session) || tool}`,
+      body: toolAndPlace,
       at,
       attention: status !== 'done',
       ...(task && { task }),
