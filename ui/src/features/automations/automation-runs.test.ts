@@ -4,6 +4,7 @@ import type { SessionSummary } from '#contract/agents.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
 import { liveResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.js';
+import { useWorkbench } from '../../stores/workbench.js';
 import { matchRunSession, openRunSession, scheduleLabel } from './automation-runs.js';
 
 const session = (facts: Partial<SessionSummary>) =>
@@ -43,9 +44,11 @@ test('the Agent Board opens with a notice for a run whose session cannot be resu
   fakeQv({
     'agents:sessions': () => ({ tracking: true, sessions: [{ ...session({ resumeId: null }), root: null, repo: null }] }),
   });
+  useWorkbench.getState().setResumeTarget(liveResumeTarget(session({ uuid: 'other' })));
   await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1 });
   const title = 'The agent session for this run is not on the Agent Board yet.';
   expect(toast.getHistory()).toMatchObject([{ title }]);
+  expect(useWorkbench.getState().resumeTarget).toBeNull();
 });
 
 test('schedules in words', () => {

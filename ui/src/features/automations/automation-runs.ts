@@ -75,7 +75,7 @@ export async function openRunSession(run: RunFacts): Promise<void> {
   const { openTab, setResumeTarget } = useWorkbench.getState();
   openTab({ kind: 'agents' });
   const session = matchRunSession(run, await localSessions());
-  const target = session && liveResumeTarget(session);
-  if (target) setResumeTarget(target);
-  else toast('The agent session for this run is not on the Agent Board yet.');
+  const target = session ? liveResumeTarget(session) : null;
+  setResumeTarget(target);
+  if (!target) toast('The agent session for this run is not on the Agent Board yet.');
 }

@@ -32,6 +32,8 @@ test('the row of an agent leads to the terminal tab that has its session open, a
   expect(opened({ status: 'idle', pid: 10 })).toEqual([tabId, undefined]);
   expect(opened({ status: 'needs_attention', pid: 11 })).toEqual(['agents', true]);
   expect(opened({ status: 'done' })).toEqual(['agents', false]);
+  openInboxItem(row);
+  expect(useWorkbench.getState().resumeTarget).toBeNull(); // or another agent's would pass for this one
 });
 
 test('the session of an agent that waits for the user leads there too', () => {

@@ -9,11 +9,11 @@ import { showProcess, useWorkbench } from '../../stores/workbench.js';
 
 export const openInboxTask = ({ taskId, title, source }: InboxTask): string => openTaskTab({ id: taskId, title }, source);
 
-/** Opens the Agent Board, and resumes the session, if there is one, in the details pane. */
+/** Opens the Agent Board, with the session in the details pane. Without one, the pane would show another row's. */
 export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
   const { openTab, setResumeTarget } = useWorkbench.getState();
   openTab({ kind: 'agents' });
-  if (resume) setResumeTarget(resume);
+  setResumeTarget(resume ?? null);
 }
 
 /** What an agent asks stands in the terminal tab that has its session open, and not in a copy beside the Agent Board. */
