@@ -11,8 +11,6 @@ export interface QaStartRequest {
   pr: PullRequestView;
   /** The commit to be tested: the head of the pull request. */
   sha: string;
-  /** The page has said why a former start on this commit has failed, and does not repeat itself. */
-  hasFailed: boolean;
 }
 
 /** How the start of a QA agent went, as the page reports it. */

@@ -32,10 +32,10 @@ function runnerIn(folder: string | null) {
     push: async (_, start) => void starts.push(start as QaStartRequest),
     now: () => world.now,
   });
-  /** The commits that one check has asked the page to test, marked where it knows that the start has failed before. */
+  /** The commits that one check has asked the page to test. */
   async function check() {
     await runner.runQaCheckNow();
-    return starts.splice(0).map(({ sha, hasFailed }) => (hasFailed ? `${sha} again` : sha));
+    return starts.splice(0).map(({ sha }) => sha);
   }
   const report = (sha: string, error: string | null = null) => runner.qaLaunched({ taskId: 7, sha, ok: !error, error });
   return { runner, settings, world, check, report };
@@ -63,7 +63,7 @@ test('each head of a pull request is tested once, and counts as tested only when
   world.now += 14 * MINUTE;
   expect(await check()).toEqual([]);
   world.now += MINUTE;
-  expect(await check()).toEqual([`${first} again`]);
+  expect(await check()).toEqual([first]);
 
   const second = push('Second');
   expect(await check()).toEqual([second]);

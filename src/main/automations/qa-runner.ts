@@ -108,9 +108,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
       const found = await openPullRequest(folder, task);
       if (!found || !isDue(task.taskId, found.sha)) continue;
       if (!hasWindow()) throw new Error('Open the Quorvel window so QA agents can start.');
-      const sent = pending.get(task.taskId);
-      const hasFailed = sent?.sha === found.sha && sent.hasFailed;
-      const start = { taskId: task.taskId, taskKey: task.taskKey, profileId, ...found, hasFailed };
+      const start = { taskId: task.taskId, taskKey: task.taskKey, profileId, ...found };
       pending.set(task.taskId, { ...start, at: now() });
       void push('qa:start', start);
     }
@@ -155,7 +153,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
         settings.set({ qaRuns: Object.fromEntries(runs) });
         const started = { taskId, taskKey: sent.taskKey, pr: sent.pr, at: new Date(now()).toISOString() };
         status.started = [started, ...status.started].slice(0, QA_RUNS_STARTED_MAX);
-      } else pending.set(taskId, { ...sent, hasFailed: true });
+      }
       status.error = ok ? null : error || 'The QA agent could not start.';
       return qaStatus();
     },

@@ -4,12 +4,13 @@ import { SOURCE_DESKTOP } from '#contract/data.js';
 import { promptName } from '#contract/prompt-data.js';
 import type { QaStartRequest } from '#contract/qa.js';
 import { sentenceOf } from '../../api/sentence.js';
-import { toast } from '../../kit/toaster.js';
+import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId } from './launch-task-agent.js';
 
-async function startQa({ taskId, taskKey, profileId, pr, sha, hasFailed }: QaStartRequest): Promise<void> {
+async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest): Promise<void> {
   // Without a report the runner tries the commit again later.
   const report = (error: string | null) => void window.qv.qa.started({ taskId, sha, ok: error === null, error }).catch(() => {});
+  const failure = `qa-${taskId}`;
   try {
     const ready = `Pull request #${pr.number} (${promptName(pr.head)} into ${promptName(pr.base)}, commit ${sha}) is ready for testing`;
     const extra = pr.url ? `${ready}: ${promptName(pr.url)}` : `${ready}.`;
@@ -23,12 +24,14 @@ async function startQa({ taskId, taskKey, profileId, pr, sha, hasFailed }: QaSta
       commit: sha,
     });
     report(null);
+    toast.dismiss(failure);
     toast.success(`QA agent started for ${taskKey} (pull request #${pr.number})`);
   } catch (e) {
     const reason = sentenceOf(e);
     const isUnavailable = reason === AGENT_UNAVAILABLE;
     report(isUnavailable ? 'The QA Agent profile is inactive or has no CLI.' : reason);
-    if (!hasFailed) toast.error(`QA for ${taskKey} not started: ${isUnavailable ? 'its agent is not available.' : reason}`);
+    const why = isUnavailable ? 'its agent is not available.' : reason;
+    toast.error(`QA for ${taskKey} not started: ${why}`, { id: failure, ...UNTIL_DISMISSED });
   }
 }
 

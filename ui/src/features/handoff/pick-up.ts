@@ -7,7 +7,7 @@ import { handoffPageTask, handoffSenderLabel, openHandoff } from '../../api/hand
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { toast } from '../../kit/toaster.js';
+import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 import { QA_KIND } from '../../shared/agents/agent-profiles.js';
 import { parseServerTime } from '../../shared/format/dates.js';
 import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
@@ -26,6 +26,7 @@ async function handoffAgentProfile(
   usable: readonly AgentProfile[],
   task: TaskDetail,
   purpose: AgentPurpose,
+  isAsked: boolean,
 ): Promise<AgentProfile> {
   const byId = (wanted: number | null | undefined) => usable.find(({ id }) => id === wanted);
   const preferred = byId(useHandoffSettings.getState().profileId);
@@ -35,8 +36,9 @@ async function handoffAgentProfile(
   const askForOwn = isQa ? fetchTaskQaAgents([task.id]).then(agents => agents[task.id]) : fetchTaskAgent(task.uniq_id);
   const assigned = await askForOwn.catch(() => null);
   const profile = byId(assigned?.id) ?? usable.find(({ kind }) => (kind === QA_KIND) === isQa);
-  if (!profile) throw new Error('No active agent profile with a CLI. Add one in Settings > Agents.');
-  return profile;
+  if (profile) return profile;
+  if (isAsked) throw new Error('No active agent profile with a CLI. Add one in Settings > Agents.');
+  throw new Error('No agent may pick this up by itself. Choose one in Settings > Agents.');
 }
 
 function deployRequest({ number, base, url }: MergedPullRequest): string {
@@ -76,7 +78,8 @@ interface PickUp {
 async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, isSure: boolean): Promise<string> {
   const { merged, ...told } = event.handoff!;
   if (isV4(told)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
-  const { record, pageModified } = await openOrThrow(told);
+  // A merge is often what the handoff asked for, so it may be ticked off before the deploy agent starts.
+  const { record, pageModified } = merged ? { record: told, pageModified: null } : await openOrThrow(told);
   // The poll that found the handoff may have failed to read its page.
   const taskId = told.taskId ?? (await handoffPageTask(record.pageId, record.source));
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
@@ -93,7 +96,7 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
   const extra = lines.filter(Boolean).join('\n');
   const { profile } = await launchTaskAgent({
     task: { id: taskId, source: record.source },
-    choose: (profiles, task) => handoffAgentProfile(profiles, task, purpose),
+    choose: (profiles, task) => handoffAgentProfile(profiles, task, purpose, Boolean(asked)),
     purpose,
     extra,
     asked,
@@ -118,7 +121,10 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
         const action = { label: 'Start agent', onClick: () => void startAgentFromInboxItem(event, { isSure: true }) };
         return void toast.warning(event.title, { id: told, description: e.message, duration: PICKUP_TOAST_MS, action });
       }
-      if (!(e instanceof NoLongerWaits)) return void toast.error(sentenceOf(e), { id: told });
+      if (!(e instanceof NoLongerWaits)) {
+        const untilSeen = inBackground && { description: event.title, ...UNTIL_DISMISSED };
+        return void toast.error(sentenceOf(e), { id: told, ...untilSeen });
+      }
       toast.info(e.message, { id: told });
     }
     toast.dismiss(id); // the offer to start, which would now start a second agent

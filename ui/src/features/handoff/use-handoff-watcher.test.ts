@@ -261,12 +261,12 @@ test('a handoff that was cleared from the archive stays away', async () => {
   expect(useInbox.getState().items).toEqual([]);
 });
 
-test('a handoff whose agent could not start stays unread', async () => {
+test('a handoff whose agent could not start by itself stays unread, and the reason in sight', async () => {
   await pass(0);
   vi.spyOn(window.qv.taskGit, 'ensureWorktree').mockRejectedValue(new Error('The disk is full.'));
   handOver('ready_for_qa');
   await pass(60_000);
-  expect(toast.getHistory().at(-1)).toMatchObject({ title: 'The disk is full.' });
+  expect(toast.getHistory().at(-1)).toMatchObject({ title: 'The disk is full.', duration: Infinity });
   expect(useInbox.getState().items).toMatchObject([{ read: false }]);
 });
 
@@ -286,6 +286,7 @@ test('a merged pull request is told once, and its offer starts one deploy agent'
   expect(notified).toEqual(['Pull request #9 merged: ALP-4 is ready to deploy']);
   const [offer] = offers();
   expect(offer!.label).toBe('Start deploy agent');
+  items[0]!['is_done'] = true; // the merge was all that it asked for
   offer!.onClick();
   offer!.onClick();
   await pass(0);
