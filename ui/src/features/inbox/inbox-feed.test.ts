@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { ActivityEntry } from '#contract/bridge.js';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
+import type { HandoffRecord } from '#contract/handoff-text.js';
 import type { NotificationInput } from '#contract/notify.js';
 import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
@@ -283,6 +284,16 @@ test('only a wiki notice that comes later is announced; a handoff is not told tw
   world.v4.notices = [notice(3, { document_id: 9 }), notice(2, { document_id: null }), notice(1)];
   expect([await newsIn(2), failing()]).toEqual([['Notice 1 on "Rules"'], true]);
   expect(world.shown).toEqual([{ title: 'Notice 1 on "Rules"', body: 'Bo', target: { view: 'inbox', itemId: 'wikinote-v4-1' } }]);
+});
+
+test('the mention of a handoff stays away when the work has been handed on, and later ones on its page are told', async () => {
+  const { useInbox, newsIn } = await start();
+  const handoff = { source: 'qd', from: 'Bo', pageId: 9 } as HandoffRecord;
+  useInbox
+    .getState()
+    .upsert({ id: 'handoff-qd-1', source: 'handoff', title: 'Bo handed D-4 to you', at: Date.now(), attention: true, handoff });
+  world.qd.notices = [notice(2, { document_id: 9, created: ago(-1) }), notice(1, { document_id: 9, created: ago(1) })];
+  expect(await newsIn(2)).toEqual(['Notice 2 on "Rules"']);
 });
 
 test('connecting v4 production announces none of its old notices', async () => {

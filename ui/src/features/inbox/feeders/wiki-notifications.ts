@@ -1,8 +1,11 @@
 // The wiki's own notifications: mentions, reviews, action items and changes of watched pages.
+import type { HandoffRecord } from '#contract/handoff-text.js';
 import { myOpenHandoffs } from '../../../api/handoffs.js';
 import { isNotConnected } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 import { wikiNotices, type WikiNotice } from '../../../api/wiki-notices.js';
+import { parseServerTime } from '../../../shared/format/dates.js';
+import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
 const WIKI_ATTENTION_TYPES = ['mention', 'review', 'review_request', 'changes_requested', 'action_item'];
@@ -26,9 +29,13 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
   const [notices, handoffs] = await Promise.all([noticesOf(source), myOpenHandoffs(source).catch(() => [])]);
   signal.throwIfAborted();
   if (!notices) return;
-  // A handoff mentions its receiver, and has a row of its own.
-  const isHandoff = ({ type, actor, document_id }: WikiNotice) =>
-    type === 'mention' && handoffs.some(({ from, pageId }) => from === actor && pageId === document_id);
+  const rows = useInbox.getState().items.filter(({ handoff }) => handoff?.source === source);
+  /** A handoff mentions its receiver, and has a row of its own, also when they have handed the work on. */
+  function isHandoff({ type, actor, document_id, created }: WikiNotice): boolean {
+    const isItsPage = ({ from, pageId }: HandoffRecord) => from === actor && pageId === document_id;
+    const isTold = rows.some(({ handoff, at }) => isItsPage(handoff!) && (parseServerTime(created) ?? 0) <= at);
+    return type === 'mention' && (isTold || handoffs.some(isItsPage));
+  }
 
   const highest = highestNoticeIds.get(source);
   for (const notice of notices.toReversed()) {
