@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
 import { fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { Member } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { KitProvider } from '../../kit/provider.js';
 import { draftOf, putDraft } from '../../stores/drafts.js';
+import { useSentKeys } from '../../stores/sent-drafts.js';
 import { NewTaskDialog, useFormOfProject } from './NewTaskDialog.js';
 
 const created: unknown[] = [];
@@ -26,11 +27,11 @@ const people = Array.from({ length: 12 }, (_, i): Member => {
 });
 const project = { id: 11, uniqId: 'p', source: 'v4', task_type: 2 } as unknown as ProjectDetail;
 const nothing = () => {};
-const dialogWith = (members: Member[]) => (
+const dialogWith = (members: Member[], onOpenChange: (open: boolean) => void = nothing) => (
   <KitProvider>
     <NewTaskDialog
       open
-      onOpenChange={nothing}
+      onOpenChange={onOpenChange}
       project={project}
       lists={{ types: [], members, sprints: [] }}
       onCreated={nothing}
@@ -67,14 +68,33 @@ test('Enter chooses a person from a long list; only in a field of the form it cr
   await waitFor(() => expect(created).toMatchObject([{ title: 'Half a task', assign_to: 12 }]));
 });
 
-test('a change of the project starts the form afresh, but keeps a task that the server has not answered yet', () => {
+test('a change of the project starts the form afresh, but keeps a task that is on its way', () => {
   const { rerender } = renderHook(useFormOfProject, { initialProps: project });
-  for (const [id, isSent] of [
-    [11, false],
-    [12, true],
+  for (const [id, keys] of [
+    [11, []],
+    [12, ['new task project v4 12']],
   ] as const) {
-    putDraft(`new task project v4 ${id}`, { value: { title: 'A long thought' }, from: {}, isSent });
+    // A former try has got no answer.
+    putDraft(`new task project v4 ${id}`, { value: { title: 'A long thought' }, from: {}, isSent: true });
+    useSentKeys.setState({ keys });
     rerender({ ...project, id: id + 1 });
-    expect(draftOf(`new task project v4 ${id}`) !== undefined).toBe(isSent);
+    expect(draftOf(`new task project v4 ${id}`) !== undefined).toBe(keys.length > 0);
   }
+});
+
+test('the dialog stays open for the title that was typed while the task before was created', async () => {
+  const closed = vi.fn();
+  render(dialogWith([], closed));
+  const title = await screen.findByRole<HTMLInputElement>('textbox', { name: 'Title' });
+  const enter = async (text: string, typedMeanwhile: string) => {
+    fireEvent.change(title, { target: { value: text } });
+    fireEvent.keyDown(title, { key: 'Enter' });
+    fireEvent.change(title, { target: { value: typedMeanwhile } });
+    await waitFor(() => expect(screen.getByRole('button', { name: 'Create task' })).toBeTruthy());
+  };
+  await enter('The first', 'The next');
+  expect([title.value, closed.mock.calls]).toEqual(['The next', []]);
+  await enter('The next', 'The next');
+  await waitFor(() => expect(closed).toHaveBeenCalledWith(false));
+  expect(created).toMatchObject([{ title: 'The first' }, { title: 'The next' }]);
 });

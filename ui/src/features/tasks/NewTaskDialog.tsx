@@ -13,6 +13,7 @@ import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useEntries } from '../../shared/fields/use-entries.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { discardDraft, draftOf } from '../../stores/drafts.js';
+import { useSentKeys } from '../../stores/sent-drafts.js';
 import {
   DESCRIPTION_MAX,
   NEW_TASK_DEFAULTS,
@@ -83,7 +84,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
     if (another) {
       add({ ...form, title: '', description: '' }); // the next one is mostly of the same kind
       title.current?.focus();
-    } else if (await send(create, setFailure)) onClose();
+    } else if ((await send(create, setFailure)) && !draftOf(draftKey)) onClose(); // else the next task is being written
   };
   // A form whose submit button is disabled ignores Enter, and the user would not learn what is wrong.
   const submitByKey = (event: KeyboardEvent) => {
@@ -175,7 +176,7 @@ export function useFormOfProject(project: ProjectDetail | null): void {
   const last = useRef(key);
   useEffect(() => {
     if (!key || key === last.current) return;
-    if (last.current && !draftOf(last.current)?.isSent) discardDraft(last.current);
+    if (last.current && !useSentKeys.getState().keys.includes(last.current)) discardDraft(last.current);
     last.current = key;
   }, [key]);
 }
