@@ -1,7 +1,7 @@
 // The user's open tasks in all projects of both servers, for My Work and the inbox. The inbox reads them all every five minutes;
 // between these rounds My Work reads the projects in which a task is known to have changed.
 import { create } from 'zustand';
-import { SOURCES } from '#contract/data.js';
+import { SOURCES, SOURCE_V4 } from '#contract/data.js';
 import { isSameJson } from '../api/answer.js';
 import { anyOf, changesSince, thisMoment, type Moment } from '../api/known-changes.js';
 import { myFirstTasks, myTasksPage, type MyTaskItem, type MyTasksPage } from '../api/my-tasks.js';
@@ -27,7 +27,7 @@ export interface ProjectTasks extends MyTasksPage {
 export interface ServerTasks {
   /** In the order of the server's list. */
   projects: readonly ProjectTasks[];
-  /** Why the server did not list its projects. */
+  /** Why the server did not list its projects, or the next tasks of one. */
   error: string | null;
   /** Whether a round through all projects has come to its end. */
   isRead: boolean;
@@ -88,7 +88,10 @@ async function readAll(source: Source, isNewest: () => boolean, listing: ReturnT
   change(source, ({ loading, isRead }) => ({ loading: loading || !isRead, answered: 0 }));
   const listed = await listing.catch(sentenceOf);
   if (!isNewest()) return;
-  if (typeof listed === 'string') return change(source, () => ({ error: listed, loading: false }));
+  if (typeof listed === 'string') {
+    const error = source === SOURCE_V4 ? `Could not load v4 production: ${listed}` : listed;
+    return change(source, () => ({ error, loading: false }));
+  }
   const { projects } = listed;
   const unread = { items: [], truncated: false, failed: false, loadingMore: false };
   change(source, () => ({ error: null, projects: projects.map(project => ({ ...unread, ...entryOf(project), project })) }));
@@ -96,7 +99,7 @@ async function readAll(source: Source, isNewest: () => boolean, listing: ReturnT
     projects,
     async project => {
       await readProject(project);
-      if (useMyTaskStore.getState()[source].loading) change(source, ({ answered }) => ({ answered: answered + 1 }));
+      if (isNewest() && useMyTaskStore.getState()[source].loading) change(source, ({ answered }) => ({ answered: answered + 1 }));
     },
     isNewest,
   );

@@ -114,13 +114,15 @@ test('only projects with a known change are read again, once for all that happen
   await act(() => vi.advanceTimersByTimeAsync(0));
   expect(asked()).toBe('E');
 
-  act(refreshMyTasks);
-  await act(() => vi.advanceTimersByTimeAsync(0));
+  for (let press = 0; press < 2; press++) {
+    act(refreshMyTasks);
+    await act(() => vi.advanceTimersByTimeAsync(0));
+  }
   expect(again.current).toMatchObject({ loading: true, answered: 0, total: 7 });
-  const slow = calls.splice(asked().indexOf('V'), 1);
+  const slow = calls.splice(asked().indexOf('D'), 1);
   await answerAll();
   expect(again.current).toMatchObject({ loading: true, answered: 6, total: 7 });
-  await slow[0]!.answer([7]);
+  await slow[0]!.answer([4]);
   expect([again.current.failed, again.current.loading]).toEqual([[], false]);
 
   vi.setSystemTime(Date.now() + 3_600_000); // the computer sleeps for an hour
@@ -130,7 +132,7 @@ test('only projects with a known change are read again, once for all that happen
 });
 
 test('further tasks of a project come once each, and stay when it is read again', async () => {
-  const { open, tell, readMoreTasks } = await start();
+  const { open, tell, readMoreTasks, useMyTaskStore } = await start();
   const { result } = await open();
   const ids = (from: number, count: number) => Array.from({ length: count }, (_, i) => from + i);
   for (const offset of [undefined, 100, 200, 300, 400]) {
@@ -153,4 +155,8 @@ test('further tasks of a project come once each, and stay when it is read again'
   for (let at = 0; at < 500; at += 100) await takeCalls()[0]!.answer(ids(1000 + at, 100), true);
   await takeCalls()[0]!.answer([1500]);
   expect([result.current.more, result.current.items.filter(({ projectName }) => projectName === 'A').length]).toEqual([[], 501]);
+
+  await act(async () => void readMoreTasks(useMyTaskStore.getState().v4.projects[0]!));
+  await takeCalls()[0]!.answer('Asleep.');
+  expect(result.current.error).toBe('Asleep.'); // and not that its whole server could not be loaded
 });

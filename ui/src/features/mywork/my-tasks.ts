@@ -40,12 +40,11 @@ export function useMyTasks(): MyTasks {
   return useMemo(() => {
     const servers = [qd, v4];
     const projects = servers.flatMap(server => server.projects);
-    const v4Error = v4.error && `Could not load v4 production: ${v4.error}`;
     return {
       items: servers.flatMap(tasksIn),
       more: projects.filter(({ truncated }) => truncated),
       failed: projects.filter(({ failed }) => failed),
-      error: [qd.error, v4Error].filter(Boolean).join(' ') || null,
+      error: [qd.error, v4.error].filter(Boolean).join(' ') || null,
       loading: servers.some(({ loading }) => loading),
       answered: servers.reduce((sum, { loading, answered, projects }) => sum + (loading ? answered : projects.length), 0),
       total: projects.length,
