@@ -39,7 +39,7 @@ export function IconButton({
         type="button"
         aria-label={label}
         aria-busy={busy || undefined}
-        aria-disabled={disabled || undefined}
+        aria-disabled={busy || disabled || undefined}
         onClick={press}
         className={cx(
           'inline-flex flex-none items-center justify-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-45 aria-pressed:bg-selected aria-pressed:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground',

@@ -35,7 +35,7 @@ export const StatusLine = ({ className, ...props }: ComponentProps<'p'>) => (
 );
 
 export interface ViewHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
-  /** Left out where the children say where one is, as a breadcrumb does. */
+  /** Left out where a row of filters needs the place, and where a breadcrumb among the children says where one is. */
   title?: ReactNode;
   /** Stands beside the title: 12, or "3 open tasks". */
   count?: ReactNode;

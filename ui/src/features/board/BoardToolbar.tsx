@@ -1,3 +1,4 @@
+import { SquareKanban } from 'lucide-react';
 import type { FilterOption } from '../../api/backlog.js';
 import type { Sprint } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
@@ -26,12 +27,8 @@ export function BoardToolbar({ filters, onChange, sprints, assignees, totals }: 
     ...assignees.map(({ value, label }) => ({ value: String(value), label })),
   ];
   return (
-    <ViewHeader
-      role="toolbar"
-      aria-label="Board"
-      title="Board"
-      status={totals && <span className="@max-[400px]:hidden">{totals}</span>}
-    >
+    <ViewHeader role="toolbar" aria-label="Board" status={totals && <span className="@max-[400px]:hidden">{totals}</span>}>
+      <SquareKanban className="text-muted-foreground" />
       <Select
         aria-label="Sprint"
         placeholder="Sprint"

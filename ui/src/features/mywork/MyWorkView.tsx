@@ -4,6 +4,7 @@ import { counted } from '#contract/counted.js';
 import { searchFor } from '#contract/text.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { EmptyState } from '../../kit/empty-state.js';
+import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { RefreshButton } from '../../kit/refresh-button.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { SearchField, searchInRow } from '../../kit/search-field.js';
@@ -44,7 +45,7 @@ export function MyWorkView() {
         count={
           !nothingLoaded && <span className="@max-[560px]:sr-only">{counted(items.length, 'open task')} assigned to you</span>
         }
-        actions={<RefreshButton size="md" loading={loading} onRefresh={refreshMyTasks} />}
+        actions={<RefreshButton size="md" loading={loading} busy={loading} onRefresh={refreshMyTasks} />}
       >
         <Select
           aria-label="Group by"
@@ -66,6 +67,7 @@ export function MyWorkView() {
         error={loadProblem(tasks)}
         loading={loading}
         reload={refreshMyTasks}
+        placeholder={<RowsPlaceholder rows={5} />}
         empty={items.length === 0 && <EmptyState icon={<CircleCheck />} title="Nothing assigned to you right now." />}
       >
         <LoadReport {...tasks} />

@@ -52,7 +52,7 @@ export interface TaskToolbarProps {
   choices: BacklogChoices;
   onChoose: Choose;
   filterOptions: BacklogPage['filterOptions'] | undefined;
-  /** Null while it is not known. */
+  /** Null while the tasks are on their way. */
   taskCount: number | null;
   /** Missing while the project is not known. */
   onNewTask: (() => void) | undefined;
@@ -74,7 +74,6 @@ export const TaskToolbar = memo(({ choices, onChoose, filterOptions, taskCount, 
     <ViewHeader
       role="toolbar"
       aria-label="Tasks"
-      title="Tasks"
       className="gap-x-1.5!"
       actions={
         <Button kind="primary" folds icon={<Plus />} disabled={!onNewTask} onClick={onNewTask}>

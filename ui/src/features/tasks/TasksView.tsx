@@ -3,6 +3,7 @@ import { ListTodo, SearchX } from 'lucide-react';
 import { sourceOf } from '../../api/source.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { OpenEditors } from '../../kit/open-editors.js';
+import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { ViewState } from '../../kit/view-state.js';
 import { View } from '../../kit/view.js';
 import { useProject } from '../../stores/use-project.js';
@@ -59,7 +60,7 @@ export function TasksView() {
           choices={choices}
           onChoose={choose}
           filterOptions={data?.filterOptions}
-          taskCount={backlog.total}
+          taskCount={data && !backlog.loading ? data.grandTotal : null}
           onNewTask={project ? newTask : undefined}
         />
       </div>
@@ -89,6 +90,7 @@ export function TasksView() {
         value={data}
         error={projectError ?? backlog.error}
         reload={projectError ? retry : reload}
+        placeholder={<RowsPlaceholder rows={6} />}
         empty={tasks.length === 0 && <EmptyState icon={<SearchX />} title="No tasks match the current filters." />}
       >
         {view === 'list' ? (

@@ -23,8 +23,6 @@ export interface BacklogState {
   data: BacklogPage | null;
   /** How the data is grouped: the choice may have changed since it was asked for. */
   groupedBy: GroupBy;
-  /** How many tasks fit the choice; null until the server has said. */
-  total: number | null;
   /** The pages are on their way. */
   loading: boolean;
   error: string | null;
@@ -42,7 +40,7 @@ interface Load {
   ask: (offsets?: Readonly<Record<string, number>>) => Promise<BacklogPage>;
 }
 
-interface Loaded extends Omit<BacklogState, 'loading' | 'groupedBy' | 'total'> {
+interface Loaded extends Omit<BacklogState, 'loading' | 'groupedBy'> {
   /** The load that the data and the error came from. */
   by: Load | null;
 }
@@ -158,7 +156,6 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const shown: BacklogState = {
     data: by?.project === project ? data : null,
     groupedBy: by?.groupBy ?? groupBy,
-    total: data && by?.ask === ask ? data.grandTotal : null,
     loading,
     error: loading ? null : error,
     loadingMore,

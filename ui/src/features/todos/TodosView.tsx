@@ -76,7 +76,7 @@ export function TodosView() {
         reload={reload}
         placeholder={
           <div className={column}>
-            <RowsPlaceholder rows={4} />
+            <RowsPlaceholder rows={3} />
           </div>
         }
         empty={
