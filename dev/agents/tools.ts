@@ -35,7 +35,11 @@ const SETUPS: Record<ToolId, Setup> = {
   claude: ({ modelUrl, trusted }) => ({
     files: {
       // The tool's own default, auto mode, has each action checked by a service that the scripted model does not have.
-      '.claude/settings.json': { permissions: { defaultMode: 'default', disableAutoMode: 'disable' } },
+      // Nor can the model sum up the work for a user who comes back after some minutes.
+      '.claude/settings.json': {
+        permissions: { defaultMode: 'default', disableAutoMode: 'disable' },
+        awaySummaryEnabled: false,
+      },
       '.claude.json': {
         hasCompletedOnboarding: true,
         customApiKeyResponses: { approved: [KEY], rejected: [] },

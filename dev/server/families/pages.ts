@@ -39,4 +39,9 @@ ${tried === undefined ? '' : '<p role="alert">This e-mail address and password d
 }
 
 export const webPage = (path: string, person: Account) =>
-  page(path, `<h1>${escaped(path)}</h1><p>Signed in as ${escaped(fullName(person))}.</p>`);
+  page(
+    path,
+    `<h1>${escaped(path)}</h1>
+<p>Signed in as ${escaped(fullName(person))}.</p>
+<p>This page is a placeholder: the samples have no web app.</p>`,
+  );
