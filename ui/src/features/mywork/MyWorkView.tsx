@@ -1,11 +1,11 @@
 import { useMemo, useState } from 'react';
-import { CircleCheck, Search } from 'lucide-react';
+import { CircleCheck, RefreshCw, Search } from 'lucide-react';
 import { counted } from '#contract/counted.js';
 import { searchFor } from '#contract/text.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { EmptyState } from '../../kit/empty-state.js';
+import { IconButton } from '../../kit/icon-button.js';
 import { RowsPlaceholder } from '../../kit/placeholders.js';
-import { RefreshButton } from '../../kit/refresh-button.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { SearchField, searchInRow } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
@@ -45,7 +45,7 @@ export function MyWorkView() {
         count={
           !nothingLoaded && <span className="@max-[560px]:sr-only">{counted(items.length, 'open task')} assigned to you</span>
         }
-        actions={<RefreshButton size="md" loading={loading} busy={loading} onRefresh={refreshMyTasks} />}
+        actions={<IconButton label="Refresh" icon={<RefreshCw />} busy={loading} onClick={refreshMyTasks} />}
       >
         <Select
           aria-label="Group by"
