@@ -73,6 +73,8 @@ test('a description that somebody else has changed is replaced only by choice', 
   await button('Save').click();
   await page.getByText('Somebody has changed the description since you began.').waitFor();
   await seen('All new').waitFor();
+  await button('Save').click();
+  await page.getByText('Choose which text to keep.').nth(1).waitFor();
   expect(stored()).toBe('<p>All new</p>');
   await button('Keep mine').click();
   await button('Save').click();
