@@ -2,7 +2,7 @@
 // is kept until its answer has come, and the next page finds what is left.
 import type { ApiRequest } from '#contract/data.js';
 import { recordOf } from '#contract/values.js';
-import { requestApi } from '../api/request.js';
+import { ApiError, requestApi } from '../api/request.js';
 import { discardDraft, draftOf, putDraft, useDrafts } from './drafts.js';
 
 export interface FieldEdit {
@@ -26,15 +26,16 @@ export async function sendFieldEdit(record: string, request: ApiRequest, text?: 
   const edit: FieldEdit = { request, text, sentAt: Date.now() };
   const kept = { value: edit, from: null };
   putDraft(key, kept);
-  const discard = () => {
-    if (draftOf(key) === kept) discardDraft(key);
-  };
+  const isNewest = () => draftOf(key) === kept;
   try {
     const answer = await requestApi(request);
-    discard();
+    if (isNewest()) discardDraft(key);
     return answer;
   } catch (e) {
-    setTimeout(discard, SEEN_AFTER_MS);
+    // A text that the server has neither taken nor refused is offered by the next page, which does not save it unasked.
+    const isUnanswered = text !== undefined && e instanceof ApiError && [0, 401].includes(e.status);
+    const left = isUnanswered ? { ...kept, value: { ...edit, sentAt: 0 } } : undefined;
+    setTimeout(() => isNewest() && putDraft(key, left), SEEN_AFTER_MS);
     throw e;
   }
 }
