@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
 import { Bold, Italic, List, ListOrdered } from 'lucide-react';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
+import { toast } from '../../kit/toaster.js';
 import { editableHtml } from './editable-html.js';
 import { MOD_KEY_LABEL } from '../shortcuts/platform-keys.js';
 
@@ -51,6 +52,8 @@ function useLastingCursor() {
     },
   };
 }
+
+const pointToFiles = () => toast.info('A description holds only text. Attach pictures and files under "Files".');
 
 /** Spells the text as the browser does after an edit. */
 function respelled(html: string): string {
@@ -104,7 +107,14 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     const pasted = event.clipboardData.getData('text/html');
     if (!pasted && event.clipboardData.types.includes('text/plain')) return;
     event.preventDefault(); // formatting that would not be saved must not appear either
-    document.execCommand('insertHTML', false, text.toPasted(pasted));
+    const html = text.toPasted(pasted);
+    if (html.trim()) document.execCommand('insertHTML', false, html);
+    else if (event.clipboardData.files.length > 0) pointToFiles();
+  };
+  const onDrop = (event: DragEvent) => {
+    if (event.dataTransfer.files.length === 0) return;
+    event.preventDefault(); // the browser would open the file
+    pointToFiles();
   };
 
   return (
@@ -134,7 +144,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
         onInput={change}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
-        onDrop={event => event.preventDefault()}
+        onDrop={onDrop}
         {...lastingCursor}
         className="markup max-h-[60vh] min-h-32 overflow-y-auto px-2.5 py-2 outline-none aria-busy:text-muted-foreground"
       />

@@ -39,6 +39,10 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
   const blank = useMemo(() => isBlank(stored), [stored]);
   if (isOpened && !isHere) setOpened(false); // the editor was opened in another place
 
+  function open(): void {
+    take();
+    setOpened(true);
+  }
   function change(next: string): void {
     setValue(next);
     setOpened(true); // the editor stays although the text may be as stored again
@@ -78,16 +82,19 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
           size="sm"
           icon={<Pencil />}
           ref={wasEdited ? focusIfLost : undefined} // the focus comes back from the editor
-          onClick={() => {
-            take();
-            setOpened(true);
-          }}
+          onClick={open}
         >
           Edit
         </Button>
       </span>
       <div className="max-w-[76ch]">
-        {blank ? <p className="text-muted-foreground">No description.</p> : <WrittenText text={stored} source={source} />}
+        {blank ? (
+          <p className="cursor-text text-muted-foreground" onClick={open}>
+            No description.
+          </p>
+        ) : (
+          <WrittenText text={stored} source={source} />
+        )}
       </div>
     </div>
   );
