@@ -33,7 +33,7 @@ export function SearchField({ label, value, onChange, shortcut, onKeyDown, ...pr
       onChange={event => onChange(event.target.value)}
       onKeyDown={event => {
         onKeyDown?.(event);
-        if (event.key !== 'Escape' || !value) return;
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing || !value) return;
         event.stopPropagation();
         onChange('');
       }}

@@ -26,7 +26,7 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
     if (text.trim()) add();
   }
   const clear = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (event.key !== 'Escape' || !text) return;
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing || !text) return;
     event.stopPropagation();
     event.preventDefault();
     setText('');
