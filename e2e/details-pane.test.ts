@@ -13,7 +13,7 @@ test('a task picked in the list is read and changed beside it', async () => {
   await page.keyboard.press('t');
   await page.getByRole('button', { name: 'Hide details pane' }).click();
   await row('Fix login').click();
-  await inPane('Edit Title: Fix login').click();
+  await inPane('Edit Title').click();
   await page.keyboard.type('Mend the login');
   await page.keyboard.press('Enter');
   await row('Mend the login').waitFor();
@@ -44,7 +44,7 @@ test('a task that cannot be read says why, and comes on Retry', async () => {
   await row('Fix login').click();
   await pane().getByText('The database is away.').waitFor();
   await inPane('Retry').click();
-  await inPane('Edit Title: Fix login').waitFor();
+  await inPane('Edit Title').getByText('Fix login').waitFor();
 });
 
 test('beside an open task stand the agents that work on it', async () => {

@@ -17,7 +17,7 @@ const choose = async (name: string, option: string) => {
 };
 const type = async (name: string, text: string, key = 4) => {
   await row(key)
-    .getByRole('button', { name: `Edit ${name}:` })
+    .getByRole('button', { name: `Edit ${name}` })
     .click();
   await page.getByRole('textbox', { name, exact: true }).fill(text);
   await page.keyboard.press('Enter');
@@ -40,6 +40,12 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await choose('Type', 'Bug');
     await type('Story points', '5.5');
     await page.getByText('Story points must be a whole number (0 or more)').waitFor();
+    const below = page
+      .getByRole('row')
+      .filter({ has: page.getByRole('textbox', { name: 'Story points' }) })
+      .locator('+ tr');
+    await below.getByRole('button', { name: 'Edit Story points' }).click(); // lies under the message
+    await press('Escape');
     await page.getByRole('textbox', { name: 'Story points' }).fill('');
     await page.keyboard.press('Enter');
     await type('Estimate (HH:MM)', '2:30');
@@ -77,10 +83,10 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await due.click();
     await page.keyboard.type('05');
     await page.keyboard.press('Enter');
-    await page.getByText('The field is incomplete').waitFor();
+    await page.getByText('Write the date like 1/15/2027').waitFor();
     await page.keyboard.type('1027');
     await page.keyboard.press('Enter');
-    await expect.poll(() => due.inputValue()).toBe('2027-05-10');
+    await expect.poll(() => due.inputValue()).toBe('5/10/2027');
     expect(made()).toEqual([]);
     await dialog.getByRole('combobox', { name: 'Sprint' }).click();
     await pick('S2');
@@ -122,7 +128,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await button(/^(Alpha|Vega)/).press('Enter');
     await page.getByRole('menuitemradio', { name: source === 'v4' ? 'Alpha' : 'Vega' }).press('Enter');
     await button('Open').click();
-    await button('Edit Title: Feed the cat').waitFor();
+    await button('Edit Title').getByText('Feed the cat').waitFor();
 
     const same = { milestone_id: 22, priority: 1, type_id: 2, estimated_hours: 360_000, due_date: '2027-05-10' };
     await expect
@@ -152,8 +158,6 @@ test('by keyboard alone: a cell keeps the focus when it was saved, and what was 
   await row(4).getByRole('button', { name: '#4' }).focus();
   await tabTo(title);
   desktop.refuse([4], 'You may only read this task.');
-  await press('Return');
-  await page.getByRole('textbox', { name: 'Title' }).waitFor();
   await app.xdotool('type', 'Typed');
   await press('Return');
   await page.getByText('You may only read this task.').waitFor();

@@ -12,7 +12,7 @@ async function choose(name: string, option: string) {
   await page.getByRole('option', { name: option, exact: true }).click();
 }
 async function type(name: string, text: string) {
-  await page.getByRole('button', { name: `Edit ${name}:` }).click();
+  await page.getByRole('button', { name: `Edit ${name}` }).click();
   await page.getByRole('textbox', { name, exact: true }).fill(text);
   await page.keyboard.press('Enter');
 }
@@ -168,24 +168,16 @@ test('a due date can be typed after a click, only the whole of it is sent, and w
   const due = page.getByLabel('Due date', { exact: true });
   await due.click();
   await app.xdotool('type', '--delay', 80, '05102031');
-  await expect.poll(() => due.inputValue()).toBe('2031-05-10');
+  await expect.poll(() => due.inputValue()).toBe('05102031');
   await press('Return');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
   expect(sent()).toHaveLength(1);
-  await press('Left', 'Right', '2', '7', 'Tab');
-  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2027-05-10');
-  for (const [text, day] of [
-    ['2029-12-25', '2029-12-25'],
-    ['1/3/2028', '2028-01-03'],
-  ]) {
-    await due.click();
-    await app.xdotool('type', '--delay', 80, `${text}\t`);
-    await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe(day);
-  }
+  await app.xdotool('type', '1/3/2028\t'); // the date before is still selected
+  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2028-01-03');
 
-  await due.click();
-  await press('BackSpace', 'Tab', 'Tab', 'Tab'); // past the day and the year
-  await page.getByRole('alert').getByText('incomplete').waitFor();
+  await press('shift+Tab');
+  await app.xdotool('type', '31/2/2028\t');
+  await page.getByRole('alert').getByText('Write the date like 1/15/2027').waitFor();
   expect(desktop.world.tasks.need(4).due_date).toBe('2028-01-03');
 
   // The icon opens the calendar, where the keys choose a day.

@@ -38,14 +38,14 @@ test('a due date is saved as the field last showed it', async () => {
   await openTask();
   const due = page.getByLabel('Due date', { exact: true });
   await due.focus();
-  await press('Right', '2', '5');
-  await expect.poll(() => due.inputValue()).toBe('2031-05-25');
+  await press('2', '5');
+  await expect.poll(() => due.inputValue()).toBe('25');
   await press('ctrl+w');
   await expect.poll(() => stored().due_date).toBe('2031-05-25');
 
   await openTask();
   await due.focus();
-  await press('BackSpace', 'Right', 'BackSpace', 'Right', 'BackSpace', 'Tab');
+  await press('BackSpace', 'Tab');
   await expect.poll(() => stored().due_date).toBe(null);
 });
 
@@ -57,7 +57,7 @@ test.each([
   await openTask();
   await button('Home').click();
   await page.getByRole('tab', { name: 'Fix login' }).click();
-  await button(/^Edit Title/).click();
+  await button('Edit Title').click();
   await page.keyboard.type('Typed');
   await leave();
   await expect.poll(() => stored().title).toBe('Typed');
@@ -69,7 +69,7 @@ test.each([
   ['the page reloads', reloadPage],
 ])('a text that could not be saved when %s is held until it is', async (_, leave) => {
   await openTask();
-  await button(/^Edit Title/).click();
+  await button('Edit Title').click();
   await page.keyboard.type('Typed');
   desktop.fail({ method: 'PATCH', path: '/scrum/api/tasks/4/title' }, { status: 500, error: 'The disk is full.' });
   await leave();
@@ -87,7 +87,7 @@ test.each([
   ['the app is quit behind another window', quitBehindOthers],
 ])('an open field is saved when %s', async (_, leave) => {
   await openTask();
-  await button(/^Edit Title/).click();
+  await button('Edit Title').click();
   await page.keyboard.type('Typed');
   await leave();
   await expect.poll(() => stored().title).toBe('Typed');
@@ -111,7 +111,7 @@ test('of several texts that could not be saved, only the newest is in sight unti
   desktop.fail({ method: 'PATCH', path: '/scrum/api/tasks/*/title' }, { status: 500, error: 'The disk is full.' });
   const held = (text: string) => page.locator('[data-sonner-toast]').getByText(text);
   for (const text of ['Older', 'Newer']) {
-    await button(/^Edit Title/).click();
+    await button('Edit Title').click();
     await page.keyboard.type(text);
     await press('ctrl+w');
     await held(text).waitFor();

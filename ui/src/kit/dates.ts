@@ -5,25 +5,45 @@ const dayFormat = () => (day ??= new Intl.DateTimeFormat(undefined, { year: 'num
 /** "May 10, 2026", as the user's system writes it. */
 export const formatDate = (date: Date | number): string => dayFormat().format(date);
 
-/** The system's language for dates. The app's words are English, so a field for a date or a time needs this as its `lang`. */
+/** The system's language for dates. The app's words are English, so a field for a number or a time needs this as its `lang`. */
 export const dateLocale = (): string => dayFormat().resolvedOptions().locale;
 
-const partsInOrder = () =>
-  new Intl.DateTimeFormat(undefined, { dateStyle: 'short' })
-    .formatToParts()
-    .flatMap(({ type }) => (type === 'literal' ? [] : type));
+const numericFormat = () =>
+  new Intl.DateTimeFormat(undefined, {
+    year: 'numeric',
+    month: 'numeric',
+    day: 'numeric',
+    calendar: 'gregory',
+    numberingSystem: 'latn',
+  });
+
+/** "1/15/2027" for 2027-01-15, in the order of the user's system: `readDate` can read it. */
+export const typedDate = (date: string): string =>
+  numericFormat()
+    .format(new Date(`${date}T00:00`))
+    .replace(/[^\d./-]/g, ''); // some languages add a word or blanks
+
+const PARTS = ['year', 'month', 'day'];
 
 /**
- * The date that "1/5/27" means in the order of the user's system, as YYYY-MM-DD. What it leaves out is as in `now`. Another order
- * is recognised by a year of four digits in front, or a month above 12.
+ * The date that "1/5/27" or "010527" means in the order of the user's system, as YYYY-MM-DD. What it leaves out is as in `now`: the
+ * year, or also the month. Another order is recognised by a year of four digits in front, or a month above 12.
  */
 export function readDate(text: string, now: string | null): string | null {
-  const numbers = text.split(/\D/);
-  const order = numbers[0]!.length === 4 ? ['year', 'month', 'day'] : partsInOrder();
+  const order = numericFormat()
+    .formatToParts()
+    .flatMap(({ type }) => (PARTS.includes(type) ? type : []));
+  const withoutSeparators = order[0] === 'year' ? /^(\d{4}|\d\d)?(\d\d)(\d\d)$/ : /^(\d\d)(\d\d)(\d{4}|\d\d)?$/;
+  const typed = (withoutSeparators.exec(text)?.slice(1) ?? text.split(/[\s./-]+/)).filter(Boolean);
+  if (typed.length === 0 || typed.length > 3) return null;
+
+  let given = typed[0]?.length === 4 ? PARTS : order;
+  if (typed.length === 2) given = order.filter(part => part !== 'year');
+  if (typed.length === 1) given = ['day'];
   const known = now?.split('-') ?? [];
-  let [year = '', month = '', day = ''] = ['year', 'month', 'day'].map((part, i) => numbers[order.indexOf(part)] || known[i]);
+  let [year = '', month = '', day = ''] = PARTS.map((part, i) => typed[given.indexOf(part)] ?? known[i]);
   if (Number(month) > 12) [month, day] = [day, month];
   const date = `${year.length === 2 ? '20' : ''}${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
-  const exists = new Date(`${date}T00:00`).getDate() === Number(day);
+  const exists = /^[1-9]\d{3}-\d\d-\d\d$/.test(date) && new Date(`${date}T00:00`).getDate() === Number(day);
   return exists ? date : null;
 }

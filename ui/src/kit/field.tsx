@@ -54,7 +54,7 @@ export const FieldProblem = ({ children }: { children: string }) => (
     ref={show}
     className={cx(
       floating,
-      'inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:bottom_span-right] [position-try-fallbacks:flip-block]',
+      'pointer-events-none inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:bottom_span-right] [position-try-fallbacks:flip-block]',
     )}
   >
     <span className="text-sm font-normal text-destructive">{children}</span>

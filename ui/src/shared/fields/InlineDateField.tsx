@@ -17,7 +17,6 @@ export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className
   return (
     <DateField
       quiet
-      savesItself
       value={shown}
       onChange={date => void choose(date)}
       busy={saving}

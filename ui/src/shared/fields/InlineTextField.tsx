@@ -1,9 +1,9 @@
-import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { use, useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { cx } from '../../kit/cx.js';
 import { FieldProblem } from '../../kit/field.js';
 import { focusIfLost } from '../../kit/focus-return.js';
-import { useOpenEditor } from '../../kit/open-editors.js';
+import { OpenEditors, useOpenEditor } from '../../kit/open-editors.js';
 import { Spinner } from '../../kit/spinner.js';
 import { holdInToast, saveEntered } from './save-with-toast.js';
 
@@ -48,13 +48,15 @@ export function InlineTextField({
   const [text, setText] = useState<string | null>(null);
   /** The value it was opened with; an agent may have saved another one since. */
   const [before, setBefore] = useState(saved);
+  /** Why the text was refused; empty when a toast has said so. */
   const [problem, setProblem] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
   const [hadFocus, setHadFocus] = useState(false);
   /** Set before the state is: a field may be left and removed within one event. */
   const sending = useRef(false);
   const { join } = useNewest();
-  useOpenEditor(text !== null);
+  useOpenEditor(text !== null && problem === null);
+  const isInTable = use(OpenEditors) !== null;
 
   // Closing the tab removes the input without a blur event.
   const saveWhenRemoved = useEffectEvent(() => {
@@ -65,19 +67,30 @@ export function InlineTextField({
   });
   useEffect(() => () => saveWhenRemoved(), []);
 
+  const open = () => {
+    sending.current = false;
+    setText(saved);
+    setBefore(saved);
+  };
+  /** The key then goes to the input, where it replaces the text. Outside of tables, letters are shortcuts. */
+  const openToType = (event: KeyboardEvent) => {
+    const isTyped = isInTable ? /^\S$/u.test(event.key) : /^\d$/.test(event.key);
+    if (!isTyped || event.ctrlKey || event.altKey || event.metaKey) return;
+    event.stopPropagation();
+    open();
+  };
+
   if (text === null)
     return (
       <button
         type="button"
-        aria-label={`Edit ${ariaLabel}: ${saved || placeholder}`} // voice control finds a button by the text that it shows
+        aria-label={`Edit ${ariaLabel}`}
+        aria-description={saved || placeholder}
         title={title}
         dir="auto"
         ref={hadFocus ? focusIfLost : undefined}
-        onClick={() => {
-          sending.current = false;
-          setText(saved);
-          setBefore(saved);
-        }}
+        onClick={open}
+        onKeyDown={openToType}
         className={cx(
           'field-width relative min-h-7 min-w-0 border border-transparent pr-6.5 pl-2 text-left transition-colors mark-pencil hover:rounded-md hover:bg-hover hover:mark focus-visible:rounded-md focus-visible:mark',
           !wrap && 'truncate',
@@ -105,15 +118,17 @@ export function InlineTextField({
     const done = await saveEntered(() => onSave(text), { text, isShown: join() });
     setSaving(false);
     if (done) close(input);
-    else sending.current = false;
+    else {
+      sending.current = false;
+      setProblem('');
+    }
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    const isCommit = event.key === 'Enter' && !event.nativeEvent.isComposing;
-    if (!isCommit && event.key !== 'Escape') return;
+    if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     // The row or dialog around it may have a use for the same key.
     event.preventDefault();
     event.stopPropagation();
-    if (isCommit) void commit(event.currentTarget);
+    if (event.key === 'Enter') void commit(event.currentTarget);
     else if (!saving) close(event.currentTarget);
   };
   return (
@@ -126,7 +141,7 @@ export function InlineTextField({
         readOnly={saving}
         aria-disabled={saving || undefined}
         aria-busy={saving || undefined}
-        aria-invalid={problem !== null || undefined}
+        aria-invalid={Boolean(problem) || undefined}
         aria-label={ariaLabel}
         placeholder={placeholder === '-' ? undefined : placeholder}
         onChange={event => {

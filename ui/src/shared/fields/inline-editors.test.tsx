@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readDate } from '../../kit/dates.js';
+import { OpenEditors } from '../../kit/open-editors.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
 import { draftOf, writeDraft } from '../../stores/drafts.js';
@@ -36,7 +38,7 @@ test('a text is sent once, stays open when refused, and closes when it was saved
   const validate = (text: string) => (text ? null : 'Title cannot be empty');
   render(<InlineTextField ariaLabel="Title" value="Old" validate={validate} onSave={onSave} />);
   const open = () => {
-    fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
     return screen.getByRole<HTMLInputElement>('textbox', { name: 'Title' });
   };
   const isOpen = () => screen.queryByRole('textbox') !== null;
@@ -64,13 +66,15 @@ test('a text is sent once, stays open when refused, and closes when it was saved
 
   const again = open();
   fireEvent.change(again, { target: { value: 'Other' } });
+  fireEvent.keyDown(again, { key: 'Escape', isComposing: true }); // takes back a suggestion of the input method
+  expect(again.value).toBe('Other');
   fireEvent.keyDown(again, { key: 'Escape' });
   expect([isOpen(), sent().length, screen.getByRole('button').textContent]).toEqual([false, 2, 'Old']);
 });
 
 test('a field that was only looked at does not undo what somebody else has saved meanwhile', () => {
   const { rerender } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
-  fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
   rerender(<InlineTextField ariaLabel="Title" value="From an agent" onSave={onSave} />);
   act(() => screen.getByRole('textbox').blur());
   expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
@@ -79,7 +83,7 @@ test('a field that was only looked at does not undo what somebody else has saved
 test('a text whose field has gone stays in a toast until it is saved', async () => {
   const edit = () => {
     const { unmount } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
-    fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
     fireEvent.change(screen.getByRole('textbox'), { target: { value: 'New' } });
     return unmount;
   };
@@ -119,14 +123,14 @@ test('whoever has moved on while a text was saved keeps the keyboard', async () 
   render(all, { wrapper: KitProvider });
   const title = () => screen.getByRole('textbox', { name: 'Title' });
   const editTitle = async (save: () => Promise<void>) => {
-    fireEvent.click(screen.getByRole('button', { name: 'Edit Title: Old' }));
+    fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
     fireEvent.change(title(), { target: { value: 'New' } });
     fireEvent.keyDown(title(), { key: 'Enter' });
     await save();
   };
   const elsewhere = screen.getByLabelText('Elsewhere');
   await editTitle(() => saves[0]!.accept());
-  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Edit Title: Old' }));
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Edit Title' }));
   // The answer is there, and the page is not drawn anew yet.
   await editTitle(() =>
     act(async () => {
@@ -165,38 +169,91 @@ test('a choice shows at once, and goes back when it is refused', async () => {
   expect(field.shown).toBe('c');
 });
 
-test('a date is saved when it was typed to its end or chosen, and not in between', async () => {
+test('a date is read once, when it was typed to its end or chosen, and stays when it cannot be read', async () => {
   render(<InlineDateField ariaLabel="Due date" value="2025-05-10 08:00:00" onSave={onSave} />);
   const input = screen.getByLabelText<HTMLInputElement>('Due date');
-  const show = (value: string) => {
-    fireEvent.input(input, { target: { value } });
-    fireEvent.change(input);
+  const enter = (text: string, key: string) => {
+    fireEvent.change(input, { target: { value: text } });
+    fireEvent.keyDown(input, { key });
   };
-  const press = (key: string) => fireEvent.keyDown(input, { key });
-  press('2');
-  for (const year of ['0002', '0020', '0202']) show(`${year}-05-10`);
-  expect([input.value, sent()]).toEqual(['0202-05-10', []]);
-  press('Escape');
+  expect(input.value).toBe('May 10, 2025');
+  act(() => input.focus());
+  enter('12/10/2025', 'Escape');
+  expect([input.value, sent()]).toEqual(['5/10/2025', []]);
+  enter('31/2/2025', 'Enter');
+  expect([input.value, screen.getByRole('alert').textContent]).toEqual(['31/2/2025', 'Write the date like 1/15/2027']);
+  enter('12/10/2025', 'Enter');
+  expect([sent(), screen.queryByRole('alert')]).toEqual([['2025-12-10'], null]);
 
-  press('1');
-  show('2025-01-10'); // the month 12 begins as 1
-  show('2025-12-10');
-  press('Escape');
-  expect([input.value, sent()]).toEqual(['2025-05-10', []]);
-  show('2025-12-10');
-  press('Enter');
-  expect(sent()).toEqual(['2025-12-10']);
-
-  fireEvent.click(document.querySelector('.lucide-calendar-days')!);
-  show('2025-12-24');
-  expect([input.value, sent()]).toEqual(['2025-12-24', ['2025-12-10']]);
+  const calendar = document.querySelector('[type="date"]')!;
+  fireEvent.input(calendar, { target: { value: '2025-12-23' } }); // an arrow key in it
+  fireEvent.change(calendar, { target: { value: '2025-12-24' } });
+  expect([input.value, sent()]).toEqual(['12/24/2025', ['2025-12-10']]);
   await saves[0]!.accept();
   expect(sent()).toEqual(['2025-12-10', '2025-12-24']);
   await saves[1]!.refuse(new Error('Refused.'));
-  expect(input.value).toBe('2025-12-10');
+  expect(input.value).toBe('12/10/2025');
 
   fireEvent.click(screen.getByRole('button', { name: 'Clear due date' }));
   expect(sent().at(-1)).toBeNull();
+});
+
+test.each([
+  ['1/15/2027', '2027-01-15'],
+  ['1/15', '2030-01-15'],
+  ['17', '2030-05-17'],
+  ['01152027', '2027-01-15'],
+  ['2027-01-15', '2027-01-15'],
+  ['15.1.', '2030-01-15'],
+  ['31/2/2027', null],
+  ['1/15/0202', null],
+  ['Jan 15', null],
+  [' ', null],
+])('of a date in 2030, "%s" makes %s', (text, date) => {
+  expect(readDate(text, '2030-05-10')).toBe(date);
+});
+
+test('what was refused or taken lets its table load again', async () => {
+  const open = { editors: 0 };
+  const opened = () => {
+    open.editors++;
+    return () => open.editors--;
+  };
+  render(
+    <OpenEditors value={opened}>
+      <InlineTextField ariaLabel="Estimate" value="2:30" validate={text => (text === '3' ? 'Use HH:MM' : null)} onSave={onSave} />
+      <InlineDateField ariaLabel="Due date" value="2025-05-10" onSave={onSave} />
+    </OpenEditors>,
+  );
+  const enter = (name: string, text: string) => {
+    const input = screen.getByLabelText(name);
+    fireEvent.change(input, { target: { value: text } });
+    expect(open.editors).toBe(1);
+    fireEvent.keyDown(input, { key: 'Enter' });
+  };
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Edit Estimate' }), { key: '3' });
+  enter('Estimate', '3');
+  expect(open.editors).toBe(0);
+  enter('Estimate', '3:00');
+  await saves[0]!.refuse(new Error('Refused.'));
+  expect(open.editors).toBe(0);
+  enter('Due date', '5/12');
+  expect(open.editors).toBe(0);
+});
+
+test('a click on the place of a description opens it, and a picture that is pasted leaves its text alone', () => {
+  render(<RichTextField draftKey="description task qd 7" source="qd" html="<p></p>" onSave={onSave} />, { wrapper: KitProvider });
+  fireEvent.click(screen.getByText('No description.'));
+  const area = screen.getByRole('textbox', { name: 'Task description' });
+  expect(document.activeElement).toBe(area);
+
+  const run = vi.spyOn(document, 'execCommand');
+  const tell = vi.spyOn(toast, 'info').mockReturnValue(0);
+  const files = [new File(['x'], 'screen.png')];
+  fireEvent.paste(area, { clipboardData: { types: ['text/html', 'Files'], files, getData: () => '<img src="screen.png">' } });
+  expect([run.mock.calls, tell.mock.calls.length]).toEqual([[], 1]);
+  const isLeftToBrowser = [files, []].map(dropped => fireEvent.drop(area, { dataTransfer: { files: dropped } }));
+  expect([isLeftToBrowser, tell.mock.calls.length]).toEqual([[false, true], 2]);
 });
 
 test('a description without a tag reads as it was typed, also while it is edited', async () => {

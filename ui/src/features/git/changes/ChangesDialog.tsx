@@ -17,11 +17,6 @@ interface ChangesDialogProps {
   branch: TaskBranchState;
 }
 
-/** While a note is being written, Escape is for its editor. */
-function keepOpenForEditor(event: KeyboardEvent) {
-  if (event.target instanceof Element && event.target.closest('[data-note-editor]')) event.preventDefault();
-}
-
 export function ChangesDialog({ open, onClose, task, identity, branch }: ChangesDialogProps) {
   const [notes, setNotes] = useDraft<readonly ReviewNote[]>(`review notes task ${task.source} ${task.id}`, []);
   return (
@@ -34,7 +29,6 @@ export function ChangesDialog({ open, onClose, task, identity, branch }: Changes
             Code changes on <BranchName>{branch.name}</BranchName>, read from your local checkout.
           </>
         }
-        onEscapeKeyDown={keepOpenForEditor}
       >
         <TaskChangesView
           task={task}

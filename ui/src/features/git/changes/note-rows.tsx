@@ -37,7 +37,7 @@ export function ReviewNoteEditor({ text, onChange, onSave, onCancel, takesFocus 
     else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) save?.();
   }
   return (
-    <div data-note-editor onKeyDown={onKeyDown} className="flex max-w-2xl flex-col gap-1.5 px-3 py-2">
+    <div data-takes-escape onKeyDown={onKeyDown} className="flex max-w-2xl flex-col gap-1.5 px-3 py-2">
       <TextArea
         autoFocus={takesFocus}
         dir="auto"

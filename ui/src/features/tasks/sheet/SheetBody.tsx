@@ -40,7 +40,7 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
   const noteFocus = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
     const row = Number(target.closest<HTMLElement>('[data-task]')?.dataset['task']);
     if (!row) return; // the focus is in a cell's open list, or on a heading
-    const isOpen = (id: number) => currentTarget.querySelector(`[data-task="${id}"] input:not([type="date"])`) !== null;
+    const isOpen = (id: number) => currentTarget.querySelector(`[data-task="${id}"] input:not([data-date])`) !== null;
     if (edited.at(-1) !== row) setEdited([...edited.filter(id => id !== row && isOpen(id)), row]);
   };
 
