@@ -66,8 +66,9 @@ test('a change waits for its card, a follow-up for the reply, and a side chat le
   await button('Allow once').click();
   expect(await hasFocus(box())).toBe(true);
 
-  await button('The next').click({ timeout: 60_000 });
-  await button('Send answer').click();
+  const ownAnswer = page.getByRole('textbox', { name: 'Or type your own answer' });
+  await ownAnswer.fill('The next', { timeout: 60_000 });
+  await ownAnswer.press('Enter');
   await expect.poll(() => button(/^Worked for/).count(), { timeout: 60_000 }).toBe(2);
   await button(/^Worked for/)
     .first()
@@ -196,6 +197,42 @@ test('a long chat opens at its end and follows a reply, until the reader scrolls
   await button('Skip').dispatchEvent('click');
   await button(/^Worked for/).waitFor({ timeout: 60_000 });
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+
+  model.on('And then', { say: 'The end.' });
+  await say('And then');
+  await replies().getByText('The end.').waitFor({ timeout: 60_000 });
+  await expect.poll(toBottom).toBeLessThan(2);
+});
+
+test('whoever clicks beside a message and types on goes on writing it, and takes back only what has the keyboard', async () => {
+  await startAnew(chatWith('Stored.'));
+  await button('Stored').click();
+  const menu = button('Thread actions');
+  const places = [
+    button('Hide sidebar'),
+    button('Show sidebar'),
+    page.getByText('Live changes'),
+    replies(),
+    button('Hide threads'),
+    menu,
+  ];
+  for (const place of places) {
+    await place.click();
+    if (place === menu) await press('Escape');
+    await press('b', 't');
+  }
+  expect([await box().inputValue(), await openTabs()]).toEqual(['bt'.repeat(places.length), ['Home']]);
+
+  await menu.click();
+  await page.getByRole('menuitem', { name: 'Side chat' }).click();
+  await page.getByText('Ask a quick question').click();
+  await press('t');
+  expect(await page.getByRole('textbox', { name: 'Side chat message' }).inputValue()).toBe('t');
+  await button('Show threads').click();
+  await press('ctrl+z');
+  await press('Tab', 'b'); // and so the key before has arrived
+  await expect.poll(() => openTabs()).toEqual(['Home', 'Board']);
+  expect(await page.getByRole('textbox', { name: 'Side chat message', includeHidden: true }).inputValue()).toBe('t');
 });
 
 test('widgets are resized, moved, removed and added for good, and open a task on its own server', async () => {

@@ -51,7 +51,7 @@ test('the keyboard goes along with the tab in sight, and comes back to where it 
   await expect.poll(focused).toMatch(/^Workspace board/);
   await tab('Home').click();
   await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
-  await page.getByRole('button', { name: 'New tab' }).focus();
+  await page.keyboard.press('Shift+Tab'); // after a click beside the message, the letter would go there
   await page.keyboard.press('a');
   await expect.poll(focused).toMatch(/^Workspace board/);
   await page.keyboard.press('Control+w');
@@ -81,6 +81,12 @@ test('two tabs stand side by side until one of them is chosen', async () => {
   await split('Tasks');
   await tab('Tasks').click();
   await expect.poll(() => selected()).toEqual(['Tasks']);
+
+  await split('Board');
+  await page.getByRole('heading', { name: 'Board', level: 2 }).waitFor();
+  await page.getByRole('tabpanel', { name: 'Board' }).getByRole('button').first().focus();
+  await press('ctrl+w');
+  await expect.poll(openTabs).toEqual(['Home', 'Tasks']);
 });
 
 test('a tab that changes its pane stays the same page, and is laid out anew only once', async () => {

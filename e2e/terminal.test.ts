@@ -138,7 +138,9 @@ test('a terminal beside another tab has the keyboard only while the user is ther
 
   const message = page.getByRole('textbox', { name: 'Message', exact: true });
   await panes().click();
+  await button('Hide sidebar').click();
   await enter('echo sent');
+  await shows(/^sent/m);
   await page.getByRole('toolbar', { name: 'Terminal' }).getByRole('button', { name: 'Send' }).click();
   await expect.poll(() => hasFocus(message)).toBe(true);
   await panes().click();

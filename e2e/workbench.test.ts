@@ -56,8 +56,7 @@ test('the lists of projects say when those of v4 are missing because its session
   await reloadWith(page, { 'qv.workbench': null });
   await page.getByRole('button', { name: /^Alpha/ }).click();
   await page.getByRole('menu').getByText('Your v4 production session ended.').waitFor();
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('s');
+  for (const key of ['Escape', 'Tab', 's']) await page.keyboard.press(key);
   await page.getByRole('button', { name: 'Code folders' }).click();
   await page.getByRole('region', { name: 'Code folders' }).getByText('Your v4 production session ended.').waitFor();
 });

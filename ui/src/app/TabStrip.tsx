@@ -245,8 +245,10 @@ export function TabStrip() {
   useEffect(
     () =>
       onShortcut('tabs.close', () => {
-        const { activeTabId } = useWorkbench.getState();
-        if (activeTabId !== HOME_TAB_ID) void closeTab(activeTabId);
+        const { activeTabId, splitTabId } = useWorkbench.getState();
+        const isBeside = document.activeElement?.closest('[data-tab-layer="split"]') != null;
+        const id = (isBeside && splitTabId) || activeTabId;
+        if (id !== HOME_TAB_ID) void closeTab(id);
       }),
     [],
   );

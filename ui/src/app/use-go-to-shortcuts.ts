@@ -3,6 +3,7 @@ import { GO_TO_VIEWS } from '../shared/shortcuts/commands.js';
 import { agentBoardShown, dispatchShortcut, onShortcut } from '../shared/shortcuts/dispatch.js';
 import { focusFirstField } from '../shared/tabs/active-layer.js';
 import { useWorkbench } from '../stores/workbench.js';
+import { followWriting } from './follow-writing.js';
 
 /** Listens for the keys of all commands, and opens the views that have a key of their own. */
 export function useGoToShortcuts(): void {
@@ -16,11 +17,13 @@ export function useGoToShortcuts(): void {
         else focusFirstField();
       }),
     );
+    const listening = new AbortController();
+    followWriting(listening.signal);
     const listener = (event: KeyboardEvent) => void dispatchShortcut(event, agentBoardShown());
-    window.addEventListener('keydown', listener);
+    window.addEventListener('keydown', listener, { signal: listening.signal });
     return () => {
       for (const stop of forget) stop();
-      window.removeEventListener('keydown', listener);
+      listening.abort();
     };
   }, []);
 }

@@ -65,10 +65,23 @@ function storedTree(tabId: string) {
   return parsePanes(tab?.kind === 'terminal' ? tab.params?.panes : undefined);
 }
 
-function PaneTitle({ name, focused, onClose }: { name: string; focused: boolean; onClose: (() => void) | undefined }) {
+interface PaneTitleProps {
+  name: string;
+  focused: boolean;
+  onPress: () => void;
+  onClose: (() => void) | undefined;
+}
+
+function PaneTitle({ name, focused, onPress, onClose }: PaneTitleProps) {
   const keys = bindingText(useBindings()['terminal.closePane']);
   return (
-    <div className={cx('flex h-6 flex-none items-center pr-1 pl-3 text-sm', focused ? 'bg-selected' : 'text-muted-foreground')}>
+    <div
+      onMouseDown={event => {
+        event.preventDefault(); // it would take the keyboard from the terminal again
+        onPress();
+      }}
+      className={cx('flex h-6 flex-none items-center pr-1 pl-3 text-sm', focused ? 'bg-selected' : 'text-muted-foreground')}
+    >
       <span className="min-w-0 flex-1 truncate">{name}</span>
       {onClose && <IconButton label="Close pane" shortcut={keys} size="xs" icon={<X />} onClick={onClose} />}
     </div>
@@ -141,7 +154,12 @@ export function TerminalView(props: TerminalViewProps) {
         className="flex h-full flex-col"
       >
         {tree.type === 'split' && (
-          <PaneTitle name={nameOf(id)} focused={id === focusedPane} onClose={main ? undefined : () => closePane(id)} />
+          <PaneTitle
+            name={nameOf(id)}
+            focused={id === focusedPane}
+            onPress={() => focusPane(id)}
+            onClose={main ? undefined : () => closePane(id)}
+          />
         )}
         {(main || !tools.loading) && (
           <TerminalPane

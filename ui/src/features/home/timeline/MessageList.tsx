@@ -1,12 +1,11 @@
 // One chat's messages. Give it the chat's id as its key: what is open and where it is scrolled belong to one chat.
-import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type UIEvent } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type UIEvent } from 'react';
 import { useInSight } from '../../../api/poll.js';
 import { cx } from '../../../kit/cx.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import type { HomeChat } from '../../../stores/chat/records.js';
 import { wikiSourceOf } from '../../../stores/chat/wiki-source.js';
 import { useWorkbench } from '../../../stores/workbench.js';
-import { focusMessageBox } from '../composer/message-box.js';
 import { AssistantMessage, UserMessage } from './messages.js';
 
 const FOLLOW_DISTANCE = 80;
@@ -36,14 +35,22 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
   const source = useWorkbench(wikiSourceOf(chat));
   const viewport = useRef<HTMLDivElement>(null);
   const follow = useRef(true);
-  const lastTop = useRef(0);
+  const last = useRef({ top: 0, width: 0 });
+  const asked = messages.findLast(({ role }) => role === 'user')?.id;
 
-  function onScroll({ currentTarget: { scrollHeight, scrollTop, clientHeight } }: UIEvent<HTMLElement>) {
-    // The event of our own scrolling comes a frame late, when the text may have grown again: only moving up lets go.
+  function onScroll({ currentTarget: { scrollHeight, scrollTop, clientHeight, clientWidth } }: UIEvent<HTMLElement>) {
+    // The event of our own scrolling comes a frame late, when the text may have grown again: only moving up lets go. With another
+    // width, as beside a side chat, the browser has moved the text.
+    const isUsers = scrollTop < last.current.top && clientWidth === last.current.width;
     if (scrollHeight - scrollTop - clientHeight < FOLLOW_DISTANCE) follow.current = true;
-    else if (scrollTop < lastTop.current) follow.current = false;
-    lastTop.current = scrollTop;
+    else if (isUsers) follow.current = false;
+    last.current = { top: scrollTop, width: clientWidth };
   }
+
+  // Whoever sends a message wants to see it, and its answer.
+  useLayoutEffect(() => {
+    follow.current = true;
+  }, [asked]);
 
   useLayoutEffect(() => {
     const list = viewport.current;
@@ -51,7 +58,7 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
     const toBottom = () => {
       if (!follow.current) return;
       list.scrollTop = list.scrollHeight;
-      lastTop.current = list.scrollTop;
+      last.current.top = list.scrollTop;
     };
     toBottom();
     // The list also shrinks, when the composer under it grows.
@@ -60,20 +67,8 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
     return () => observer.disconnect();
   }, [messages, backlog, inSight]);
 
-  /** After a click into the text the keys scroll it, and whoever begins to write means the message box. */
-  function onKeyDown(event: KeyboardEvent) {
-    const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event;
-    if (target !== currentTarget || key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey) return;
-    event.stopPropagation(); // it is no shortcut
-    focusMessageBox(compact);
-  }
-
   return (
-    <ScrollArea
-      className="flex-1"
-      viewportRef={viewport}
-      viewportProps={{ onScroll, onKeyDown, role: 'region', 'aria-label': 'Messages' }}
-    >
+    <ScrollArea className="flex-1" viewportRef={viewport} viewportProps={{ onScroll, role: 'region', 'aria-label': 'Messages' }}>
       <div className={cx('mx-auto flex max-w-[48rem] flex-col gap-4', compact ? 'p-3 pb-5' : 'p-6 @max-[480px]:px-3')}>
         {messages
           .slice(backlog)

@@ -1,5 +1,5 @@
 // The cards on which an agent asks for permission or puts a question.
-import { memo, useState, type ReactNode } from 'react';
+import { memo, useState, type ReactNode, type SubmitEvent } from 'react';
 import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { MAX_ANSWER_CHARS, type PromptAnswer, type PromptOutcome, type PromptQuestion } from '#contract/chat.js';
 import { cut, withVisibleControls } from '#contract/text.js';
@@ -85,7 +85,22 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
       <p dir="auto" className="wrap-anywhere text-muted-foreground select-text">
         {withVisibleControls(description)}
       </p>
-      <div className={cx('flex flex-wrap items-center gap-1.5', part.state === 'pending' && 'mt-2')}>
+      <Button
+        kind="quiet"
+        size="sm"
+        aria-expanded={open}
+        icon={<ChevronRight className={cx('size-3 transition-transform', open && 'rotate-90')} />}
+        onClick={() => setOpen(!open)}
+        className="-ml-2 mt-1"
+      >
+        Details
+      </Button>
+      {open && (
+        <pre className="mt-2 max-h-48 overflow-y-auto rounded-md border bg-background px-3 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap">
+          {withVisibleControls(detail)}
+        </pre>
+      )}
+      <div className="mt-2 flex flex-wrap items-center gap-1.5">
         <ActionsOrOutcome part={part}>
           <Button kind="primary" disabled={sending} onClick={() => onAnswer({ decision: 'allow' })}>
             Allow once
@@ -97,22 +112,7 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
             Deny
           </Button>
         </ActionsOrOutcome>
-        <Button
-          kind="quiet"
-          size="sm"
-          aria-expanded={open}
-          icon={<ChevronRight className={cx('size-3 transition-transform', open && 'rotate-90')} />}
-          onClick={() => setOpen(!open)}
-          className="-mr-1 ml-auto"
-        >
-          Details
-        </Button>
       </div>
-      {open && (
-        <pre className="mt-2 max-h-48 overflow-y-auto rounded-md border bg-background px-3 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap">
-          {withVisibleControls(detail)}
-        </pre>
-      )}
     </Frame>
   );
 }
@@ -193,30 +193,34 @@ function QuestionCard({
     questions.map(() => ({ picks: [], typed: '' })),
   );
   const waits = part.state === 'pending';
-  const send = () =>
-    onAnswer({ answers: Object.fromEntries(questions.map(({ question }, at) => [question, answerOf(replies[at]!)])) });
+  function send(event: SubmitEvent) {
+    event.preventDefault();
+    if (waits) onAnswer({ answers: Object.fromEntries(questions.map(({ question }, at) => [question, answerOf(replies[at]!)])) });
+  }
   return (
     <Frame label="Question from the agent" icon={<MessageCircleQuestion />} waits={waits}>
-      <h3 className="font-medium">The agent has a question</h3>
-      {questions.map((question, at) => (
-        <QuestionField
-          key={question.question}
-          question={question}
-          reply={replies[at]!}
-          disabled={!waits || sending}
-          onChange={reply => setReplies(replies.with(at, reply))}
-        />
-      ))}
-      <div className="mt-3 flex gap-1.5">
-        <ActionsOrOutcome part={part}>
-          <Button kind="primary" disabled={sending || !replies.every(answerOf)} onClick={send}>
-            Send answer
-          </Button>
-          <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
-            Skip
-          </Button>
-        </ActionsOrOutcome>
-      </div>
+      <form onSubmit={send}>
+        <h3 className="font-medium">The agent has a question</h3>
+        {questions.map((question, at) => (
+          <QuestionField
+            key={question.question}
+            question={question}
+            reply={replies[at]!}
+            disabled={!waits || sending}
+            onChange={reply => setReplies(replies.with(at, reply))}
+          />
+        ))}
+        <div className="mt-3 flex gap-1.5">
+          <ActionsOrOutcome part={part}>
+            <Button kind="primary" type="submit" disabled={sending || !replies.every(answerOf)}>
+              Send answer
+            </Button>
+            <Button disabled={sending} onClick={() => onAnswer({ decision: 'deny' })}>
+              Skip
+            </Button>
+          </ActionsOrOutcome>
+        </div>
+      </form>
     </Frame>
   );
 }

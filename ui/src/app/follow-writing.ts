@@ -1,0 +1,55 @@
+import { bindingFromEvent } from '../shared/shortcuts/binding.js';
+import { isTyped } from '../shared/shortcuts/dispatch.js';
+import { activeTabLayer } from '../shared/tabs/active-layer.js';
+
+/** Where one writes to an agent or a program. */
+const BOX = 'textarea:is([data-first-focus], [aria-label="Side chat"] *, .xterm *)';
+const TAB = '[data-tab-layer]';
+
+const isText = (event: KeyboardEvent) =>
+  (/^\S$/u.test(event.key) && !event.ctrlKey && !event.altKey && !event.metaKey) ||
+  /^Mod\+(Shift\+)?V$/.test(bindingFromEvent(event) ?? '');
+
+/** The browser takes back the page's newest typing, wherever that is: only the text that has the keyboard may change. */
+function keepOtherText(event: InputEvent): void {
+  const isHere = event.target instanceof Element && event.target.contains(document.activeElement);
+  if (event.inputType.startsWith('history') && !isHere) event.preventDefault();
+}
+
+/**
+ * Whoever clicks beside a message or a terminal and types on means to write there, so no letter is a shortcut then. The box is the
+ * one beside what was clicked, or else the last one. On a tab without such a box, and after Tab or Ctrl+F6, all shortcuts work.
+ */
+export function followWriting(signal: AbortSignal): void {
+  /** The last box that had the keyboard, or since then a tab without one. */
+  let last: Element | null = null;
+  let hasClicked = false;
+
+  function onFocusIn({ target }: FocusEvent): void {
+    if (!(target instanceof Element)) return;
+    const tab = target.closest(TAB);
+    if (target.matches(BOX)) last = target;
+    else if (tab && !tab.querySelector(BOX)) last = tab;
+  }
+
+  function boxFor(clicked: Element): HTMLElement | null | undefined {
+    const left = last?.checkVisibility() ? last : activeTabLayer();
+    const beside = clicked.closest(`${TAB}, :has(${BOX})`);
+    const place = !beside?.closest(`${TAB}, aside`) || beside.contains(left) ? left : beside;
+    return place?.matches(BOX) ? (place as HTMLElement) : place?.querySelector<HTMLElement>(BOX);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Tab' || event.key === 'F6') hasClicked = false;
+    if (!hasClicked || event.defaultPrevented || !isText(event) || isTyped(event)) return;
+    const box = boxFor(event.target as Element);
+    if (!box) return;
+    event.stopImmediatePropagation(); // it is no shortcut
+    box.focus({ preventScroll: true }); // and gets this key, too
+  }
+
+  window.addEventListener('pointerdown', () => (hasClicked = true), { signal, capture: true });
+  window.addEventListener('focusin', onFocusIn, { signal });
+  window.addEventListener('keydown', onKeyDown, { signal });
+  window.addEventListener('beforeinput', keepOtherText, { signal, capture: true });
+}
