@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectAgent, type Agent } from '../dev/bridge.js';
 import type { Qv } from '../src/contract/channels.js';
 import { until } from './app.js';
-import { app, button, desktop, openTabs, page, reloadPage, startAnew } from './signed-in.js';
+import { app, button, desktop, hasFocus, openTabs, page, reloadPage, startAnew } from './signed-in.js';
 import { enter, shows, type as typeKeys } from './terminal.js';
 
 declare const qv: Qv;
@@ -105,6 +105,17 @@ test('a terminal gets all that is typed for it, while it loads and while an agen
   await enter(`${words}" | wc -w`);
   await shows(/^14$/m);
   expect((await openTabs()).slice(2)).toEqual(['Agent preview']);
+});
+
+test('whoever opens a preview can type its address at once', async () => {
+  await button('New tab').click();
+  await page.getByRole('option', { name: /^Open Preview/ }).click();
+  const address = page.getByRole('textbox', { name: 'Dev server address' });
+  await expect.poll(() => hasFocus(address)).toBe(true);
+  await enter(site);
+  await page.getByRole('tabpanel', { name: 'Preview' }).waitFor();
+  await expect.poll(() => address.inputValue()).toBe(site);
+  await app.page(site);
 });
 
 test('a preview that is not in sight asks its user nothing and opens no print dialog', async () => {

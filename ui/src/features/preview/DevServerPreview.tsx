@@ -24,6 +24,11 @@ const WIDTH_OPTIONS: readonly Segment<WidthMode>[] = [
   { value: 'full', iconOnly: true, label: 'Full width', icon: <Monitor /> },
 ];
 
+/** A tab in sight whose screen loads slowly holds the focus itself until then. */
+function takeKeyboard(address: HTMLInputElement | null): void {
+  if (address?.closest('[data-tab-layer]') === document.activeElement) address?.focus({ preventScroll: true });
+}
+
 export interface DevServerPreviewProps {
   tabId: string;
   /** Of the agent's request that this tab was opened for. */
@@ -83,6 +88,8 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
         <HistoryButtons page={page} />
         <form onSubmit={loadTyped} className="flex min-w-32 flex-1 @max-[460px]:order-last @max-[460px]:basis-full">
           <TextField
+            ref={takeKeyboard}
+            data-first-focus
             aria-label="Dev server address"
             placeholder="localhost:5173"
             spellCheck={false}
@@ -92,6 +99,7 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
               isTyping.current = true;
               setTyped(event.target.value);
             }}
+            onFocus={({ target }) => !isTyping.current && target.select()}
             onBlur={({ target }) => {
               // While another window has the keyboard, such as the editor whose user saves a file, the field keeps its place here.
               isTyping.current &&= target === document.activeElement;
