@@ -13,7 +13,7 @@ const TERMINAL = '.xterm';
 const TYPING_TARGETS = [
   'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
   TERMINAL,
-  ...['menu', 'listbox', 'combobox', 'textbox'].map(role => `[role="${role}"]`),
+  ...['menu', 'listbox', 'combobox', 'dialog', 'textbox'].map(role => `[role="${role}"]`),
   'qv-menu',
 ].join(',');
 
@@ -22,8 +22,9 @@ const OPEN_MENU = '[role="menu"], qv-menu, [data-radix-select-viewport]';
 
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
 
-/** Popovers count as dialogs. */
-const isDialogOpen = () => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null;
+/** A popover has the role of a dialog, too, but the page behind it can be used. */
+const isPopover = (element: Element) => element.closest('[data-radix-popper-content-wrapper]') !== null;
+const isDialogOpen = () => ![...document.querySelectorAll('[role="dialog"], [role="alertdialog"]')].every(isPopover);
 
 /** The key belongs to what has the focus, or to an open dialog. */
 export const isTyped = (event: Event): boolean => isDialogOpen() || inside(event, TYPING_TARGETS);

@@ -22,7 +22,8 @@ beforeEach(() => {
   globalThis.qvStored = {};
   document.body.innerHTML =
     '<ul><li id="row" tabindex="0"></li></ul><input><div class="xterm"><p id="term"></p></div><div role="menu"><p id="menu"></p></div>' +
-    '<div id="saved" role="textbox" contenteditable="false"></div>';
+    '<div id="saved" role="textbox" contenteditable="false"></div>' +
+    '<div data-radix-popper-content-wrapper><div id="popover" role="dialog"></div></div>';
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -112,6 +113,8 @@ test.each([
   ['linux', '#menu', { key: 'h' }, undefined],
   ['linux', '#term', { key: 'h' }, undefined],
   ['linux', '#saved', { key: 'h' }, undefined],
+  ['linux', '#popover', { key: 'h' }, undefined],
+  ['linux', '#popover', ctrlK, 'palette.open'],
   ['linux', 'input', ctrlK, 'palette.open'],
   ['linux', '#term', ctrlK, undefined],
   ['linux', '#row', { ...ctrlK, repeat: true }, undefined],
