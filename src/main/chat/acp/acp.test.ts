@@ -64,14 +64,20 @@ test('an agent that reopens a session tells its commands, and the history is not
     ...hello(),
     { until: 'session/load' },
     say('History'),
-    update('available_commands_update', { availableCommands: [{ name: 'init' }, { name: 'not one' }] }),
+    update('available_commands_update', { availableCommands: ['init', 'memory', 'memory show'].map(name => ({ name })) }),
     { print: { id: 2, result: {} } },
     ...answers(3, 'session/prompt', {}),
   );
   await send({ resume: 's1' });
   await closed();
   expect(events).toMatchObject([
-    { type: 'commands', commands: [{ name: 'init', description: '', hint: null }] },
+    {
+      type: 'commands',
+      commands: [
+        { name: 'init', description: '', hint: null },
+        { name: 'memory', description: '', hint: '' }, // takes words
+      ],
+    },
     { type: 'session' },
     { type: 'done', ok: true },
   ]);

@@ -13,12 +13,14 @@ const AGENT_COMMAND_DESCRIPTION_CHARS = 200;
 
 export function agentCommands(available: unknown): AgentCommand[] {
   const brief = (text: unknown) => cut(textOf(text), AGENT_COMMAND_DESCRIPTION_CHARS);
-  return listOf(available)
-    .map(recordOf)
+  const records = listOf(available).map(recordOf);
+  // Gemini CLI lists "memory" without a hint, and "memory show" beside it.
+  const takesWords = (command: unknown) => records.some(({ name }) => textOf(name).startsWith(`${textOf(command)} `));
+  return records
     .filter(({ name }) => AGENT_COMMAND_PATTERN.test(textOf(name)))
     .slice(0, MAX_AGENT_COMMANDS)
     .map(({ name, description, input }) => {
-      const { hint } = recordOf(input);
+      const { hint = takesWords(name) ? '' : null } = recordOf(input);
       return { name: textOf(name), description: brief(description), hint: typeof hint === 'string' ? brief(hint) : null };
     });
 }
