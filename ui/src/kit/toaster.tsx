@@ -44,9 +44,10 @@ export function Toaster() {
         toastOptions={{
           unstyled: true,
           classNames: {
-            // A toast behind another gets that one's height, and its text would stick out below.
+            // A toast behind another gets that one's height, and its text would stick out below. One that only tells of a success may
+            // lie over the next button, and lets the pointer through.
             toast:
-              'flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float data-[expanded=false]:data-[front=false]:*:opacity-0',
+              'data-[type=success]:not-has-[button]:pointer-events-none! flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float data-[expanded=false]:data-[front=false]:*:opacity-0',
             icon: 'flex h-5 flex-none items-center',
             loader: 'static! transform-none!', // in the icon's place, not in the middle of the toast
             content: 'min-w-0 flex-1 whitespace-pre-line',
