@@ -40,6 +40,10 @@ const agent: FallbackIcon = { icon: AgentBoardIcon };
 const FALLBACK_ICONS: Record<string, FallbackIcon> = {
   powershell: { icon: SquareTerminal, className: 'text-info' },
   cmd: commandPrompt,
+  shell: commandPrompt,
+  bash: commandPrompt,
+  zsh: commandPrompt,
+  'git-bash': commandPrompt,
   wsl: commandPrompt,
   herdr: { icon: Boxes },
   orca: app,
