@@ -20,13 +20,13 @@ import { sidebarRow } from './SidebarRow.js';
 
 const themeLabels: Record<ThemeSource, string> = { system: 'System', light: 'Light', dark: 'Dark' };
 
-/** Mounted with the submenu, so it reads the current mode. Choosing one keeps the menu open, so that the user can compare. */
+/** Mounted with the submenu, so it reads the current mode. */
 function ThemeChoices() {
   const { theme, setTheme } = useThemeMode();
   return (
     <Menu.RadioGroup value={theme} onValueChange={mode => setTheme(mode as ThemeSource)}>
       {THEME_SOURCES.map(mode => (
-        <Menu.RadioItem key={mode} value={mode} onSelect={event => event.preventDefault()}>
+        <Menu.RadioItem key={mode} value={mode}>
           {themeLabels[mode]}
         </Menu.RadioItem>
       ))}

@@ -13,8 +13,6 @@ const CONTENTS = {
   agents: <AgentActivityWidget />,
 };
 
-const onApproach = 'opacity-0 transition-opacity group-focus-within/widget:opacity-100 group-hover/widget:opacity-100';
-
 interface ResizeProps {
   item: HomeWidget;
   columnWidth: number;
@@ -51,7 +49,7 @@ function ResizeHandle({ item, columnWidth, onResize, onResizeEnd }: ResizeProps)
       onPointerMove={follow}
       onPointerUp={end}
       onPointerCancel={end}
-      className={cx('absolute right-0 bottom-0 size-4 cursor-nwse-resize touch-none text-faint', onApproach)}
+      className="absolute right-0 bottom-0 size-4 cursor-nwse-resize touch-none text-faint"
     >
       <svg viewBox="0 0 16 16" stroke="currentColor" strokeLinecap="round">
         <path d="M12 5l-7 7M12 9l-3 3" />
@@ -69,7 +67,7 @@ export function WidgetCard({ columns, onRemove, ...resize }: ResizeProps & { col
       ref={setNodeRef}
       aria-label={title}
       className={cx(
-        'group/widget relative flex min-w-0 flex-col overflow-hidden rounded-lg border bg-card',
+        'relative flex min-w-0 flex-col overflow-hidden rounded-lg border bg-card',
         isDragging && 'z-20 opacity-80 shadow-float',
       )}
       style={{
@@ -86,18 +84,13 @@ export function WidgetCard({ columns, onRemove, ...resize }: ResizeProps & { col
           {...attributes}
           {...listeners}
           aria-label={`Move ${title}`}
-          className={cx(
-            '-mr-1.5 flex h-full w-4 flex-none cursor-grab touch-none items-center justify-center focus-inset',
-            onApproach,
-          )}
+          className="-mr-1.5 flex h-full w-4 flex-none cursor-grab touch-none items-center justify-center focus-inset"
         >
           <GripVertical className="size-3" />
         </button>
         <Icon />
         <h3 className="flex-1 truncate font-medium text-foreground">{title}</h3>
-        <span className={cx('flex', onApproach)}>
-          <IconButton size="sm" label={`Remove ${title}`} icon={<X />} onClick={onRemove} />
-        </span>
+        <IconButton size="sm" label={`Remove ${title}`} icon={<X />} onClick={onRemove} />
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">{CONTENTS[kind]}</div>
       {columns > 1 && <ResizeHandle {...resize} />}
