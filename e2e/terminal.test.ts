@@ -162,6 +162,13 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await page.getByText('A terminal tab holds up to six panes.').waitFor();
   expect([await panes().count(), await button('Split right').isDisabled()]).toEqual([6, true]);
 
+  const { x, y } = (await page.getByRole('separator', { name: 'Resize panes' }).first().boundingBox())!;
+  await page.mouse.move(x + 2, y + 5); // the pane beside it begins here
+  await page.mouse.down();
+  await page.mouse.move(x - 20, y + 5, { steps: 4 });
+  await page.mouse.up();
+  await hasKeyboard(5);
+
   await press('ctrl+alt+Left');
   await hasKeyboard(4);
   await press('ctrl+shift+w');

@@ -145,14 +145,7 @@ export function TerminalView(props: TerminalViewProps) {
   function renderPane({ id, cwd: ownFolder }: PaneLeaf) {
     const main = id === MAIN_PANE;
     return (
-      <div
-        key={id}
-        role="group"
-        aria-label={nameOf(id)}
-        onFocus={() => setChosenPane(id)}
-        onPointerDown={() => setChosenPane(id)}
-        className="flex h-full flex-col"
-      >
+      <div key={id} role="group" aria-label={nameOf(id)} onFocus={() => setChosenPane(id)} className="flex h-full flex-col">
         {tree.type === 'split' && (
           <PaneTitle
             name={nameOf(id)}
