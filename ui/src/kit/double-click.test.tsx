@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { useState } from 'react';
-import { fireEvent, render, screen } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
 import { KitProvider } from './provider.js';
 import { SettingsRow, SettingsSection } from './settings-rows.js';
+
+afterEach(cleanup);
 
 test('a double click removes one row, not also the next one that has moved up', () => {
   const Agents = () => {
@@ -47,4 +49,45 @@ test('a double click in a menu that closes does not open the row below, but the 
   fireEvent.click(screen.getByText('Opened 0'), { detail: 2 });
   for (const detail of [1, 2]) fireEvent.click(screen.getByText(/Opened/), { detail });
   screen.getByText('Opened 2');
+});
+
+test('a double click ticks one item off, whether the next one takes its place or it can be taken back there', () => {
+  const clicks: string[] = [];
+  const Items = ({ inTable = false }) => {
+    const [done, setDone] = useState<string[]>([]);
+    const names = ['One', 'Two', 'Three'].toSorted((a, b) => Number(done.includes(a)) - Number(done.includes(b)));
+    const items = names.map(name => (
+      <button
+        key={name}
+        aria-label={done.includes(name) ? 'Reopen' : 'Resolve'}
+        onClick={() => {
+          clicks.push(name);
+          setDone(now => (now.includes(name) ? now.filter(other => other !== name) : [...now, name]));
+        }}
+      >
+        {name}
+      </button>
+    ));
+    const row = (
+      <table>
+        <tbody>
+          <tr aria-selected={false}>
+            <td>{items}</td>
+          </tr>
+        </tbody>
+      </table>
+    );
+    return <KitProvider>{inTable ? row : items}</KitProvider>;
+  };
+  const clickFirst = (detail: number) => fireEvent.click(screen.getAllByRole('button')[0]!, { detail });
+  render(<Items />);
+  [1, 2, 1].forEach(clickFirst);
+  expect(clicks.splice(0)).toEqual(['One', 'Two']);
+  [1, 2].forEach(detail => fireEvent.click(screen.getByText('One'), { detail }));
+  expect(clicks.splice(0)).toEqual(['One']);
+  cleanup();
+
+  render(<Items inTable />); // where a double click opens a row, the row sorts out what was meant
+  [1, 2].forEach(clickFirst);
+  expect(clicks).toEqual(['One', 'Two']);
 });

@@ -1,17 +1,19 @@
 const CONTROL = 'button, a, [role^=menuitem], [role=option], [role=checkbox]';
-/** Where it is usual to click several away in a row. */
-const EXEMPT = '[role=tablist]';
+/** Where it is usual to click several away in a row, or where a double click opens the row that was clicked first. */
+const EXEMPT = '[role=tablist], tr[aria-selected]';
 
 /**
- * When the first half of a double click takes its button away, the second would hit whatever has come in its place: the next row of
- * a list, the stop of what was just started, or something below a menu that has closed. So it is dropped.
+ * When the first half of a double click moves its button or gives it another task, the second would hit whatever has come in its
+ * place: the next row of a list, the stop of what was just started, or something below a menu that has closed. So it is dropped.
  */
 export function keepDoubleClickInPlace(): () => void {
-  let clicked: Element | null = null;
+  let clicked: { control: Element; name: string | null } | null = null;
   const onClick = (event: MouseEvent) => {
-    if (event.detail < 2 || !clicked || clicked.isConnected) {
-      const control = (event.target as Element).closest(CONTROL);
-      clicked = control?.closest(EXEMPT) ? null : control;
+    if (event.detail === 0) return; // a key, or the click that a label passes on to its checkbox
+    const control = (event.target as Element).closest(CONTROL);
+    const name = control?.getAttribute('aria-label') ?? null;
+    if (event.detail < 2 || !clicked || (control === clicked.control && name === clicked.name)) {
+      clicked = control && !control.closest(EXEMPT) ? { control, name } : null;
       return;
     }
     event.preventDefault();
