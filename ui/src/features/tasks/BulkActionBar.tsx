@@ -16,13 +16,13 @@ import { useNarrowerThan } from '../../kit/view.js';
 import { memberName } from '../../shared/tasks/MemberAvatar.js';
 import { statusOptions } from '../../shared/tasks/task-options.js';
 import { bulkAssign, bulkDelete, bulkMoveToSprint, bulkSetStatus, type BulkResult } from './bulk-actions.js';
+import type { TaskActions } from './TaskGroupTable.js';
 
 export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'members' | 'sprints'> {
   source: Source;
   /** The selected tasks. */
   tasks: readonly BacklogTask[];
-  /** Replaces the selection: after an action, with the tasks that failed. */
-  onSelect: (ids: readonly number[]) => void;
+  actions: Pick<TaskActions, 'onSelect' | 'onSelectOnly'>;
   /** Takes the focus when the bar goes. */
   list: RefObject<HTMLElement | null>;
 }
@@ -42,7 +42,7 @@ function liftAbove(bar: HTMLElement, rows: HTMLElement): void {
 }
 
 /** It takes its room below the list, so that the rows stay under the pointer and the first one in sight. */
-export function BulkActionBar({ source, tasks, statuses, members, sprints, onSelect, list }: BulkActionBarProps) {
+export function BulkActionBar({ source, tasks, statuses, members, sprints, actions, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
   const narrow = useNarrowerThan(600);
   const [asking, setAsking] = useState(false);
@@ -67,7 +67,11 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
       for (const id of ids) if (!failedIds.includes(id)) notifyTaskUpdated(id, source);
       if (failed[0]) toast.error(`${failed.length} of ${ids.length} failed: ${failed[0].error}`);
       else toast.success(`${counted(ids.length, 'task')} ${verb}`);
-      onSelect(failedIds);
+      // What was ticked meanwhile stays ticked, as does what has failed.
+      actions.onSelect(
+        tasks.filter(({ id }) => !failedIds.includes(id)),
+        false,
+      );
     } catch (e) {
       toast.error((e instanceof Error && sentenceOf(e)) || 'Could not update the selected tasks');
     }
@@ -154,7 +158,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, onSel
         size="sm"
         icon={<X />}
         disabled={running}
-        onClick={() => onSelect([])}
+        onClick={() => actions.onSelectOnly([])}
         className="ml-auto @max-[320px]:-order-1"
       />
       <AlertDialog

@@ -71,7 +71,7 @@ export function TasksView() {
           statuses={statuses}
           members={members}
           sprints={sprints}
-          onSelect={actions.onSelectOnly}
+          actions={actions}
           list={list}
         />
       )}
