@@ -46,7 +46,9 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
 }
 
 export function AgentProfilesSection() {
-  const { value: agents, error, loading, reload } = useAnswerInSight(loadProfiles, []);
+  const { value: agents, error, loading, reload, patch } = useAnswerInSight(loadProfiles, []);
+  const drop = (removed: AgentProfile) =>
+    patch(known => ({ ...known, active: known.active.filter(({ id }) => id !== removed.id) }));
   const [editing, setEditing] = useState<{ profile: AgentProfile | null }>();
   return (
     <SettingsSection
@@ -62,7 +64,7 @@ export function AgentProfilesSection() {
       )}
       {!agents && !error && <RowsPlaceholder rows={3} twoLines />}
       {agents?.active.map(profile => (
-        <ProfileRow key={profile.id} profile={profile} onEdit={() => setEditing({ profile })} onRemoved={reload} />
+        <ProfileRow key={profile.id} profile={profile} onEdit={() => setEditing({ profile })} onRemoved={() => drop(profile)} />
       ))}
       <SettingsRow label="Add a custom agent" hint="Name it, pick the CLI it runs on, and optionally a model and instructions.">
         <Button icon={<Plus />} disabled={!agents} onClick={() => setEditing({ profile: null })}>

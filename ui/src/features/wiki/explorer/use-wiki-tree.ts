@@ -107,7 +107,8 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
     selected,
     /** Undefined until they are loaded. */
     childrenOf: (entry: WikiNode) => children.get(nodeKey(entry)),
-    failureOf: (entry: WikiNode) => failures.get(nodeKey(entry)),
+    /** Why they are missing. */
+    failureOf: (entry: WikiNode) => (children.has(nodeKey(entry)) ? undefined : failures.get(nodeKey(entry))),
     isExpanded,
     toggle(entry: WikiNode): void {
       if (isExpanded(entry)) collapse(entry);
