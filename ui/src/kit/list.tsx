@@ -45,7 +45,7 @@ export interface ListRowProps extends Omit<ComponentProps<'div'>, 'title'> {
   time?: ReactNode;
   /** Badges before the time; always in sight. */
   trailing?: ReactNode;
-  /** Small icon buttons that show under the pointer and with the focus. */
+  /** Small icon buttons. */
   actions?: ReactNode;
   /** Give it, true or false, to every row of a list that knows unread ones: the dot has a column of its own. */
   unread?: boolean | undefined;
@@ -97,16 +97,7 @@ export function ListRow(row: ListRowProps) {
       ) : (
         <div className="min-w-0 flex-1">{text}</div>
       )}
-      {actions && (
-        <span
-          className={cx(
-            slot,
-            'relative gap-0.5 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 has-aria-expanded:opacity-100',
-          )}
-        >
-          {actions}
-        </span>
-      )}
+      {actions && <span className={cx(slot, 'relative')}>{actions}</span>}
       {trailing && (
         <span id={`${id}-trailing`} className={cx(slot, 'relative max-w-1/2 gap-1.5')}>
           {trailing}

@@ -48,10 +48,10 @@ export function SessionRow({ session, spinoff, onResume, onSpinOff }: SessionRow
       time={formatClock(parseServerTime(session.started_at))}
       actions={
         (onResume ?? onSpinOff) && (
-          <>
+          <span className="flex gap-0.5 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100">
             {onResume && <IconButton size="xs" label="Resume in the right pane" icon={<PanelRightOpen />} onClick={onResume} />}
             {onSpinOff && <IconButton size="xs" label="Spin off from this session" icon={<GitFork />} onClick={onSpinOff} />}
-          </>
+          </span>
         )
       }
     />

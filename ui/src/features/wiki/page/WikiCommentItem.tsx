@@ -3,13 +3,11 @@ import { Check, RotateCcw, SmilePlus } from 'lucide-react';
 import type { Source } from '../../../api/source.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
 import { reactToWikiComment, setWikiCommentResolved } from '../../../api/wiki-teamwork.js';
-import { Avatar } from '../../../kit/avatar.js';
 import { FilterChip } from '../../../kit/chips.js';
 import { cx } from '../../../kit/cx.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../../kit/popover.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
-import { initials } from '../../../shared/format/labels.js';
 import { loadWikiImages } from '../content/images.js';
 import { showWikiBody } from '../content/show-wiki-body.js';
 import { WikiTime } from '../WikiTime.js';
@@ -78,7 +76,6 @@ export function WikiCommentItem({ comment, source, now, onChanged }: WikiComment
       className={cx('flex flex-col gap-1.5 border-b p-3', is_resolved && 'text-muted-foreground')}
     >
       <header className="flex items-center gap-2">
-        <Avatar aria-hidden name={author} initials={initials(author)} />
         <span className="truncate font-medium">{author}</span>
         <WikiTime at={created} now={now} className="flex-none text-sm text-muted-foreground" />
         <IconButton
