@@ -100,8 +100,11 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
 
   await reloadPage();
   await choose('Agent that picks up work', 'Night shift');
+  const profiles = { method: 'GET', path: '/agent-board/api/agent-profiles' };
+  desktop.delay(profiles, 20_000); // a row that stays until then would be removed twice
   await button('Remove Night shift').click();
-  await button('Edit Night shift').waitFor({ state: 'detached' });
+  await button('Edit Night shift').waitFor({ state: 'detached', timeout: 10_000 });
+  desktop.delay(profiles, 0);
   await reloadPage();
   await button('Add agent').click({ trial: true }); // the profiles have loaded
   await expect.poll(() => page.getByRole('combobox', { name: 'Agent that picks up work' }).innerText()).toBe("The task's agent");

@@ -31,10 +31,14 @@ describe.each([
     const stored = (...ids: number[]) => ids.map(id => server.world.tasks.need(id));
     for (const title of [subtask, other, plain]) await tick(title);
 
+    const later = page.getByRole('checkbox', { name: /^Select (?!all)/ }).first();
     server.refuse([5], 'You may only read this task.');
+    server.delay({ path: '/scrum/api/tasks/status', times: 1 }, 500);
     await choose('Set status for selected tasks', 'Done');
+    await later.click();
     await page.getByText('1 of 3 failed: You may only read this task.').waitFor();
-    await page.getByText('1 selected').waitFor();
+    await page.getByText('2 selected').waitFor();
+    await later.click();
     expect(stored(4, 5, 7).map(task => task.custom_status_id)).toEqual([3, 1, 3]);
     await expect.poll(() => row(plain).innerText()).toContain('Done');
     server.world.refusals.clear();
