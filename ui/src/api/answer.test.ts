@@ -3,6 +3,7 @@ import { act, renderHook } from '@testing-library/react';
 import { createElement, type ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useAnswer, useAnswerInSight, useNewest } from './answer.js';
+import { saveByHand } from './hand-rests.js';
 import { isOfTask } from './known-changes.js';
 import { InSight } from './poll.js';
 import { notifyTaskUpdated } from './tasks.js';
@@ -136,4 +137,20 @@ test('a view that comes back starts with the last answer about its record, chang
   expect(result.current.value).toBe('one, saved late, changed');
   await act(async () => calls[3]!.reject(new Error('Gone.')));
   expect(result.current).toMatchObject({ value: 'one, saved late, changed', error: 'Gone.', loading: false });
+});
+
+test('while the user ticks one row after the other, no list asks again, but what stands beside it does', async () => {
+  vi.useFakeTimers();
+  const asked = { list: 0, pane: 0 };
+  renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.list), [], { isAbout: () => true }));
+  renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.pane), [], { isAbout: () => true, besideHand: true }));
+  const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  await wait(1000);
+  for (let ticks = 0; ticks < 3; ticks++) {
+    await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+    await wait(2400);
+  }
+  expect(asked).toEqual({ list: 1, pane: 4 });
+  await wait(1000);
+  expect(asked).toEqual({ list: 2, pane: 4 });
 });

@@ -171,7 +171,7 @@ export function useAnswer<T>(
   return answer;
 }
 
-export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor'> {
+export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'besideHand'> {
   /** Which changes concern what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
 }

@@ -1,10 +1,11 @@
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
+import { handRests } from './hand-rests.js';
 import { changesSince, onChange, thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
 
 /** What a server said more recently is not asked for again, unless a change of it is known. */
 export const FRESH_MS = 10_000;
-/** Agents write several things in a row. */
+/** Agents write several things in a row: the first shows at once, and the others together. */
 const BURST_MS = 500;
 const CLOCK_MS = 10_000;
 
@@ -15,6 +16,8 @@ export interface Renewal {
   beside?: string | undefined;
   /** For how many milliseconds an answer counts as fresh. */
   freshFor?: number | undefined;
+  /** The view has no rows that could move under a hand, so it need not wait for one. */
+  besideHand?: boolean | undefined;
   /** Which changes concern the view. */
   isAbout?: ((change: Change) => boolean) | undefined;
   /** Whether the view waits for an answer, which asking again would drop. */
@@ -29,12 +32,13 @@ const never = () => false;
  * The one rule by which a view learns what others do: it asks again when its tab or the window comes back to the front, when
  * the computer has slept, and after a burst of known changes. A view that nobody sees asks for nothing, and catches up once when it comes back.
  */
-export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = never, isAsking = never, renew }: Renewal): void {
+export function useRenewal(renewal: Renewal): void {
+  const { asked, beside, freshFor = FRESH_MS, besideHand = false, isAbout = never, isAsking = never, renew } = renewal;
   const inSight = useInSight();
   /** How many changes were known when `renew` was called last: it need not ask about all that the view shows. */
   const handled = useRef(0);
   const isNews = useEffectEvent((change: Change) => isAbout(change));
-  const mustWait = useEffectEvent(() => isAsking());
+  const mustWait = useEffectEvent(() => isAsking() || (!besideHand && !handRests()));
   const look = useEffectEvent(() => {
     if (!asked.current) return;
     const { at, changes: known } = asked.current;
@@ -46,13 +50,16 @@ export function useRenewal({ asked, beside, freshFor = FRESH_MS, isAbout = never
   useEffect(() => {
     if (!inSight) return;
     let burst: ReturnType<typeof setTimeout> | undefined;
+    let lastBurst = 0;
     const endBurst = () => {
       // While agents write all the time, a slow server's answers would otherwise never be shown.
       burst = mustWait() ? setTimeout(endBurst, BURST_MS) : undefined;
-      if (!burst) look();
+      if (burst) return;
+      lastBurst = Date.now();
+      look();
     };
     const stopHearing = onChange(change => {
-      if (isNews(change)) burst ??= setTimeout(endBurst, BURST_MS);
+      if (isNews(change)) burst ??= setTimeout(endBurst, Math.max(0, lastBurst + BURST_MS - Date.now()));
     });
     const comeBack = () => look();
     window.addEventListener('focus', comeBack);

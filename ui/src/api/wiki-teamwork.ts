@@ -1,6 +1,7 @@
 // What people do around a wiki page: comments, reviews, action items and watching.
 import { flipTo } from '#contract/flip-to.js';
 import { listOf } from '#contract/values.js';
+import { saveByHand } from './hand-rests.js';
 import type { Source } from './source.js';
 import {
   readActionItem,
@@ -26,7 +27,9 @@ export async function addWikiComment(docId: number, body: string, source: Source
 }
 
 export const setWikiCommentResolved = (commentId: number, resolved: boolean, source: Source): Promise<boolean> =>
-  flipTo(resolved, async () => (await wikiPost(`comment-resolve/${idInPath(commentId)}`, source))['is_resolved']);
+  saveByHand(() =>
+    flipTo(resolved, async () => (await wikiPost(`comment-resolve/${idInPath(commentId)}`, source))['is_resolved']),
+  );
 
 /** Adds the user's reaction, or takes it away when it was there. */
 export async function reactToWikiComment(commentId: number, emoji: string, source: Source): Promise<WikiComment['reactions']> {
@@ -66,7 +69,7 @@ export async function saveWikiActionItem({ docId, text, assigneeId, dueDate }: N
 }
 
 export const setWikiActionItemDone = (itemId: number, done: boolean, source: Source): Promise<boolean> =>
-  flipTo(done, async () => (await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source))['is_done']);
+  saveByHand(() => flipTo(done, async () => (await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source))['is_done']));
 
 export async function deleteWikiActionItem(itemId: number, source: Source): Promise<void> {
   await wikiPost(`action-items/delete/${idInPath(itemId)}`, source);

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useAnswerInSight, type Answer } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
+import { saveByHand } from '../../api/hand-rests.js';
 import { anyOf } from '../../api/known-changes.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -60,7 +61,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     const card = inStatus(task, status);
     // Moves of one card are sent in turn, or the first could arrive last.
     const before = moves.findLast(other => other.card.source === source && other.card.id === task.id);
-    const saved = Promise.allSettled([before?.saved]).then(() => setTaskStatus(task.id, status.id, source));
+    const saved = Promise.allSettled([before?.saved]).then(() => saveByHand(() => setTaskStatus(task.id, status.id, source)));
     setMoves(now => [...now, { card, saved }]);
     try {
       await saved;

@@ -176,6 +176,7 @@ test('a slow list shows although agents write all the time, but never as it was 
   act(() => result.current.editTask(2, { title: 'New' }));
   await stale!.answer({ a: [2, 1] });
   expect(result.current.data!.tasksByGroup['a']).toMatchObject([{ id: 1 }, { title: 'New' }]);
+  await act(() => vi.advanceTimersByTimeAsync(2500));
   expect(takeCalls()).toHaveLength(1);
 });
 
@@ -204,12 +205,18 @@ test('a slow list that arrives while another tab is in front is there on coming 
   expect([shown(result), calls]).toEqual([{ a: [1] }, []]);
 });
 
-test('what was saved here shows at once, and the server says where it belongs', async () => {
+test('what was saved here shows at once, and the server says where it belongs once the user has paused', async () => {
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2] });
   act(() => result.current.editTask(2, { title: 'New' }));
   expect(result.current.data!.tasksByGroup['a']).toMatchObject([{ id: 1 }, { id: 2, title: 'New' }]);
   await tell(2);
+  const closeEditor = result.current.pauseReloads();
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  act(closeEditor);
+  await act(() => vi.advanceTimersByTimeAsync(2400));
+  expect(calls).toEqual([]); // the rows lie still under the next click
+  await act(() => vi.advanceTimersByTimeAsync(100));
   expect(takeCalls().map(call => call.path)).toEqual(['/scrum/api/backlog']);
 });

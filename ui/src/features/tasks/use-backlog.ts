@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type SetStateAction } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
+import { noteHand, useHandRests } from '../../api/hand-rests.js';
 import { thisMoment, type Moment } from '../../api/known-changes.js';
 import { useInSight } from '../../api/poll.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -73,7 +74,8 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   if (!load && state !== nothing) setState(nothing);
 
   const { by, data, error, loadingMore } = state;
-  const loading = by !== load && !(pauses > 0 && by?.ask === ask);
+  const paused = !useHandRests() || pauses > 0;
+  const loading = by !== load && !(paused && by?.ask === ask);
   if (loading && inSight && begun !== load) setBegun(load);
   // Who looks elsewhere while the list is on its way finds it there on coming back.
   const asks = loading && (inSight || begun === load);
@@ -105,10 +107,13 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
 
   const reload = useCallback(() => setRound(n => n + 1), []);
 
-  /** Reloads wait until the returned function is called: one could take away the row that the user is typing in. */
+  /** Reloads wait until the returned function is called: one could take away the row that the user is typing in, or wants next. */
   const pauseReloads = useCallback(() => {
     setPauses(n => n + 1);
-    return () => setPauses(n => n - 1);
+    return () => {
+      noteHand();
+      setPauses(n => n - 1);
+    };
   }, []);
 
   const loadMore = useCallback(
@@ -136,6 +141,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   );
   const editTask = useCallback<typeof patchTask>(
     (taskId, fields) => {
+      noteHand();
       edited.current.add(taskId);
       patchTask(taskId, fields);
       if (isAsking.current) reload(); // the answer may be from before the edit

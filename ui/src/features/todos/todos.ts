@@ -44,13 +44,11 @@ export function validateTodo(text: string): string | null {
 const byPosition = (a: TodoItem, b: TodoItem) => a.position - b.position;
 const completedAt = ({ completed_at }: TodoItem) => completed_at ?? '';
 
-/** Items that were ticked just now stay among the open ones for a moment. */
-export function sortedTodos(items: readonly TodoItem[], lingering: ReadonlySet<number>) {
-  const isOpen = ({ id, is_completed }: TodoItem) => !is_completed || lingering.has(id);
+/** Each item stands where `placeOf` has it, which may be from before the newest ticks. */
+export function sortedTodos(items: readonly TodoItem[], placeOf: (item: TodoItem) => TodoItem) {
+  const byCompletion = (a: TodoItem, b: TodoItem) => completedAt(placeOf(b)).localeCompare(completedAt(placeOf(a)));
   return {
-    open: items.filter(isOpen).sort(byPosition),
-    completed: items
-      .filter(item => !isOpen(item))
-      .sort((a, b) => completedAt(b).localeCompare(completedAt(a)) || byPosition(a, b)),
+    open: items.filter(item => !placeOf(item).is_completed).sort(byPosition),
+    completed: items.filter(item => placeOf(item).is_completed).sort((a, b) => byCompletion(a, b) || byPosition(a, b)),
   };
 }

@@ -1,9 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useAnswerInSight } from '../../api/answer.js';
+import { saveByHand, usePlaces } from '../../api/hand-rests.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { addTodo, deleteTodo, listTodos, sortedTodos, tickTodo, renameTodo, validateTodo, type TodoItem } from './todos.js';
-
-const TODO_LINGER_MS = 700;
 
 const NONE: ReadonlySet<number> = new Set();
 const withId = (ids: ReadonlySet<number>, id: number) => new Set([...ids, id]);
@@ -16,24 +15,10 @@ export function useTodos() {
   const [deleting, setDeleting] = useState(NONE);
   const items = value?.filter(({ id }) => !deleting.has(id)).map(item => ticked.find(({ id }) => id === item.id) ?? item);
   const sending = new Set(ticked.map(({ id }) => id));
-  const [lingering, setLingering] = useState(NONE);
+  const placeOf = usePlaces(value);
   const [clearing, setClearing] = useState(false);
   /** Items that were opened again while the completed ones are being cleared. */
   const reopened = useRef(new Set<number>());
-
-  const timers = useRef(new Set<ReturnType<typeof setTimeout>>());
-  useEffect(() => {
-    const pending = timers.current;
-    return () => pending.forEach(clearTimeout);
-  }, []);
-  function linger(id: number) {
-    setLingering(ids => withId(ids, id));
-    const timer = setTimeout(() => {
-      timers.current.delete(timer);
-      setLingering(ids => withoutId(ids, id));
-    }, TODO_LINGER_MS);
-    timers.current.add(timer);
-  }
 
   const replace = (item: TodoItem) => patch(all => all.map(other => (other.id === item.id ? item : other)));
   const drop = (id: number) => patch(all => all.filter(other => other.id !== id));
@@ -52,9 +37,8 @@ export function useTodos() {
     const is_completed = !item.is_completed;
     const shown = { ...item, is_completed, completed_at: is_completed ? new Date().toISOString() : null };
     setTicked(now => [...now, shown]);
-    if (is_completed) linger(id);
-    else reopened.current.add(id);
-    await saveWithToast(async () => replace(await tickTodo(id, is_completed)));
+    if (!is_completed) reopened.current.add(id);
+    await saveWithToast(async () => replace(await saveByHand(() => tickTodo(id, is_completed))));
     setTicked(now => now.filter(other => other !== shown));
   }
 
@@ -87,7 +71,7 @@ export function useTodos() {
 
   return {
     items,
-    ...sortedTodos(items ?? [], lingering),
+    ...sortedTodos(items ?? [], placeOf),
     error,
     loading,
     sending,

@@ -74,7 +74,7 @@ function Explorer({ node, nodeSource, at }: WikiViewProps) {
       onOpen={open}
     />
   ) : (
-    <WikiHome overview={overview.value} loading={overview.loading} reload={reload} onDone={overview.dropAction} />
+    <WikiHome overview={overview.value} loading={overview.loading} reload={reload} />
   );
 
   const list = (

@@ -1,5 +1,6 @@
 import { useMemo, useRef, type CSSProperties } from 'react';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
+import { usePlaces } from '../../../api/hand-rests.js';
 import type { Source } from '../../../api/source.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
@@ -56,8 +57,13 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
   const layout = sheetLayout(shown);
 
   const lists = useMemo(() => ({ members, types, statuses, sprints }), [members, types, statuses, sprints]);
-  const lines = useMemo(() => sheetLines(groups, { grouped, collapsed, sort, lists }), [groups, grouped, collapsed, sort, lists]);
-  const taskIds = useMemo(() => groups.flatMap(group => group.tasks.map(task => task.id)), [groups]);
+  const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
+  const placeOf = usePlaces(tasks);
+  const lines = useMemo(
+    () => sheetLines(groups, { placeOf, grouped, collapsed, sort, lists }),
+    [groups, placeOf, grouped, collapsed, sort, lists],
+  );
+  const taskIds = useMemo(() => tasks.map(task => task.id), [tasks]);
   const agents = useTaskAgents(taskIds, source);
   const qaAgents = useTaskQaAgents(taskIds, source);
   const rights = useTaskAgentRights(taskIds, source);

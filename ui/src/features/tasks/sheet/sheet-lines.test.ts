@@ -24,7 +24,7 @@ const lists = {
   ] as unknown as BacklogPage['sprints'],
 };
 const group = { key: 'a', label: 'A', count: 9, tasks, hasMore: true };
-const grouped = { grouped: true, collapsed: new Set<string>(), sort: [], lists };
+const grouped = { placeOf: (row: BacklogTask) => row, grouped: true, collapsed: new Set<string>(), sort: [], lists };
 const keys = (lines: readonly { key: string }[]) => lines.map(line => line.key.replace('task ', '')).join(' ');
 
 test.each([
@@ -37,6 +37,15 @@ test.each([
 ])('by %s, descending %s: names count, not ids, and what is missing comes last', (id, desc, order) => {
   const lines = sheetLines([{ ...group, hasMore: false }], { ...grouped, grouped: false, sort: [{ id, desc }] });
   expect(keys(lines)).toBe(order);
+});
+
+test('a row keeps its place while it is edited', () => {
+  const [first, ...others] = tasks;
+  const edited = { ...group, hasMore: false, tasks: [{ ...first!, due_date: '2026-05-08' }, ...others] };
+  const placeOf = (row: BacklogTask) => (row.id === 1 ? first! : row);
+  const sort = [{ id: 'due_date', desc: false }];
+  expect(keys(sheetLines([edited], { ...grouped, grouped: false, sort }))).toBe('1 3 2 4');
+  expect(keys(sheetLines([edited], { ...grouped, grouped: false, sort, placeOf }))).toBe('3 2 1 4');
 });
 
 test('a folded group is its heading alone; without grouping nothing can be folded', () => {

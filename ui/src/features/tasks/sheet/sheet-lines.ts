@@ -8,23 +8,25 @@ export type SheetLine =
   { kind: 'group' | 'more'; key: string; group: TaskGroup } | { kind: 'task'; key: string; task: BacklogTask };
 
 interface Shown {
+  /** The task by whose fields a row is sorted. It may be older than the one that is shown. */
+  placeOf: (task: BacklogTask) => BacklogTask;
   grouped: boolean;
   collapsed: ReadonlySet<string>;
   sort: TableSort;
   lists: SheetLists;
 }
 
-/** The rows of one group; also by a column that is hidden. */
-function sortTasks(tasks: readonly BacklogTask[], [sort]: TableSort, lists: SheetLists): readonly BacklogTask[] {
-  const sortValue = SHEET_COLUMNS.find(({ id }) => id === sort?.id)?.sortValue;
-  return sort && sortValue ? sortedBy(tasks, task => sortValue(task, lists), sort.desc) : tasks;
-}
-
-export function sheetLines(groups: readonly TaskGroup[], { grouped, collapsed, sort, lists }: Shown): SheetLine[] {
+export function sheetLines(groups: readonly TaskGroup[], { placeOf, grouped, collapsed, sort, lists }: Shown): SheetLine[] {
+  /** The rows of one group; also by a column that is hidden. */
+  function sortTasks(tasks: readonly BacklogTask[]): readonly BacklogTask[] {
+    const [by] = sort;
+    const sortValue = SHEET_COLUMNS.find(({ id }) => id === by?.id)?.sortValue;
+    return by && sortValue ? sortedBy(tasks, task => sortValue(placeOf(task), lists), by.desc) : tasks;
+  }
   return groups.flatMap(group => {
     const heading: SheetLine[] = grouped ? [{ kind: 'group', key: `group ${group.key}`, group }] : [];
     if (grouped && collapsed.has(group.key)) return heading;
-    const tasks = sortTasks(group.tasks, sort, lists).map((task): SheetLine => ({
+    const tasks = sortTasks(group.tasks).map((task): SheetLine => ({
       kind: 'task',
       key: `task ${task.id}`,
       task,

@@ -1,8 +1,9 @@
-import { useId, type ReactNode } from 'react';
+import { useId, useState, type ReactNode } from 'react';
 import type { Source } from '../../../api/source.js';
 import { setWikiActionItemDone } from '../../../api/wiki-teamwork.js';
 import { Badge } from '../../../kit/badge.js';
 import { Checkbox } from '../../../kit/checkbox.js';
+import { cx } from '../../../kit/cx.js';
 import { List, ListRow } from '../../../kit/list.js';
 import { BlocksPlaceholder } from '../../../kit/placeholders.js';
 import { SectionCard } from '../../../kit/section-card.js';
@@ -28,31 +29,33 @@ interface HomeSectionProps {
 
 const HomeSection = ({ title, empty, incomplete, children }: HomeSectionProps) =>
   (children.length > 0 || !incomplete) && (
-    <SectionCard title={title} count={children.length || undefined} flush>
+    <SectionCard title={title} flush>
       {children.length === 0 ? <p className="px-3 py-1.5 text-muted-foreground">{empty}</p> : <List>{children}</List>}
     </SectionCard>
   );
 
-function ActionRow({ item, onDone }: { item: OwnAction; onDone: (item: OwnAction) => void }) {
+/** It stays, ticked, until the list is read again. */
+function ActionRow({ item }: { item: OwnAction }) {
   const [saving, save] = useSaving();
+  const [isDone, setIsDone] = useState(false);
   const textId = useId();
   const title = item.doc_title || 'Wiki page';
   const tick = () =>
     save(async () => {
-      await setWikiActionItemDone(item.id, true, item.source);
-      onDone(item);
+      await setWikiActionItemDone(item.id, !isDone, item.source);
+      setIsDone(!isDone);
     });
   return (
     <div data-row className="flex items-start gap-2 border-b px-3 py-1.5 last:border-b-0">
       <Checkbox
         className="mt-[3px]"
-        aria-label="Mark as done"
+        aria-label={isDone ? 'Mark as open' : 'Mark as done'}
         aria-describedby={textId}
-        checked={saving}
+        checked={saving !== isDone}
         onCheckedChange={tick}
       />
       <div className="min-w-0 flex-1">
-        <p id={textId} dir="auto" className="select-text">
+        <p id={textId} dir="auto" className={cx('select-text', isDone && 'text-muted-foreground line-through')}>
           {item.text}
         </p>
         <button
@@ -71,7 +74,6 @@ interface WikiHomeProps {
   overview: WikiOverview | undefined;
   loading: boolean;
   reload: () => void;
-  onDone: (item: OwnAction) => void;
 }
 
 /** There is nothing to show yet, or nothing but the failure. */
@@ -80,7 +82,7 @@ function isUnknown({ waiting, workProblem, pagesProblem, reviews, actions, draft
   return isMissing && [reviews, actions, drafts, recent].every(list => list.length === 0);
 }
 
-export function WikiHome({ overview, loading, reload, onDone }: WikiHomeProps) {
+export function WikiHome({ overview, loading, reload }: WikiHomeProps) {
   const now = useNow(60_000);
   const severalSources = overview !== undefined && overview.shelves.length > 1;
   const pageRow = (page: { id: number; title: string; icon: string; source: Source }, sideText = '') => (
@@ -114,7 +116,7 @@ export function WikiHome({ overview, loading, reload, onDone }: WikiHomeProps) {
             </HomeSection>
             <HomeSection title="Your action items" empty="No open action items." incomplete={waiting || Boolean(workProblem)}>
               {actions.map(item => (
-                <ActionRow key={`${item.source}-${item.id}`} item={item} onDone={onDone} />
+                <ActionRow key={`${item.source}-${item.id}`} item={item} />
               ))}
             </HomeSection>
             <HomeSection title="Your drafts" empty="No drafts." incomplete={waiting || Boolean(workProblem)}>

@@ -1,11 +1,11 @@
 // What the explorer opens with. Each server is asked on its own, so that neither its silence nor its failure hides the other's wiki.
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useMemo, useRef } from 'react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { useAnswerInSight, type Answer } from '../../../api/answer.js';
 import { anyOf } from '../../../api/known-changes.js';
 import { isNotConnected } from '../../../api/request.js';
 import { sentenceOf } from '../../../api/sentence.js';
-import { isV4, type Source } from '../../../api/source.js';
+import type { Source } from '../../../api/source.js';
 import type { WikiMyWork, WikiNode } from '../../../api/wiki-records.js';
 import { wikiExplorerRoots, wikiFavouritesAndRecent, wikiMyWork } from '../../../api/wiki.js';
 
@@ -92,12 +92,8 @@ export type OwnAction = WikiMyWork['actions'][number];
 
 function useServerWiki(source: Source): Answer<ServerWiki> {
   const known = useRef<ServerWiki>(undefined);
-  const answer = useAnswerInSight(() => loadServerWiki(source, known.current), [source], { isAbout: anyOf('wiki', source) });
-  // Before the next question, which an effect asks: it must not bring back an action item that was just ticked off.
-  useLayoutEffect(() => {
-    known.current = answer.value;
-  }, [answer.value]);
-  return answer;
+  const ask = async () => (known.current = await loadServerWiki(source, known.current));
+  return useAnswerInSight(ask, [source], { isAbout: anyOf('wiki', source) });
 }
 
 export function useWikiOverview() {
@@ -110,16 +106,6 @@ export function useWikiOverview() {
     reload() {
       desktop.reload();
       v4.reload();
-    },
-    /** Takes an action item that is done out of the list. */
-    dropAction(done: OwnAction) {
-      const server = isV4(done) ? v4 : desktop;
-      server.patch(known => {
-        const work = known?.work.value;
-        if (!work) return known;
-        const actions = work.actions.filter(({ id }) => id !== done.id);
-        return { ...known, work: { ...known.work, value: { ...work, actions } } };
-      });
     },
   };
 }

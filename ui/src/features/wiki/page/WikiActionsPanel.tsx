@@ -1,5 +1,6 @@
 import { useEffect, useId, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
+import { usePlaces } from '../../../api/hand-rests.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
 import { deleteWikiActionItem, saveWikiActionItem, setWikiActionItemDone, wikiActionItems } from '../../../api/wiki-teamwork.js';
@@ -9,9 +10,9 @@ import { DateField } from '../../../kit/date-field.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { TextField } from '../../../kit/text-field.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { UnsavedEntries, UnsureNote } from '../../../shared/fields/DraftNotes.js';
-import { useEntries } from '../../../shared/fields/use-entries.js';
+import { UnsureNote } from '../../../shared/fields/DraftNotes.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
+import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
 import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
 import { PersonSelect } from './PersonSelect.js';
@@ -69,20 +70,19 @@ interface ActionEntry {
 const NO_ACTION: ActionEntry = { text: '', assignee: NO_ASSIGNEE, dueDate: null };
 
 function ActionForm({ docId, source, onAdded }: { docId: number; source: Source; onAdded: () => void }) {
-  const { value, setValue, add, isUnsure, unsaved } = useEntries(`action page ${source} ${docId}`, NO_ACTION, save);
-  async function save({ text, assignee, dueDate }: ActionEntry): Promise<void> {
-    const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
-    await saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
-    onAdded();
-  }
-  function submit(event: FormEvent): void {
+  const { value, setValue, isSending, isUnsure, send } = useSentDraft(`action page ${source} ${docId}`, NO_ACTION);
+  async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
-    if (value.text.trim()) add();
+    if (!value.text.trim()) return;
+    const isAdded = await send(({ text, assignee, dueDate }) => {
+      const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
+      return saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
+    });
+    if (isAdded) onAdded();
   }
   return (
-    <form className="grid grid-cols-2 gap-2 border-t p-3" onSubmit={submit}>
+    <form className="grid grid-cols-2 gap-2 border-t p-3" onSubmit={event => void submit(event)}>
       <div className="col-span-2 empty:hidden">
-        <UnsavedEntries entries={unsaved} textOf={({ text }) => text} />
         <UnsureNote shown={isUnsure} what="the item" />
       </div>
       <TextField
@@ -105,8 +105,8 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
         value={value.dueDate}
         onChange={dueDate => setValue({ ...value, dueDate })}
       />
-      <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!value.text.trim()}>
-        Add
+      <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!value.text.trim() || isSending}>
+        {isSending ? 'Adding...' : 'Add'}
       </Button>
     </form>
   );
@@ -120,9 +120,11 @@ interface WikiActionsPanelProps extends PanelPage {
 
 export function WikiActionsPanel({ docId, source, reloads, canEdit, onCount }: WikiActionsPanelProps) {
   const items = usePanelList(wikiActionItems, { docId, source, reloads });
-  const open = items.value?.filter(item => !item.is_done) ?? [];
-  const done = items.value?.filter(item => item.is_done) ?? [];
-  useEffect(() => onCount(open.length), [onCount, open.length]);
+  const placeOf = usePlaces(items.value);
+  const open = items.value?.filter(item => !placeOf(item).is_done) ?? [];
+  const done = items.value?.filter(item => placeOf(item).is_done) ?? [];
+  const openCount = items.value?.filter(item => !item.is_done).length ?? 0;
+  useEffect(() => onCount(openCount), [onCount, openCount]);
   const showDone = (id: number, is_done: boolean) =>
     items.patch(list => list.map(item => (item.id === id ? { ...item, is_done } : item)));
   const dropRow = (id: number) => items.patch(list => list.filter(item => item.id !== id));

@@ -1,4 +1,5 @@
 import { useEffect, useState, type KeyboardEvent } from 'react';
+import { usePlaces } from '../../../api/hand-rests.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
 import { addWikiComment, wikiComments } from '../../../api/wiki-teamwork.js';
@@ -51,9 +52,11 @@ function CommentForm({ docId, source, onPosted }: { docId: number; source: Sourc
 export function WikiCommentsPanel({ docId, source, reloads, canComment, now, onCount }: WikiCommentsPanelProps) {
   const comments = usePanelList(wikiComments, { docId, source, reloads });
   const [resolvedShown, setResolvedShown] = useState(false);
-  const open = comments.value?.filter(comment => !comment.is_resolved) ?? [];
-  const resolved = comments.value?.filter(comment => comment.is_resolved) ?? [];
-  useEffect(() => onCount(open.length), [onCount, open.length]);
+  const placeOf = usePlaces(comments.value);
+  const open = comments.value?.filter(comment => !placeOf(comment).is_resolved) ?? [];
+  const resolved = comments.value?.filter(comment => placeOf(comment).is_resolved) ?? [];
+  const openCount = comments.value?.filter(comment => !comment.is_resolved).length ?? 0;
+  useEffect(() => onCount(openCount), [onCount, openCount]);
 
   // What was saved shows at once: on a slow server the user would click again, and take a reaction back.
   const showSaved = (id: number, saved: Partial<WikiComment>) =>

@@ -1,0 +1,78 @@
+// Ticking off one after the other, as people do it: the hand aims at the next one while the last is still being saved.
+import type { Locator } from 'playwright-core';
+import { beforeEach, expect, test } from 'vitest';
+import { button, desktop, page, startAnew } from './signed-in.js';
+
+/** From one click to the next. Whatever moves in between, the hand misses. */
+const PACE_MS = 1000;
+const NAMES = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'];
+
+/** Clicks where it was when the hand set out. */
+async function clickAsAimed(target: Locator): Promise<void> {
+  const { x, y, width, height } = (await target.boundingBox())!;
+  await page.waitForTimeout(PACE_MS);
+  await page.mouse.click(x + width / 2, y + height / 2);
+}
+
+const checkbox = (name: string) => page.locator('li, [data-row]').filter({ hasText: name }).getByRole('checkbox');
+const tick = (name: string) => clickAsAimed(checkbox(name));
+
+const rowOf = (key: number) => page.getByRole('row').filter({ has: page.getByRole('button', { name: `#${key}`, exact: true }) });
+
+beforeEach(() => desktop.delay({ path: '/**' }, 100));
+
+async function openTodos() {
+  for (const [position, label] of NAMES.entries())
+    desktop.world.todos.add({
+      user_id: 7,
+      label,
+      position,
+      created: '2026-05-10T12:00:00Z',
+      is_completed: false,
+      completed_at: null,
+    });
+  await startAnew();
+  await button('To-dos').click();
+}
+
+async function openWiki(...tabs: object[]) {
+  for (const text of NAMES)
+    desktop.world.wiki.actions.add({ document_id: 1, text, assignee_id: 7, due_date: null, is_done: false });
+  await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'tab', rightCollapsed: true }, version: 0 }) });
+}
+
+async function openPage() {
+  await openWiki({ id: 'tab', kind: 'wiki-page', title: 'Page', params: { docId: 1, source: 'qd' } });
+  await page.getByRole('complementary', { name: 'Page details' }).getByRole('tab', { name: 'Actions' }).click();
+}
+
+const doneTodos = () => [...desktop.world.todos].flatMap(({ label, is_completed }) => (is_completed ? [label] : []));
+const doneActions = () => [...desktop.world.wiki.actions].flatMap(({ text, is_done }) => (is_done ? [text] : []));
+
+// The hand would have rested on a machine that stands still for two seconds, so such a run proves nothing.
+test.each([
+  ['to-dos', openTodos, doneTodos],
+  ["the wiki's home", () => openWiki({ id: 'tab', kind: 'wiki', title: 'Wiki', params: {} }), doneActions],
+  ['a wiki page', openPage, doneActions],
+])('%s: each click hits what it was meant for, and can be taken back', { retry: 2 }, async (_, open, done) => {
+  await open();
+  await checkbox('Six').waitFor();
+  for (const name of ['One', 'Two', 'Three', 'Four']) await tick(name);
+  await expect.poll(done).toEqual(['One', 'Two', 'Three', 'Four']);
+  await tick('Four');
+  await expect.poll(done).toEqual(['One', 'Two', 'Three']);
+});
+
+test('the spreadsheet: tasks that are closed one after the other stay until the hand rests', { retry: 2 }, async () => {
+  await startAnew({ 'qv.taskList.view': 'spreadsheet' });
+  await button('Tasks').click();
+  await button('Hide closed').click();
+  await rowOf(8).waitFor({ state: 'detached' });
+  for (const key of [1, 3, 4]) {
+    await clickAsAimed(rowOf(key).getByRole('combobox', { name: 'Status', exact: true }));
+    await page.getByRole('option', { name: 'Done', exact: true }).click();
+  }
+  const closed = () => [...desktop.world.tasks].flatMap(({ id, custom_status_id }) => (custom_status_id === 3 ? [id] : []));
+  await expect.poll(closed).toEqual([1, 3, 4, 8]);
+  await rowOf(4).waitFor({ state: 'detached' });
+});
