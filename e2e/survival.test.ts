@@ -1,5 +1,5 @@
 // One mishap after the other in the middle of a day's work: nothing that was saved is lost, and nothing works on unseen.
-import { readFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
@@ -76,8 +76,15 @@ async function loseServer(): Promise<void> {
 
 async function endSession(): Promise<void> {
   await getBusy('Think until the sign-in ends');
+  const answer = join(app.folder, 'zenity.answer');
+  await rm(answer, { force: true });
+  await run('mkfifo', [answer]); // the question stays open until something is written there
   desktop.endSessions();
-  await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {}); // the window closes
+  await page.evaluate(() => void window.qv.api({ path: '/settings/api/my-profile', source: 'qd' }));
+  await expect.poll(() => app.asked('zenity')).toContain('Your session ended. Sign in again now?');
+  expect(await workers(), 'the work goes on until the user has answered').toContain('sleep 7001 ');
+  await writeFile(answer, 'Sign in now');
+  await rm(answer);
   const signIn = await app.page('/signin.html');
   await signIn.getByText('Your session ended. Please sign in again.').waitFor();
   await expect.poll(workers, SLOW).toEqual([]);

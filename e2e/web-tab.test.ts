@@ -72,3 +72,14 @@ test('it stays until its user has answered, however often Ctrl+W is pressed', as
   await writeFile(answer, 'Leave');
   await expect.poll(openTabs).toEqual(['Editor 2']);
 });
+
+test('it stays when the server ends the session, and its user learns why it is to go', async () => {
+  const editor = await openEditors();
+  await rm(join(app.folder, 'zenity.answer'), { force: true }); // Cancel
+  desktop.endSessions();
+  await page.evaluate(() => void window.qv.api({ path: '/settings/api/my-profile', source: 'qd' }));
+  const question = 'Your session ended, and you need to sign in again. Leave "Editor"?';
+  await until('the question', async () => (await app.asked('zenity')).includes(question));
+  expect(await editor.locator('textarea').inputValue()).toBe('half a page');
+  expect(await app.windows()).toEqual(['/index.html']);
+});

@@ -131,6 +131,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     previewSession: url => previewSession(url, openExternalSafely),
     mayClose: window => quitGuard.mayClose(window),
     mayReload: (window, message) => quitGuard.mayReload(window, message),
+    isSessionEnding: () => quitGuard.isAskingToSignIn(),
     stopWork: () => quitGuard.stopWork(),
   });
   const { getWorkbench, push } = workbench;
@@ -166,6 +167,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     owner,
     onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
     maySignOut: quitGuard.mayLeavePages,
+    maySignInAgain: quitGuard.maySignInAgain,
     defaultServer,
     serverOrigin,
     version,

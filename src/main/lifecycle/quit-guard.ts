@@ -1,4 +1,4 @@
-// Asks before a quit, or the closing or reloading of the workbench, ends running work, and leaves no process behind.
+// Asks before a quit, a new sign-in, or the closing or reloading of the workbench ends running work, and leaves no process behind.
 import { counted } from '../../contract/counted.js';
 import type { RunningCounts } from '../../contract/update.js';
 import type { App, AppWindow, Dialogs, Views } from '../../platform/platform.js';
@@ -32,6 +32,11 @@ interface Ending {
 const QUIT: Ending = { message: 'Quit Quorvel?', doing: 'Quitting', button: 'Quit anyway' };
 const CLOSE: Ending = { message: 'Close the window?', doing: 'Closing the window', button: 'Close anyway' };
 const RELOAD: Ending = { message: 'Reload the window?', doing: 'Reloading the window', button: 'Reload anyway' };
+const SIGN_IN: Ending = {
+  message: 'Your session ended. Sign in again now?',
+  doing: 'The sign-in',
+  button: 'Sign in now',
+};
 
 export type QuitGuard = ReturnType<typeof installQuitGuard>;
 
@@ -141,5 +146,8 @@ export function installQuitGuard(options: {
     mayClose: (window: AppWindow) => mayEnd(window, CLOSE),
     /** Whether its page may be loaded anew. The question can say what for. */
     mayReload: (window: AppWindow, message = RELOAD.message) => mayEnd(window, { ...RELOAD, message }),
+    /** Whether it may make way for the sign-in window, after the server has ended the session. */
+    maySignInAgain: (window: AppWindow) => mayEnd(window, SIGN_IN),
+    isAskingToSignIn: () => asking === SIGN_IN,
   };
 }

@@ -1,7 +1,7 @@
 // Moves the user between the sign-in window, the server's login pages and the workbench, and ends sessions.
 // The next window always opens before the last one closes, or the app would quit.
 import type { SignInViewState } from '../../contract/signin.js';
-import type { Sessions } from '../../platform/platform.js';
+import type { AppWindow, Sessions } from '../../platform/platform.js';
 import type { SignInGrant } from '../servers/api-bridge.js';
 import type { Auth } from './auth.js';
 import { SESSION_PARTITION } from '../servers/cookie-stores.js';
@@ -11,6 +11,9 @@ import type { Settings } from '../settings.js';
 import { LOGOUT_PATH, normalizeServerUrl } from '../servers/urls.js';
 import type { AppWindows } from '../windows/windows.js';
 import type { Workbench } from '../windows/workbench.js';
+
+/** After the user has chosen to finish something before a new sign-in. */
+const ASK_AGAIN_MS = 10 * 60_000;
 
 export function createSessionController(options: {
   settings: Settings;
@@ -27,6 +30,8 @@ export function createSessionController(options: {
   onSignedIn: () => void;
   /** Asked when the user signs out, which closes all tabs. */
   maySignOut: () => Promise<boolean>;
+  /** Asked when the server has ended the session, which can happen at any hour and in the middle of long work. */
+  maySignInAgain: (window: AppWindow) => Promise<boolean>;
   defaultServer: string;
   serverOrigin: () => string;
   version: string;
@@ -35,6 +40,8 @@ export function createSessionController(options: {
   let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
   /** Somebody is signed in and has the workbench open. Only then does an expired sign-in lead back to the sign-in window. */
   let inside = false;
+  /** Until then an expired sign-in is left alone: the user is being asked, or has said that it can wait. */
+  let expiryWaitsUntil = 0;
 
   const signInViewState = (): SignInViewState => ({
     serverOrigin: serverOrigin(),
@@ -62,6 +69,7 @@ export function createSessionController(options: {
 
   async function openWorkbenchFor(origin: string): Promise<void> {
     inside = true;
+    expiryWaitsUntil = 0;
     await workbench.openWorkbench(origin, handleSessionExpired);
     if (!inside) return; // the page's first call may have found the session gone already
     auth.cancel(); // whoever saw nothing happen may have begun another attempt meanwhile
@@ -92,8 +100,15 @@ export function createSessionController(options: {
     await openWorkbenchFor(origin);
   }
 
-  function handleSessionExpired(): void {
-    if (!inside) return; // several calls may report the same expiry
+  async function handleSessionExpired(): Promise<void> {
+    if (!inside || Date.now() < expiryWaitsUntil) return; // several calls may report the same expiry
+    const window = workbench.getWorkbench();
+    if (window) {
+      expiryWaitsUntil = Infinity;
+      const mayEnd = await options.maySignInAgain(window);
+      expiryWaitsUntil = Date.now() + ASK_AGAIN_MS;
+      if (!mayEnd || !inside) return;
+    }
     settings.set({ signedIn: false });
     void showSignIn({ notice: 'Your session ended. Please sign in again.' });
   }

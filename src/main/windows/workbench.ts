@@ -33,6 +33,8 @@ export function createWorkbench(options: {
   mayClose: (window: AppWindow) => Promise<boolean>;
   /** Asked before the page is loaded anew. The message is the question, if work is running. */
   mayReload: (window: AppWindow, message?: string) => Promise<boolean>;
+  /** The server has ended the session, and the workbench is to make way for the sign-in. */
+  isSessionEnding: () => boolean;
   /** Ends the chats and terminals of somebody who signs out. */
   stopWork: () => void;
 }) {
@@ -67,9 +69,10 @@ export function createWorkbench(options: {
   }
 
   async function mayLeave({ title, window }: View): Promise<boolean> {
+    const reason = options.isSessionEnding() ? 'Your session ended, and you need to sign in again. ' : '';
     const pressed = await platform.dialogs.message({
       kind: 'warning',
-      message: `Leave "${title}"?`,
+      message: `${reason}Leave "${title}"?`,
       detail: 'What you have entered there may not be saved.',
       buttons: ['Leave', 'Cancel'],
       parent: window,
