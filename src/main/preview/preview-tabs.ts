@@ -11,6 +11,8 @@ const TAB_ID_PATTERN = /^[\w-]{1,80}$/;
 const MAX_STOPPED_TABS = 100;
 const OPEN_TIMEOUT_MS = 15_000;
 const SOURCE_CHARS = 200;
+/** Begins the request of an agent that runs in no terminal. */
+const CHAT_REQUEST = 'chat-';
 
 export interface PreviewTabEntry {
   readonly tabId: string;
@@ -34,6 +36,8 @@ export interface PreviewTabsOptions {
 
 export type PreviewTabs = ReturnType<typeof createPreviewTabs>;
 
+const isOfTerminal = ({ requestId }: PreviewTabEntry) => requestId !== '' && !requestId.startsWith(CHAT_REQUEST);
+
 function assertTabId(tabId: string): void {
   if (!TAB_ID_PATTERN.test(tabId)) throw new Error('Unknown preview tab.');
 }
@@ -55,6 +59,7 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
   const previews = new Map<string, PreviewTabEntry>();
   /** By tab, not by view: a stop has to outlive the move of its tab to the split view. */
   const stoppedTabs = new Set<string>();
+  /** Never one that an agent in a terminal has opened for itself. */
   let latest: PreviewTabEntry | undefined;
   let pendingOpen: { requestId: string; resolve: (opened: true) => void } | undefined;
 
@@ -67,7 +72,7 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
   function unregister(tabId: string): void {
     previews.get(tabId)?.detach();
     previews.delete(tabId);
-    if (latest?.tabId === tabId) latest = [...previews.values()].at(-1);
+    if (latest?.tabId === tabId) latest = [...previews.values()].findLast(tab => !isOfTerminal(tab));
   }
 
   function register(tabId: string, contentsId: number, requestId = ''): AgentControl {
@@ -75,12 +80,14 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
     const view = views.get(contentsId);
     const consoleLog = view && consoleLogs.get(view);
     if (!consoleLog || view.window !== getWorkbench()) throw new Error('This is not a dev-server preview.');
-    if (previews.get(tabId)?.view !== view) {
+    let tab = previews.get(tabId);
+    if (tab?.view !== view) {
       unregister(tabId);
       const detach = view.onDestroyed(() => unregister(tabId));
-      previews.set(tabId, { tabId, view, requestId, consoleLog, lastSelector: null, viewport: null, detach });
+      tab = { tabId, view, requestId, consoleLog, lastSelector: null, viewport: null, detach };
+      previews.set(tabId, tab);
     }
-    latest = previews.get(tabId);
+    if (!isOfTerminal(tab)) latest = tab;
     if (pendingOpen?.requestId === requestId) pendingOpen.resolve(true);
     return { stopped: stoppedTabs.has(tabId) };
   }
@@ -126,7 +133,7 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
   async function requestPreviewTab(terminal: string, url: string): Promise<void> {
     if (!getWorkbench()) throw new Error('The Quorvel window is not open.');
     if (pendingOpen) throw new Error('A preview tab is already opening. Try again in a moment.');
-    const requestId = terminal || randomUUID();
+    const requestId = terminal || CHAT_REQUEST + randomUUID();
     const registered = new Promise<true>(resolve => {
       pendingOpen = { requestId, resolve };
     });

@@ -54,6 +54,17 @@ test('agents act on the tab that was ready last, then on the newest that is left
   expect(() => tabs.target()).toThrow('The preview is not on a localhost page');
 });
 
+test('the preview that an agent in a terminal opened for itself is for that agent alone', async () => {
+  const { tabs, openView } = workbench();
+  const terminal = '4c1f0a52-7a0e-4d0e-9a52-0c3f5d1e7b11';
+  tabs.register('mine', openView().id);
+  const theirs = openView();
+  tabs.register('theirs', theirs.id, terminal);
+  expect([tabs.target().tabId, tabs.target(terminal).tabId]).toEqual(['mine', 'theirs']);
+  tabs.unregister('mine');
+  expect(() => tabs.target()).toThrow('No preview is open.');
+});
+
 test('the console has the newest messages of the view, also those from before it was ready', async () => {
   const { tabs, openView, agent } = workbench();
   const view = openView();
