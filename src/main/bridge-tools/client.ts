@@ -1,14 +1,14 @@
 // One project server as the tools see it: its data, or an error with a sentence that an agent can act on.
 import { listProblem, listProjects } from '../../contract/answers.js';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
-import { isRecord } from '../../contract/values.js';
+import { isRecord, recordOf } from '../../contract/values.js';
 import { createKeyedQueue, type KeyedQueue } from '../../system/keyed-queue.js';
 import type { ProjectRow, TaskDetail } from './records.js';
 
 export type ServerRequest = Omit<ApiRequest, 'source'>;
 
 export interface ToolClient {
-  /** For endpoints that answer {success, data, error}: the record in data. Fails when there is none. */
+  /** For endpoints that answer {success, data, error}: the record in data, which is empty when there is none. */
   api<T>(request: ServerRequest): Promise<T>;
   /** As `api`, for a list. A null counts as an empty list. */
   list<T>(request: ServerRequest): Promise<T[]>;
@@ -98,11 +98,7 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     return (('success' in body ? body.data : result.data) ?? null) as T | null;
   }
 
-  async function api<T>(request: ServerRequest): Promise<T> {
-    const data = await call(request);
-    if (!isRecord(data)) throw new Error(NO_RECORD);
-    return data as T;
-  }
+  const api = async <T>(request: ServerRequest) => recordOf(await call(request)) as T;
 
   async function list<T>(request: ServerRequest): Promise<T[]> {
     const data = await call(request);

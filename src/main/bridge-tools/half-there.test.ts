@@ -110,6 +110,22 @@ test.each([
   expect(await onDesktop(tool, args)).toMatchObject({ source: 'qd' });
 });
 
+test.each([
+  ['start_sprint', { sprint_id: '1' }, { id: 1 }],
+  ['add_task_comment', { task_id: '4', body: 'Hi' }, { body: '' }],
+])('%s has succeeded when the server says so without the record', async (tool, args, answer) => {
+  desktop.reply({ path: '/scrum/api/**' }, 200, { success: true });
+  const said = await onDesktop(tool, args);
+  expect(said).toMatchObject(answer);
+  expect(said).not.toHaveProperty('state');
+});
+
+test('one comment without an id does not hide the others', async () => {
+  const comments = [{ body: 'Old' }, { id: 2, body: 'New' }];
+  desktop.reply({ path: '/scrum/api/tasks/*/detail' }, 200, { success: true, data: { id: 4, comments } });
+  expect(await onDesktop('list_task_comments', { task_id: '4' })).toMatchObject({ items: [{ id: 2 }, { body: 'Old' }] });
+});
+
 test('a list that a server leaves out is empty', async () => {
   desktop.reply(ALL, 200, { success: true, total: 0, data: { total: 0 } });
   expect(await onDesktop('search_tasks', { project_id: '11' })).toMatchObject({ items: [], total: 0 });

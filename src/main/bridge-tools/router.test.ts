@@ -91,8 +91,10 @@ test('a number has no owner until the other server has said that it does not hav
     expect(await targetOf({ task_id: '4' })).toBe(unclear('task_id'));
     servers.v4.projects = status;
     now += 120_000;
-    expect(await targetOf({ project_id: '11' })).toBe(unclear('project_id'));
     expect(await targetOf({ project_id: 'qd-p11' })).toBe('qd');
+    expect(await targetOf({ project_id: '11' })).toBe(unclear('project_id'));
+    servers.v4.projects = [13];
+    expect(await targetOf({ project_id: '11' }), 'as soon as v4 has answered').toBe('qd');
   }
   servers.v4.tasks[4] = 403;
   expect(await targetOf({ task_id: '4' })).toBe('qd');

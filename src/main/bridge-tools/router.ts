@@ -99,7 +99,9 @@ export function createRouter({
     const verdicts = lists.map(
       ({ rows, complete }) => rows.some(row => Number(row.id) === Number(ref)) || (complete ? false : undefined),
     );
-    return onlyOwner('Project', ref, verdicts);
+    const owner = onlyOwner('Project', ref, verdicts);
+    if (!owner) projects.forget();
+    return owner;
   }
 
   async function askTaskOwner(ref: string): Promise<Source | undefined> {

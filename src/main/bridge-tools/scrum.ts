@@ -31,7 +31,7 @@ function sprintState(row: SprintRow) {
 }
 
 const sprintView = (row: SprintRow, projectId?: number) => ({
-  id: Number(requireRecord(row).id),
+  id: Number(row.id),
   uniq_id: row.uniq_id,
   project_id: projectId ?? row.project_id,
   title: row.title,
@@ -67,8 +67,9 @@ async function sprintsBeside(client: ToolClient, id: number): Promise<SprintView
   throw failure ?? new Error(`Sprint ${id} was not found in your projects.`);
 }
 
-async function patchSprint(client: ToolClient, id: number, body: object, action = ''): Promise<SprintView> {
-  return sprintView(await client.api<SprintRow>({ method: 'PATCH', path: `/scrum/api/sprints/${id}${action}`, body }));
+async function patchSprint(client: ToolClient, id: number, body: object, action = ''): Promise<SprintView | { id: number }> {
+  const row = await client.api<SprintRow>({ method: 'PATCH', path: `/scrum/api/sprints/${id}${action}`, body });
+  return row.id ? sprintView(row) : { id }; // an empty row would say that the sprint has not started
 }
 
 async function hierarchyType(client: ToolClient, projectId: number, level: keyof typeof GLOBAL_TYPES): Promise<number> {

@@ -116,7 +116,7 @@ export const taskView = (row: TaskRow) => ({
 });
 
 export const commentView = (comment: Comment, limit?: number) => ({
-  id: requireRecord(comment).id,
+  id: comment.id,
   author: fullName(comment.author_name, comment.author_last_name) || comment.user_name || '',
   user_id: comment.user_id,
   at: comment.dt_created || comment.created || '',
