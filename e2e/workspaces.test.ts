@@ -50,7 +50,8 @@ beforeStart(() => {
 
   const dir = join(app.folder, 'second-login');
   cpSync(join(app.folder, '.claude'), dir, { recursive: true });
-  cpSync(file, join(dir, '.claude.json'));
+  // A saved login pays with its own key, whatever the shell exports.
+  writeFileSync(join(dir, '.claude.json'), JSON.stringify({ ...config, primaryApiKey: 'scripted' }));
   openSettings(join(app.dataDir, 'settings.json')).set({ agentAccounts: [{ id: SECOND, kind: 'claude', label: 'Second', dir }] });
 });
 

@@ -42,6 +42,13 @@ test("a child's environment lacks the session that started the app, and the user
   });
 });
 
+test("the login that was chosen pays, and not the one of the user's own shell", () => {
+  const shell = { ANTHROPIC_API_KEY: 'key', CLAUDE_CODE_OAUTH_TOKEN: 'token' };
+  expect(childEnv({}, shell)).toMatchObject(shell);
+  const chosen = childEnv({ CLAUDE_CONFIG_DIR: '/second' }, shell);
+  for (const name of Object.keys(shell)) expect(chosen).not.toHaveProperty(name);
+});
+
 test.each([
   [{}, '127.0.0.1,localhost'],
   [{ NO_PROXY: 'localhost,acme.test' }, 'localhost,acme.test,127.0.0.1'],

@@ -24,6 +24,9 @@ const SESSION_ONLY_VARS = [
 /** The bridge's tool schemas take about 6% of the context, and Claude Code by itself defers them only past 10%. */
 const AGENT_DEFAULTS = { ENABLE_TOOL_SEARCH: 'auto:1' };
 
+/** Claude Code prefers these to the login in its folder, so another account than the chosen one would pay. */
+const OTHER_LOGIN_VARS = ['ANTHROPIC_API_KEY', 'CLAUDE_CODE_OAUTH_TOKEN'];
+
 /** Here are the bridge and the dev servers. A request that goes by way of a proxy would look for them on the proxy's machine. */
 const LOOPBACK = ['127.0.0.1', 'localhost'];
 
@@ -36,7 +39,8 @@ function withLoopbackDirect(env: Environment): Environment {
 
 /** Makes a whole environment, which must replace the app's own and not be merged with it. */
 export function childEnv(extra: Environment = {}, appEnv = process.env): Environment {
-  const inherited = Object.entries(appEnv).filter(([name, value]) => value !== undefined && !SESSION_ONLY_VARS.includes(name));
+  const left = [...SESSION_ONLY_VARS, ...('CLAUDE_CONFIG_DIR' in extra ? OTHER_LOGIN_VARS : [])];
+  const inherited = Object.entries(appEnv).filter(([name, value]) => value !== undefined && !left.includes(name));
   return withLoopbackDirect({ ...AGENT_DEFAULTS, ...(Object.fromEntries(inherited) as Environment), ...extra });
 }
 
