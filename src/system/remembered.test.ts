@@ -24,3 +24,10 @@ test('an answer serves for its time after it came, also when the clock is set ba
   for (const _ of [1, 2]) await expect(answer('wrong')).rejects.toThrow('No');
   expect(asked).toBe(6);
 });
+
+test('who asks while the answer is on its way shares it, even if no answer is kept', async () => {
+  let asked = 0;
+  const answer = remembered(0, async () => ++asked);
+  expect(await Promise.all([answer(), answer()])).toEqual([1, 1]);
+  expect(await answer()).toBe(2);
+});

@@ -11,17 +11,20 @@ export function remembered<A extends string[], T>(lifetime: number, ask: (...arg
   const kept = new Map<string, Asked<T>>();
   const keyOf = (args: string[]) => args.join('\0');
 
+  /** An answer that has not come yet is never old. The clock may have been set back. */
+  const isOld = ({ cameAt }: Asked<T>) => cameAt !== undefined && Math.abs(now() - cameAt) >= lifetime;
+
   function dropOld(): void {
-    for (const [key, { cameAt = now() }] of kept) {
-      if (Math.abs(now() - cameAt) >= lifetime) kept.delete(key); // the clock may have been set back
+    for (const [key, asked] of kept) {
+      if (isOld(asked)) kept.delete(key);
     }
   }
 
   function recall(...args: A): Promise<T> {
-    dropOld();
     const key = keyOf(args);
     const known = kept.get(key);
-    if (known) return known.answer;
+    if (known && !isOld(known)) return known.answer;
+    dropOld();
     const asked: Asked<T> = { answer: ask(...args) };
     kept.set(key, asked);
     asked.answer.then(
