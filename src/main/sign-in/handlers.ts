@@ -32,6 +32,6 @@ export const signInHandlers = ({
   async 'live:sign-out'() {
     if (!(await workbench.mayReload('Disconnect v4 and reload the window?'))) return;
     await data.signOutLive();
-    await workbench.reloadUi();
+    await workbench.getWorkbench()?.reload();
   },
 });

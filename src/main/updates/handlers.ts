@@ -5,6 +5,8 @@ import type { Updater } from './updater.js';
 export const updateHandlers = (updater: Updater, quitGuard: QuitGuard): Handlers<'update'> => ({
   'update:state': updater.updateState,
   'update:check': updater.checkNow,
-  'update:install': updater.installNow,
+  async 'update:install'() {
+    if (await quitGuard.mayLeavePages()) await updater.installNow();
+  },
   'update:running': quitGuard.runningCounts,
 });

@@ -15,12 +15,12 @@ test.each([
 
 test('the card shows a ready update by itself, and the rest when it was asked for', async () => {
   let push!: (state: UpdateState) => void;
-  let refuseInstall!: (reason: Error) => void;
+  let endInstall!: (problem?: Error) => void;
   const running = vi.fn(async () => ({ chats: 0, terminals: running.mock.calls.length }));
   const main = fakeQv({
     'update:state': () => state({ status: 'ready' }),
     'update:running': running,
-    'update:install': () => new Promise((_, reject) => (refuseInstall = reject)),
+    'update:install': () => new Promise((done, fail) => (endInstall = problem => (problem ? fail(problem) : done()))),
   });
   push = next => main.push('update:state', next);
   const state = (change: Partial<UpdateState>): UpdateState => ({
@@ -44,10 +44,13 @@ test('the card shows a ready update by itself, and the rest when it was asked fo
   await act(async () => fireEvent.pointerEnter(button('Update').closest('footer')!.parentElement!));
   expect(screen.getByText('Updating stops 2 running terminals.')).toBeTruthy();
 
-  await press('Update');
-  expect(button('Restarting...')).toHaveProperty('disabled', true);
-  await act(async () => refuseInstall(new Error()));
-  expect(button('Update')).toHaveProperty('disabled', false);
+  // The user may want to save something first.
+  for (const problem of [new Error(), undefined]) {
+    await press('Update');
+    expect(button('Restarting...')).toHaveProperty('disabled', true);
+    await act(async () => endInstall(problem));
+    expect(button('Update')).toHaveProperty('disabled', false);
+  }
 
   await press('Close');
   await tell({ status: 'ready' });

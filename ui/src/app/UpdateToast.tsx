@@ -68,12 +68,12 @@ function Ready({ version, running }: { version: string | null; running: RunningC
   );
 }
 
-/** Mounted only in the ready state, so that a failed installation leaves no busy button behind. */
 function UpdateButton() {
   const [installing, setInstalling] = useState(false);
   const install = () => {
     setInstalling(true);
-    window.qv.update.install().catch(() => setInstalling(false));
+    const free = () => setInstalling(false); // it failed, or a page that holds unsaved text keeps the app open
+    window.qv.update.install().then(free, free);
   };
   return (
     <Button kind="primary" size="sm" disabled={installing} onClick={install}>
