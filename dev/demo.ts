@@ -69,8 +69,8 @@ async function withScriptedAgent(): Promise<NodeJS.ProcessEnv> {
 const env = {
   ...(asked['own-agents'] ? process.env : await withScriptedAgent()),
   ...sample.env,
-  DEFAULT_SERVER_URL: desktop.url,
-  LIVE_SERVER_URL: v4.url,
+  QV_DEFAULT_SERVER_URL: desktop.url,
+  QV_LIVE_SERVER_URL: v4.url,
   ...(asked.sources && { QV_DESKTOP_UI_DEV_URL: await serveSources() }),
 };
 await rm(portFile(dataDir), { force: true });

@@ -13,7 +13,9 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 beforeEach(async () => {
-  app = await TestApp.prepare({ env: { DEFAULT_SERVER_URL: server.url, LIVE_SERVER_URL: server.url, LANG: 'en_US.UTF-8' } });
+  app = await TestApp.prepare({
+    env: { QV_DEFAULT_SERVER_URL: server.url, QV_LIVE_SERVER_URL: server.url, LANG: 'en_US.UTF-8' },
+  });
   return () => app.stop();
 });
 

@@ -13,7 +13,7 @@ import { logIn } from './log-in.js';
 let app: TestApp;
 
 beforeEach(async () => {
-  app = await TestApp.start({ env: { DEFAULT_SERVER_URL: desktop.url, LIVE_SERVER_URL: v4.url } });
+  app = await TestApp.start({ env: { QV_DEFAULT_SERVER_URL: desktop.url, QV_LIVE_SERVER_URL: v4.url } });
   return () => app.stop();
 });
 

@@ -74,7 +74,7 @@ export async function benchLongUse(): Promise<BenchRow[]> {
     return {
       dataDir,
       address: '/index.html',
-      launch: () => startApp(dataDir, { ...cleanEnvironment(home), DEFAULT_SERVER_URL: server.url }),
+      launch: () => startApp(dataDir, { ...cleanEnvironment(home), QV_DEFAULT_SERVER_URL: server.url }),
     };
   };
   try {

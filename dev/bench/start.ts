@@ -104,7 +104,7 @@ export async function benchStart(): Promise<BenchRow[]> {
     const candidate = (name: string, address: string): Candidate => ({
       dataDir: join(folder, name),
       address,
-      launch: () => startApp(join(folder, name), { ...cleanEnvironment(folder), DEFAULT_SERVER_URL: server.url }),
+      launch: () => startApp(join(folder, name), { ...cleanEnvironment(folder), QV_DEFAULT_SERVER_URL: server.url }),
     });
     const port = await serveUi(join(folder, 'ui'), async () => {});
     const bare = (path: string): Candidate => ({

@@ -6,7 +6,7 @@ import { defaultDataDir } from '../../src/platform/chromium/data-dir.js';
 import { tryServers } from './try-server.js';
 
 const { values: asked } = parseArgs({ options: { 'user-data-dir': { type: 'string' } } });
-const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
+const liveServer = normalizeServerUrl(process.env['QV_LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
 function show(title: string, lines: readonly string[]): void {
   if (lines.length > 0) console.log(`\n${title}\n${lines.map(line => `  ${line}`).join('\n')}`);

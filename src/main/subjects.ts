@@ -89,8 +89,8 @@ interface Launch {
 export function createSubjects({ platform, memory, argv, root, version, appImage, command, icon }: Launch) {
   const { app, channels, sessions, system } = platform;
   const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
-  const defaultServer = normalizeServerUrl(process.env['DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
-  const liveServer = normalizeServerUrl(process.env['LIVE_SERVER_URL'] || LIVE_SERVER_URL);
+  const defaultServer = normalizeServerUrl(process.env['QV_DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
+  const liveServer = normalizeServerUrl(process.env['QV_LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
   // Settings
   const { saver, settings } = memory;
