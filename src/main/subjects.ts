@@ -285,11 +285,11 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     collector,
     settings,
     dialogs: platform.dialogs,
-    getWindow: getWorkbench,
+    getWindow: windows.getMainWindow,
   });
   async function handleDeepLink(link: string): Promise<void> {
     if (!isLaunchLink(link)) return session.handleDeepLink(link);
-    await session.focusAny();
+    await windows.focusExisting(); // the workbench stays where it is: whoever follows a link is in the browser
     applyTracking(); // the app may just have been started by this link, which needs it
     void startLinks.handleLaunchLink(link);
   }
