@@ -62,7 +62,7 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
     },
     onFailed({ url: address, name }) {
       show(address);
-      toast.error(`Could not load the preview: ${name}. Is the dev server running?`, { id: tabId });
+      toast.error(`Could not load the preview: ${name}. Is the dev server running?`, { id: 'preview-failed' }); // one for all tabs that a restart has brought back
     },
   });
   const picker = useElementPicker(page.view);
