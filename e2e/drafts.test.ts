@@ -66,7 +66,14 @@ test('a text that is not saved yet waits for its writer on every way out', async
     await at().fill(text);
     await leave?.();
   }
-  for (const [way, leave] of Object.entries({ closeTabs, reload: startPageAgain, restartApp, killApp, endSession })) {
+  for (const [way, leave] of Object.entries({
+    closeTabs,
+    reload: startPageAgain,
+    restartApp,
+    killApp,
+    endSession: () => endSession(),
+    changeEmail,
+  })) {
     await leave();
     for (const field of FIELDS) {
       await field.show();
@@ -99,6 +106,19 @@ async function killApp(): Promise<void> {
   app.process.kill('SIGKILL');
   await expect.poll(() => app.processes(), { timeout: 60_000 }).toEqual([]);
   await startAppAgain();
+}
+
+/** The page learns it when its user comes back, and knows them at their next sign-in. */
+async function changeEmail(): Promise<void> {
+  const email = 'ann@new.test';
+  desktop.world.people.need(7).email = email;
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 60_000; // no answer counts as fresh
+    window.dispatchEvent(new Event('focus'));
+  });
+  await expect.poll(() => page.evaluate(() => qvStored['qv.inbox.account'])).toContain(email);
+  await endSession(email);
 }
 
 async function startPageAgain(): Promise<void> {

@@ -52,7 +52,7 @@ const START_LIMIT_MS = 300_000;
 
 beforeAll(async () => {
   [desktop, v4] = await Promise.all([startStandIn({ kind: 'desktop', sample }), startStandIn({ kind: 'v4', sample })]);
-  const env = { LIVE_SERVER_URL: v4.url };
+  const env = { QV_LIVE_SERVER_URL: v4.url };
   app = await TestApp.prepare({ env });
   await prepareSignedIn(app.dataDir, desktop.url, v4.url);
   for (const prepare of preparations) await prepare(env);
@@ -109,12 +109,12 @@ export async function findWorkbench(): Promise<void> {
 }
 
 /** The server no longer knows its user, who signs in again. `page` is a new one afterwards. */
-export async function endSession(): Promise<void> {
+export async function endSession(email = 'ann.lee@quorvel.test'): Promise<void> {
   desktop.endSessions();
   await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {}); // the window closes
   const signIn = await app.page('/signin.html');
   await signIn.getByRole('button', { name: 'Trouble signing in?' }).dispatchEvent('click');
-  await logIn(app, desktop, 'ann.lee@quorvel.test');
+  await logIn(app, desktop, email);
   await findWorkbench();
 }
 

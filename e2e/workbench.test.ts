@@ -1,5 +1,6 @@
 // The frame of the workbench in the running app.
 import { expect, test } from 'vitest';
+import { until } from './app.js';
 import { app, desktop, v4 } from './signed-in.js';
 import { reloadWith } from '../dev/stored-values.js';
 
@@ -37,7 +38,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   expect(await openTabs()).toEqual(['Home']);
 });
 
-test('projects that could not be read at the start come when the list is opened', async () => {
+test('projects that could not be read at the start come when the list is opened, or the user comes back to the window', async () => {
   const page = await app.page('/index.html');
   await page.getByRole('button', { name: /^Alpha/ }).waitFor(); // or a late answer would store the project again
   desktop.fail({ path: '/projects/api/projects/switcher' }, { status: 500 });
@@ -48,6 +49,19 @@ test('projects that could not be read at the start come when the list is opened'
   desktop.clearRules();
   await page.getByRole('button', { name: 'Select a project' }).click();
   await page.getByRole('menuitemradio', { name: 'Alpha' }).waitFor();
+
+  v4.fail({ path: '/projects/api/projects/switcher' }, 'drop');
+  v4.clearLog();
+  await reloadWith(page, { 'qv.workbench': null });
+  await page.getByRole('button', { name: /^Alpha/ }).click();
+  await page.getByText('Waiting for v4 production.').waitFor();
+  await until('the failure', async () => v4.log().some(({ path }) => path.endsWith('/switcher')));
+  v4.clearRules();
+  const comeBack = async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    return page.getByRole('menuitemradio').filter({ hasText: 'v4' }).count();
+  };
+  await expect.poll(comeBack).toBeGreaterThan(0);
 });
 
 test('the lists of projects say when those of v4 are missing because its session has ended', async () => {

@@ -13,7 +13,7 @@ import { lazyView } from '../shared/tabs/lazy-view.js';
 import { inboxClaim } from '../stores/inbox-account.js';
 import { useThemeMode } from '../stores/theme-mode.js';
 import { setWorkspaceAccent } from '../stores/theme.js';
-import { refreshProjects } from '../stores/use-project.js';
+import { refreshMissingProjects, refreshProjects } from '../stores/use-project.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { ContextPanel } from './context/ContextPanel.js';
 import { CommandPalette } from './palette/CommandPalette.js';
@@ -37,8 +37,13 @@ function useStart() {
   }, [profile]);
   useEffect(() => {
     void refreshProjects();
-    inboxClaim.load().catch(() => {}); // the inbox tries again by itself
+    window.addEventListener('focus', refreshMissingProjects);
+    return () => window.removeEventListener('focus', refreshMissingProjects);
   }, []);
+  // Noted while the session lasts, a new email address is known to be the same person's at the next sign-in.
+  useEffect(() => {
+    inboxClaim.reload().catch(() => {}); // the inbox tries again by itself
+  }, [profile?.email]);
   return {
     serverOrigin: info?.serverOrigin ?? '',
     platform: info?.platform ?? '',

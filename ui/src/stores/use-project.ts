@@ -68,12 +68,13 @@ export async function refreshProjects(servers: readonly Source[] = SOURCES): Pro
   await Promise.all(servers.map(refreshFrom));
 }
 
-/**
- * For a list that opens. It shows the projects that are known, and asks for those that are missing or may be old. A server that is
- * slow to answer is not asked twice.
- */
+/** Asks the servers that have not listed their projects yet. One that is slow to answer is not asked twice. */
+export function refreshMissingProjects(): void {
+  void refreshProjects(useWorkbench.getState().unlisted.filter(source => !listings.has(source)));
+}
+
+/** For a list that opens. It shows the projects that are known, and asks for those that are missing or may be old. */
 export function renewProjects(): void {
-  const isOld = Date.now() - listedAt >= FRESH_MS;
-  const missing = useWorkbench.getState().unlisted.filter(source => !listings.has(source));
-  void refreshProjects(isOld ? SOURCES : missing);
+  if (Date.now() - listedAt >= FRESH_MS) void refreshProjects();
+  else refreshMissingProjects();
 }

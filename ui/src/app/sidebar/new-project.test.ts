@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { refreshProjects } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { createProject, deriveShortName, newProjectProblem } from './new-project.js';
 
@@ -36,4 +37,25 @@ test('a new project becomes the current one, even if its server does not list it
   useWorkbench.getState().setProject(alpha);
   await createProject({ name: 'New', shortName: 'N', description: '', source: 'qd' });
   expect(useWorkbench.getState().project?.uniqId).toBe('new');
+});
+
+test('a new project stays when a list that was asked for earlier arrives', async () => {
+  const alpha = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as const;
+  const created = { uniqId: 'new', name: 'New', shortName: 'N' };
+  let answerFirst!: () => void;
+  const first = new Promise<void>(resolve => (answerFirst = resolve));
+  let lists = 0;
+  const answer = async ({ path }: ApiRequest): Promise<ApiResult> => {
+    if (path.endsWith('/action')) return { ok: true, status: 200, data: { success: true, data: created } };
+    const isFirst = ++lists === 1;
+    if (isFirst) await first;
+    return { ok: true, status: 200, data: { success: true, data: { all: isFirst ? [alpha] : [alpha, created] } } };
+  };
+  fakeQv({ 'api:request': answer });
+  const early = refreshProjects(['qd']);
+  await createProject({ name: 'New', shortName: 'N', description: '', source: 'qd' });
+  answerFirst();
+  await early;
+  const { project, projects } = useWorkbench.getState();
+  expect([project?.uniqId, projects.map(({ uniqId }) => uniqId)]).toEqual(['new', ['a', 'new']]);
 });

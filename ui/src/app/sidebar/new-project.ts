@@ -1,8 +1,9 @@
 // What a new project needs, and how it is made.
-import { projectList, type ProjectSummary } from '../../api/projects.js';
+import type { ProjectSummary } from '../../api/projects.js';
 import { anyText } from '../../api/readers.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
+import { refreshProjects } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
 export const PROJECT_NAME_MAX_CHARS = 100;
@@ -45,14 +46,10 @@ export async function createProject(asked: NewProject): Promise<ProjectSummary> 
     source,
   });
   const uniqId = anyText(requireRecord(answer)['uniqId']);
-  const created = { uniqId, name, shortName, source };
-  const listed = await projectList.reload(source).then(
-    ({ projects }) => projects,
-    () => [...useWorkbench.getState().projects.filter(other => other.source === source), created],
-  );
-  const project = listed.find(other => other.uniqId === uniqId) ?? created;
-  const { setProjects, setProject } = useWorkbench.getState();
-  setProjects(source, listed);
+  await refreshProjects([source]);
+  const { projects, setProject } = useWorkbench.getState();
+  const listed = projects.find(other => other.uniqId === uniqId && other.source === source);
+  const project = listed ?? { uniqId, name, shortName, source };
   setProject(project);
   return project;
 }
