@@ -68,8 +68,15 @@ test(
   async () => {
     model.on('Work on Quorvel task ALP-4', { shell: 'until test -e go; do sleep 0.1; done; touch made.txt' }, { say: 'Made.' });
     await app.answer('zenity', 'Cancel');
+    const isHidden = () => page.evaluate(() => document.hidden);
+    const workbench = await app.xdotool('getactivewindow');
+    await app.xdotool('windowminimize', workbench);
+    await expect.poll(isHidden).toBe(true);
     await app.launchAgain(LINK);
     await expect.poll(() => app.asked('zenity'), SLOW).toMatch(/Start Claude Code on ALP-4\?.*Branch: qv\/ALP-4-/s);
+    expect(await isHidden(), 'whoever follows a link is in the browser').toBe(true);
+    await app.xdotool('windowactivate', workbench);
+    await expect.poll(isHidden).toBe(false);
     expect(existsSync(join(app.folder, WORKTREE))).toBe(false);
 
     await sleep(AGENT_POLL_MS); // the app announces nothing that it finds at its first look, and gives no sign of that look
