@@ -38,6 +38,7 @@ test('it stays until its user lets it go, whichever way leads out of it', async 
     quit: () => press('ctrl+q'),
     'reload the window': () => press('ctrl+shift+r'),
     'sign out': () => page.evaluate(() => window.qv.signOut()),
+    update: () => page.evaluate(() => window.qv.update.install()),
   };
   let asked = 0;
   for (const [name, leave] of Object.entries(ways)) {
@@ -45,6 +46,8 @@ test('it stays until its user lets it go, whichever way leads out of it', async 
     asked++;
     await until(`the question: ${name}`, async () => (await questions()) === asked);
     expect(await editor.locator('textarea').inputValue(), name).toBe('half a page');
+    // Whoever asks before the answer has arrived shares the question.
+    await until('its end', async () => !(await app.processes()).some(command => command.includes('zenity')));
   }
   expect(await openTabs()).toEqual(['Editor 1', 'Editor 2']);
 
@@ -71,6 +74,15 @@ test('it stays until its user has answered, however often Ctrl+W is pressed', as
   expect(await editor.locator('textarea').inputValue()).toBe('half a page');
   await writeFile(answer, 'Leave');
   await expect.poll(openTabs).toEqual(['Editor 2']);
+});
+
+test('disconnecting v4 asks about it once', async () => {
+  await openEditors();
+  await rm(join(app.folder, 'zenity.answer'), { force: true });
+  await app.answer('zenity', 'Leave');
+  const asked = await questions();
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => void window.qv.liveSignOut())]);
+  expect(await questions()).toBe(asked + 1);
 });
 
 test('it stays when the server ends the session, and its user learns why it is to go', async () => {
