@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+import { useState } from 'react';
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { TaskDiffResult } from '#contract/taskgit.js';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
@@ -9,7 +11,7 @@ import { addContextChip, contextChips } from '../../../stores/chat/context-chips
 import { useDrafts, writeDraft } from '../../../stores/drafts.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 import { formatReviewNotes, newReviewNote, type ReviewNote } from './review-notes.js';
-import { ReviewNotesPanel } from './ReviewNotesPanel.js';
+import { TaskChangesView } from './TaskChangesView.js';
 import { useLineNotes } from './use-line-notes.js';
 
 const task = { id: 4, uniq_id: 'u4', title: 'Login', project: { uniq_id: 'p' }, source: 'v4' } as TaskDetail;
@@ -17,20 +19,34 @@ const note = (text: string, code = 'code') => newReviewNote({ path: 'a.ts', chan
 const notes = ['a', 'b', 'c'].map(letter => note(letter.repeat(1000)));
 const queue = (length: number) => addContextChip({ source: 'diff', label: '', text: 'x'.repeat(length) });
 
-function showPanel() {
+const noChanges: TaskDiffResult = {
+  mode: 'working',
+  branch: 'login',
+  base: null,
+  files: [],
+  diff: '',
+  truncated: false,
+  unavailable: null,
+};
+
+async function showPanel() {
   const agents = ['claude', 'gemini'].map(id => ({ id, name: id, installed: true }));
   fakeQv({
     'tools:list': () => ({ agents }) as ToolCatalogue,
     'tools:start-problem': () => null,
     'folder:get': () => '/work',
+    'taskgit:diff': () => noChanges,
     'api:request': () => ({ ok: true, status: 200, data: { success: true, data: task } }),
   });
-  const setNotes = vi.fn();
+  const onLeave = vi.fn();
   const identity = { taskUniqId: 'u4', caseNo: 4, title: 'Login' };
-  render(<ReviewNotesPanel {...{ notes, setNotes, task, identity }} cwd="/work" branch="login" onLeave={() => {}} />, {
-    wrapper: KitProvider,
-  });
-  return setNotes;
+  function Changes() {
+    const [left, setLeft] = useState<readonly ReviewNote[]>(notes);
+    return <TaskChangesView {...{ task, identity, onLeave }} notes={left} setNotes={setLeft} cwd="/work" initialMode="working" />;
+  }
+  render(<Changes />, { wrapper: KitProvider });
+  await screen.findByText('No uncommitted changes.');
+  return onLeave;
 }
 
 beforeEach(() => {
@@ -59,25 +75,27 @@ test('with fifty notes no further one can be added, not even a half-written one'
   expect(add().disabled).toBe(true);
 });
 
-test('the notes for which the chat has no room stay in the list', () => {
-  const setNotes = showPanel();
+test('the notes for which the chat has no room stay in the list', async () => {
+  await showPanel();
   queue(9500);
   fireEvent.click(screen.getByRole('button', { name: 'Send to chat' }));
   expect(contextChips()[1]).toMatchObject({
     label: '2 review notes',
     text: expect.stringMatching(/^Code review notes on login \(#4\):.*b\n\n\[truncated 1 note\]$/s),
   });
+  screen.getByRole('heading', { name: '1 review note' });
   fireEvent.click(screen.getByRole('button', { name: 'Send to chat' }));
-  expect(setNotes.mock.calls).toEqual([[[notes[2]]]]);
+  screen.getByText(notes[2]!.text);
 });
 
-test("an agent that takes a prompt gets the notes in the task's checkout", async () => {
-  const setNotes = showPanel();
+test("an agent that takes a prompt gets the notes in the task's checkout, and the dialog leaves it in sight", async () => {
+  const onLeave = await showPanel();
   const menu = screen.getByRole<HTMLButtonElement>('button', { name: 'Send to agent terminal' });
   await waitFor(() => expect(menu.disabled).toBe(false));
   fireEvent.keyDown(menu, { key: 'Enter' });
   fireEvent.click(await screen.findByRole('menuitem'));
-  await waitFor(() => expect(setNotes).toHaveBeenCalled());
+  await waitFor(() => expect(onLeave).toHaveBeenCalled());
+  expect(screen.queryByText('review note', { exact: false })).toBeNull();
   expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({
     title: 'claude review #4',
     params: {

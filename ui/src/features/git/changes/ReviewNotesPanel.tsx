@@ -33,7 +33,10 @@ export interface Review extends NoteList {
 const CHAT_FULL = `The chat already holds ${MAX_CONTEXT_ITEMS} context items. Send or remove some first.`;
 const NO_ROOM = `The chat context can hold ${MAX_CONTEXT_CHARS} characters and has no room for these notes. Send or remove the queued items first.`;
 
-/** The notes so far, and the three places to which they can go. */
+/**
+ * The notes so far, and the three places to which they can go. Draws nothing without notes, but stays: the last ones leave before
+ * the agent that gets them has come to the front.
+ */
 export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch, onLeave }: Review & { branch: string }) {
   const [posting, setPosting] = useState(false);
   const [starting, startAgent] = useSaving();
@@ -77,6 +80,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     setPosting(false);
   }
 
+  if (notes.length === 0) return null;
   return (
     <section aria-label="Review notes" className="flex flex-none flex-col gap-1 rounded-md border bg-well py-1.5 pr-1.5 pl-3">
       <header className="flex flex-wrap items-center gap-1.5">

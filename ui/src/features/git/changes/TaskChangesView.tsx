@@ -95,7 +95,7 @@ export function TaskChangesView({ initialMode, ...review }: Review & { initialMo
           onDiscard={discard}
         />
       ))}
-      {notes.length > 0 && <ReviewNotesPanel {...review} branch={answer?.branch ?? 'the task branch'} />}
+      <ReviewNotesPanel {...review} branch={answer?.branch ?? 'the task branch'} />
       <div aria-busy={loading} className={cx('flex min-h-0 flex-1 flex-col gap-2', loading && answer && 'opacity-60')}>
         {content()}
       </div>
