@@ -20,18 +20,23 @@ async function learnDefaultBranch(root: string): Promise<void> {
   if (await refExists(root, copy)) await run('git', root, ['symbolic-ref', ORIGIN_HEAD, copy]);
 }
 
-/** Fetches one refspec, or all of origin. Answers why that failed, or null. */
-export function fetchFailure({ root, mainRoot }: RepositoryFacts, refspec?: string): Promise<string | null> {
+/** Fetches one refspec, or all that the clone follows of origin. Answers why that failed, or null. */
+export function fetchFailure({ root, mainRoot }: RepositoryFacts, refspec?: string, alsoFollow?: string): Promise<string | null> {
+  const following = alsoFollow ? ['-c', `remote.origin.fetch=+${localRef(alsoFollow)}*:${originRef(alsoFollow)}*`] : [];
   return oneFetchAtATime(mainRoot, async () => {
-    const { ok, stderr } = await run('git', root, ['fetch', 'origin', refspec ?? '--prune'], NETWORK_TIMEOUT_MS);
+    const args = [...following, 'fetch', 'origin', refspec ?? '--prune'];
+    const { ok, stderr } = await run('git', root, args, NETWORK_TIMEOUT_MS);
     if (!ok) return gitErrorLine(stderr) || 'git fetch failed';
     if (!refspec) await learnDefaultBranch(root);
     return null;
   });
 }
 
-/** Whether origin was fetched. Never fails. */
-export async function fetchOrigin(folder: string | null): Promise<boolean> {
+/**
+ * Whether origin was fetched. Never fails. A clone of a single branch also gets those whose names begin with `alsoFollow`, such as a
+ * task's, which a colleague may have pushed.
+ */
+export async function fetchOrigin(folder: string | null, alsoFollow?: string): Promise<boolean> {
   const repo = await repository(folder);
-  return repo !== null && repo.remoteUrl !== null && (await fetchFailure(repo)) === null;
+  return repo !== null && repo.remoteUrl !== null && (await fetchFailure(repo, undefined, alsoFollow)) === null;
 }

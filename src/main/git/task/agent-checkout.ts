@@ -12,7 +12,7 @@ import { hasTrackedChanges } from '../status.js';
 import { unreadSettings } from '../unread-settings.js';
 import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
-import { assertTask } from './naming.js';
+import { assertTask, branchKey } from './naming.js';
 import { createTaskWorktree } from './worktree.js';
 
 /** A second start would otherwise be sent into a worktree whose files are still being written. */
@@ -35,7 +35,7 @@ async function fastForward(checkout: string, branch: string): Promise<void> {
 
 async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity, isUnread: boolean): Promise<AgentCheckout> {
   const { root } = repo;
-  const fetched = await fetchOrigin(root); // offline, the clone goes on with what it has
+  const fetched = await fetchOrigin(root, branchKey(task)); // offline, the clone goes on with what it has
   const { list, branch } = await findTaskBranch(root, task);
   if (!branch) {
     const { branch: made, path } = await createBranch(root, task, {}, fetched);

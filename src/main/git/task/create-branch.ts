@@ -56,7 +56,7 @@ export async function createBranch(
   if (unclaimedName(name, task, owners) !== name) throw new Error(`The branch ${name} belongs to another task.`);
 
   // Only after a fetch is it certain which branch is the default, and what colleagues have pushed.
-  const isFetched = fetched ?? (await fetchOrigin(folder));
+  const isFetched = fetched ?? (await fetchOrigin(folder, name));
   const repo = await requireRepository(folder);
   const base = chosenBase ?? repo.defaultBranch;
   const pushed = originRef(name);

@@ -30,8 +30,10 @@ export function nameWithTitle(key: string, title: string): string {
   return slug ? `${key}-${slug}` : key;
 }
 
-/** In a project without a short name it begins with "task-7". */
-const branchFor = (task: TaskIdentity): string => nameWithTitle(usableKey(task) ?? `task-${Number(task.caseNo)}`, task.title);
+/** What the names of the task's branches begin with: "ABC-12", or "task-7" in a project without a short name. */
+export const branchKey = (task: TaskIdentity): string => usableKey(task) ?? `task-${Number(task.caseNo)}`;
+
+const branchFor = (task: TaskIdentity): string => nameWithTitle(branchKey(task), task.title);
 
 /** Such as "ABC-12-login", "qv/abc-12" and "task-7-login", whichever task that may be. */
 export const looksLikeTaskBranch = (name: string): boolean => /(^|\/)[a-z][a-z0-9]{1,15}-\d+(-|$)/i.test(name);
