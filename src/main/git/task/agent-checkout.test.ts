@@ -5,6 +5,8 @@ import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { newFolder } from '../../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import { pushBranch } from '../push.js';
+import { requireRepository } from '../repository.js';
+import { unreadSettings } from '../unread-settings.js';
 import { ensureTaskWorktree } from './agent-checkout.js';
 import { createBranch } from './create-branch.js';
 import { taskGitState } from './state.js';
@@ -90,6 +92,17 @@ test("a colleague's settings for agent tools reach the worktree only once they w
   expect(existsSync(settings)).toBe(false);
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path, branch: BRANCH });
   expect(existsSync(settings)).toBe(true);
+});
+
+test('settings for agent tools are found where git knows no common commit, and are the own ones where origin is empty', async () => {
+  const { repo } = await githubRepository();
+  repo.git('switch', '--quiet', '--orphan', 'WEB-7');
+  repo.commit('Hooks', { '.claude/settings.json': '{}' });
+  expect(await unreadSettings(await requireRepository(repo.folder))).toContain('changes .claude/settings.json. ');
+
+  const own = localRepository({ '.claude/settings.json': '{}' });
+  own.git('remote', 'add', 'origin', localRepository().folder);
+  expect(await unreadSettings(await requireRepository(own.folder))).toBeNull();
 });
 
 test("a task's worktree that is in the middle of a bisect says so", async () => {
@@ -265,6 +278,20 @@ test("a new branch goes on from the one that a colleague has pushed for the task
   expect(repo.git('rev-parse', BRANCH, 'other')).toBe(`${pushed}\n${pushed}`);
   checkoutAt(path!).commit('The rest');
   await expect(pushBranch(repo.folder, BRANCH)).resolves.toBeDefined();
+});
+
+test('in a clone of a single branch, an agent goes on with what a colleague has pushed for the task', async () => {
+  const { clone, origin, at } = await githubRepository();
+  const colleague = clone();
+  colleague.git('switch', '-c', 'WEB-7-sign-in');
+  const single = at(newFolder());
+  single.git('clone', '--quiet', '--depth', '1', origin.url, 'shop');
+  for (const text of ['Half of it', 'The rest']) {
+    const pushed = colleague.commit(text);
+    colleague.git('push', 'origin', 'HEAD');
+    const { path, branch } = await ensureTaskWorktree(join(single.folder, 'shop'), task);
+    expect([branch, at(path).git('rev-parse', 'HEAD')]).toEqual(['WEB-7-sign-in', pushed]);
+  }
 });
 
 test('a new branch starts from the newest base also where a fetch of all branches fails, or does not bring the base', async () => {
