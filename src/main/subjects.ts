@@ -24,7 +24,7 @@ import { chatHandlers, endChatsOnExit } from './chat/handlers.js';
 import { createCollector } from './collector/collector.js';
 import { NO_KEYRING } from './collector/device-token.js';
 import { collectorHandlers } from './collector/handlers.js';
-import { gitHandlers } from './git/handlers.js';
+import { gitHandlers, unfinishedCommits } from './git/handlers.js';
 import { createStartLinks, isLaunchLink } from './launcher/start-link.js';
 import { installQuitGuard } from './lifecycle/quit-guard.js';
 import { previewSession } from './preview/preview-session.js';
@@ -142,6 +142,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     views: platform.views,
     runningChatCount: () => chat.runningChatCount(),
     busyTerminals: () => terminals.busyTerminals(),
+    unfinishedCommits,
     stopAllChats: () => chat.stopAllChats(),
     killAllTerminals: () => void terminals.killAllTerminals(),
   });

@@ -27,6 +27,21 @@ interface LinkedFolders {
 
 type GitHandlers = Handlers<'taskgit' | 'git' | 'checkpoints' | 'reposync'>;
 
+let unfinished = 0;
+/** Commits and pushes that have not ended, as while a slow hook runs. They end with the app. */
+export const unfinishedCommits = (): number => unfinished;
+
+const countedUntilDone =
+  <Args extends unknown[], Answer>(operation: (...args: Args) => Promise<Answer>) =>
+  async (...args: Args): Promise<Answer> => {
+    unfinished++;
+    try {
+      return await operation(...args);
+    } finally {
+      unfinished--;
+    }
+  };
+
 export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHandlers {
   /** The page names a project, never a path: the operation gets the project's folder in place of its key. */
   const inLinkedFolder =
@@ -52,12 +67,12 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
     'taskgit:diff': inLinkedFolder(taskDiff),
     'taskgit:file': inLinkedFolder(taskFilePreview),
     'taskgit:status': inLinkedFolder(taskStatus),
-    'taskgit:commit': inLinkedFolder(taskCommit),
+    'taskgit:commit': countedUntilDone(inLinkedFolder(taskCommit)),
     'taskgit:pr-checks': inLinkedFolder(pullRequestChecks),
     'taskgit:create-branch': inLinkedFolder(createBranch),
     'taskgit:ensure-worktree': inLinkedFolder(ensureTaskWorktree),
-    'taskgit:push': inLinkedFolder(pushBranch),
-    'taskgit:create-pr': inLinkedFolder(createPullRequest),
+    'taskgit:push': countedUntilDone(inLinkedFolder(pushBranch)),
+    'taskgit:create-pr': countedUntilDone(inLinkedFolder(createPullRequest)),
     'taskgit:merge': inLinkedFolder(mergePullRequest),
     'git:info': gitInfo,
     async 'git:create-worktree'(projectKey, task) {

@@ -11,13 +11,16 @@ export interface RunningWork {
   chats: number;
   /** The terminals in which a program runs; an idle shell does not count. */
   terminals: { id: number; name: string }[];
+  /** Commits and pushes that have not ended. */
+  commits: number;
 }
 
-function describe({ chats, terminals }: RunningWork): string {
+function describe({ chats, terminals, commits }: RunningWork): string {
   const names = terminals.map(terminal => terminal.name).join(', ');
   return [
     chats > 0 && `${counted(chats, 'Home chat turn')} still answering`,
     terminals.length > 0 && `${counted(terminals.length, 'terminal')} with a running process (${names})`,
+    commits > 0 && `${counted(commits, 'commit or push', 'commits or pushes')} not finished yet`,
   ]
     .filter(Boolean)
     .join('\n');
@@ -28,9 +31,11 @@ interface Ending {
   message: string;
   doing: string;
   button: string;
+  /** Commits and pushes end only with the app. */
+  endsApp?: true;
 }
-const QUIT: Ending = { message: 'Quit Quorvel?', doing: 'Quitting', button: 'Quit anyway' };
-const CLOSE: Ending = { message: 'Close the window?', doing: 'Closing the window', button: 'Close anyway' };
+const QUIT: Ending = { message: 'Quit Quorvel?', doing: 'Quitting', button: 'Quit anyway', endsApp: true };
+const CLOSE: Ending = { message: 'Close the window?', doing: 'Closing the window', button: 'Close anyway', endsApp: true };
 const RELOAD: Ending = { message: 'Reload the window?', doing: 'Reloading the window', button: 'Reload anyway' };
 const SIGN_IN: Ending = {
   message: 'Your session ended. Sign in again now?',
@@ -48,6 +53,7 @@ export function installQuitGuard(options: {
   views: Pick<Views, 'all'>;
   runningChatCount: () => number;
   busyTerminals: () => Promise<RunningWork['terminals']>;
+  unfinishedCommits: () => number;
   /** What these two have stopped no longer counts as running, even if it takes a while to end. */
   stopAllChats: () => void;
   killAllTerminals: () => void;
@@ -62,6 +68,7 @@ export function installQuitGuard(options: {
   const runningWork = async (): Promise<RunningWork> => ({
     chats: options.runningChatCount(),
     terminals: await options.busyTerminals(),
+    commits: options.unfinishedCommits(),
   });
   function stopWork(): void {
     options.killAllTerminals();
@@ -77,10 +84,14 @@ export function installQuitGuard(options: {
   }
 
   /** What is to be stopped, or null when the user wants it to go on. */
-  async function agreed({ message, doing, button }: Ending, parent: AppWindow | null): Promise<'nothing' | 'work' | null> {
+  async function agreed(
+    { message, doing, button, endsApp }: Ending,
+    parent: AppWindow | null,
+  ): Promise<'nothing' | 'work' | null> {
     if (!(await mayLeavePages())) return null;
     const work = await runningWork();
-    if (work.chats === 0 && work.terminals.length === 0) return 'nothing';
+    if (!endsApp || !parent) work.commits = 0; // without a window, the user has agreed as it closed
+    if (work.chats === 0 && work.terminals.length === 0 && work.commits === 0) return 'nothing';
     const pressed = await options.dialogs.message({
       kind: 'warning',
       message,
@@ -131,7 +142,10 @@ export function installQuitGuard(options: {
     pendingQuit = false;
     if (stopped === null || window.closed) return false;
     if (stopped === 'work') stopWork();
-    if (quit) void app.quit();
+    if (quit) {
+      leaving = ending.endsApp === true; // that question has named all that ends
+      void app.quit();
+    }
     return true;
   }
 
