@@ -213,7 +213,10 @@ test("an agent on a merged task hears that it is not on the task's branch, and s
   const info = vi.spyOn(toast, 'info');
   const handlers: Partial<AllHandlers> = { 'taskgit:ensure-worktree': () => ({ path: '/shop', branch: 'main', merged: true }) };
   const { params } = await launch({ purpose: 'fix' }, { handlers });
-  expect(params).toMatchObject({ cwd: '/shop', prompt: expect.stringContaining('Commit changes only to a new branch') });
+  expect(params).toMatchObject({
+    cwd: '/shop',
+    prompt: expect.stringMatching(/Commit changes only to a new branch.* if the folder lacks the merge, /),
+  });
   expect(info).toHaveBeenCalledWith(expect.stringContaining("the project's own folder"));
   expect((await launch({ purpose: 'fix' })).params!.prompt).not.toContain('is merged');
 });

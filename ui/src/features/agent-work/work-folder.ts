@@ -70,7 +70,8 @@ export async function agentWorkFolder(task: TaskDetail, needs: FolderNeeds = {})
 
 const MERGED_RULE =
   "This task's pull request is merged, and this is the project's own folder, not the task branch. Commit changes only to a new " +
-  'branch that you make for them, unless this brief says otherwise.';
+  'branch that you make for them, unless this brief says otherwise. Run git fetch first: if the folder lacks the ' +
+  "merge, work in a new worktree of origin's default branch.";
 
 /** What an agent has to know of the branch in its folder; empty when that is the task's. */
 export const branchRuleIn = ({ merged }: WorkFolder): string => (merged ? MERGED_RULE : '');
