@@ -157,6 +157,7 @@ test('the pull request is opened, its failing check becomes a subtask, and it is
   await click(dialog, 'Merge');
   await page.getByText('Merged #1').waitFor();
   await section().getByText('Merged', { exact: true }).waitFor();
+  await section().getByText('Follow-up #').waitFor();
   expect(await origin.git('show', 'main:src/cart.ts')).toContain('round(items.length)');
   await expectInGitSync('Merged', 'Gone');
 });

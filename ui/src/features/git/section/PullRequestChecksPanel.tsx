@@ -13,8 +13,7 @@ import { toast } from '../../../kit/toaster.js';
 import { toneClasses, type Tone } from '../../../kit/tone.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentMenu } from '../AgentMenu.js';
-import type { NewTask } from '../../../api/tasks.js';
-import { checkKey, checkLabel, createFollowUp, sendFollowUp } from './follow-up.js';
+import { checkKey, checkLabel, createFollowUp, followUpFor, sendFollowUp } from './follow-up.js';
 
 const CHECK_BUCKET_ORDER: CheckBucket[] = ['fail', 'pending', 'cancel', 'pass', 'skipping'];
 const CHECK_BUCKET_DISPLAY: Record<CheckBucket, { label: string; tone: Tone; icon: LucideIcon }> = {
@@ -65,7 +64,6 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
     () => window.qv.taskGit.prChecks(projectKey, pr.number),
     [projectKey, pr.number, pr.headSha, passed, failed, pending],
   );
-  const [followUps, setFollowUps] = useState<ReadonlyMap<string, NewTask>>(new Map());
   const [sending, send] = useSaving();
   const [making, setMaking] = useState<string | null>(null);
 
@@ -73,7 +71,6 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
     setMaking(checkKey(check));
     try {
       const created = await createFollowUp({ task, pr, check });
-      setFollowUps(old => new Map(old).set(checkKey(check), created));
       toast.success(`Created #${created.case_no} ${created.title}`);
     } catch (e) {
       toast.error(`Could not create the follow-up task: ${sentenceOf(e)}`);
@@ -83,7 +80,7 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
 
   function followUpOf(check: PullRequestCheck) {
     const key = checkKey(check);
-    const made = followUps.get(key);
+    const made = followUpFor({ task, pr, check });
     if (made)
       return (
         <>

@@ -31,7 +31,13 @@ const followUpTitle = (check: PullRequestCheck): string =>
 const failureSentence = (name: string, number: number, url: string | null): string =>
   `The check ${name} fails on pull request #${number}${url ? ` (${url})` : ''}.`;
 
-export async function createFollowUp({ task, pr, check }: FailingCheck): Promise<NewTask> {
+/** What was made stands here, as the list of checks is drawn anew after a merge, and would offer the same again. */
+const made = new Map<string, NewTask>();
+const madeKey = ({ task, pr, check }: FailingCheck) => `${task.source} ${task.id} ${pr.number} ${checkKey(check)}`;
+export const followUpFor = (failing: FailingCheck): NewTask | undefined => made.get(madeKey(failing));
+
+export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
+  const { task, pr, check } = failing;
   // A description is HTML, and whoever edits the repository's workflows chooses a check's name and link.
   const sentence = failureSentence(`"${escapeHtml(check.name)}"`, pr.number, pr.url && escapeHtml(pr.url));
   const body = {
@@ -42,6 +48,7 @@ export async function createFollowUp({ task, pr, check }: FailingCheck): Promise
     description: check.link ? `${sentence}\nRun: ${escapeHtml(check.link)}` : sentence,
   };
   const created = await addTask(body, task.source);
+  made.set(madeKey(failing), created);
   notifyTaskUpdated(task.id, task.source);
   return created;
 }
